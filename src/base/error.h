@@ -1,0 +1,90 @@
+#pragma once
+
+#include <exception>
+#include <string>
+#include <string_view>
+#include <system_error>
+#include <vector>
+
+/// A failure below the request handlers: a message, the texts of its causes and,
+/// when the operating system refused something, the kind of that refusal.
+class InternalError : public std::exception {
+public:
+    explicit InternalError(std::string message)
+        : texts_{std::move(message)}
+    {
+    }
+
+    /// Puts `message` in front of what went wrong before. The kind is kept.
+    InternalError(std::string message, const std::exception& cause);
+
+    /// A refusal of the operating system; its text becomes the message.
+    explicit InternalError(std::error_code code)
+        : texts_{code.message()}
+        , code_(code)
+    {
+    }
+
+    const char* what() const noexcept override { return texts_.front().c_str(); }
+    const std::string& message() const noexcept { return texts_.front(); }
+    std::error_code code() const noexcept { return code_; }
+
+    /// The message and every cause, joined by ": ".
+    std::string full_text() const;
+
+private:
+    std::vector<std::string> texts_;
+    std::error_code code_;
+};
+
+/// A failure that a request answers with a status of its own and {"error": message}.
+class ApiError : public InternalError {
+public:
+    ApiError(int status, std::string message)
+        : InternalError(std::move(message))
+        , status_(status)
+    {
+    }
+
+    int status() const noexcept { return status_; }
+
+private:
+    int status_;
+};
+
+/// As ApiError, with a code that the page reacts to. An empty code is left out of the answer.
+class CodedApiError : public ApiError {
+public:
+    CodedApiError(int status, std::string message, std::string_view code = {})
+        : ApiError(status, std::move(message))
+        , code_(code)
+    {
+    }
+
+    std::string_view code() const noexcept { return code_; }
+
+private:
+    std::string_view code_;
+};
+
+/// The codes of CodedApiError.
+namespace error_code {
+inline constexpr std::string_view upstream_rejected = "UPSTREAM_REJECTED";
+inline constexpr std::string_view upstream_uncertain = "UPSTREAM_UNCERTAIN";
+inline constexpr std::string_view media_tools_required = "MEDIA_TOOLS_REQUIRED";
+}
+
+/// True when the operating system said that a file or folder does not exist.
+bool is_not_found_error(const std::exception& error);
+
+/// The text that full_text() gives for errors of this program, what() for all others.
+std::string describe_error(const std::exception& error);
+
+ApiError bad_request_error(std::string message);
+ApiError make_not_found_error(std::string message);
+
+/// Status 500 with one fixed message; the error itself goes to standard error only.
+ApiError make_local_data_error(const std::exception& error);
+
+/// Status 400 with the whole text of the error.
+CodedApiError coded_error_from_internal(const std::exception& error);

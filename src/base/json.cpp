@@ -1,0 +1,171 @@
+#include "base/json.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "base/error.h"
+#include "base/text.h"
+
+namespace {
+
+constexpr int deepest_level = 128;
+
+/// Copying and destroying a value recurse, so a very deep one would end the program.
+bool is_too_deep(std::string_view text)
+{
+    int depth = 0;
+    bool in_string = false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (in_string) {
+            if (c == '\\')
+                ++i;
+            else if (c == '"')
+                in_string = false;
+        } else if (c == '"') {
+            in_string = true;
+        } else if (c == '[' || c == '{') {
+            if (++depth > deepest_level) return true;
+        } else if (c == ']' || c == '}') {
+            --depth;
+        }
+    }
+    return false;
+}
+
+}
+
+Json parse_json(std::string_view text)
+{
+    if (is_too_deep(text)) throw InternalError("JSON nesting is deeper than 128 levels");
+    try {
+        return Json::parse(text);
+    } catch (const Json::exception& error) {
+        throw InternalError(error.what());
+    }
+}
+
+std::string json_value_to_string(const Json& value)
+{
+    return value.dump(-1, ' ', false, Json::error_handler_t::replace);
+}
+
+const Json& get_json_member(const Json& value, std::string_view key)
+{
+    static const Json null;
+    if (!value.is_object()) return null;
+    const auto member = value.find(key);
+    return member == value.end() ? null : *member;
+}
+
+const std::string& get_json_str(const Json& value, std::string_view key)
+{
+    static const std::string empty;
+    const Json& member = get_json_member(value, key);
+    return member.is_string() ? member.get_ref<const std::string&>() : empty;
+}
+
+std::string get_trimmed_str(const Json& value)
+{
+    return value.is_string() ? std::string(trim(value.get_ref<const std::string&>())) : std::string();
+}
+
+const Json& get_json_array(const Json& value, std::string_view key)
+{
+    static const Json empty = Json::array();
+    const Json& member = get_json_member(value, key);
+    return member.is_array() ? member : empty;
+}
+
+const Json& get_json_object(const Json& value, std::string_view key)
+{
+    static const Json empty = Json::object();
+    const Json& member = get_json_member(value, key);
+    return member.is_object() ? member : empty;
+}
+
+bool get_json_flag(const Json& value, std::string_view key)
+{
+    const Json& member = get_json_member(value, key);
+    return member.is_boolean() && member.get<bool>();
+}
+
+std::optional<std::uint64_t> as_unsigned(const Json& value)
+{
+    if (value.is_number_unsigned()) return value.get<std::uint64_t>();
+    if (value.is_number_integer() && value.get<std::int64_t>() >= 0) return value.get<std::uint64_t>();
+    return std::nullopt;
+}
+
+bool json_equal(const Json& left, const Json& right)
+{
+    if (left.is_number() && right.is_number()) {
+        return left.is_number_float() == right.is_number_float() && left == right;
+    }
+    if (left.type() != right.type()) return false;
+    if (left.is_array()) {
+        return std::equal(left.begin(), left.end(), right.begin(), right.end(), json_equal);
+    }
+    if (left.is_object()) {
+        const auto& a = left.get_ref<const Json::object_t&>();
+        const auto& b = right.get_ref<const Json::object_t&>();
+        return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const auto& x, const auto& y) {
+            return x.first == y.first && json_equal(x.second, y.second);
+        });
+    }
+    return left == right;
+}
+
+bool is_json_value_in_list(const Json& value, const Json& list)
+{
+    return list.is_array() && std::any_of(list.begin(), list.end(), [&](const Json& element) {
+        return json_equal(element, value);
+    });
+}
+
+Json merge_json_values(const Json& base, const Json& patch)
+{
+    if (base.is_object() && patch.is_object()) {
+        Json merged = base;
+        for (const auto& [key, value] : patch.items()) {
+            Json& member = merged[key];
+            member = merge_json_values(member, value);
+        }
+        return merged;
+    }
+    if (base.is_array() && patch.is_array()) {
+        std::unordered_map<std::string_view, const Json*> by_id;
+        for (const Json& element : base) {
+            const Json& id = get_json_member(element, "id");
+            if (id.is_string()) by_id.try_emplace(id.get_ref<const std::string&>(), &element);
+        }
+        Json merged = Json::array();
+        merged.get_ref<Json::array_t&>().reserve(patch.size());
+        for (const Json& element : patch) {
+            const Json& id = get_json_member(element, "id");
+            const auto known = id.is_string() ? by_id.find(id.get_ref<const std::string&>()) : by_id.end();
+            merged.push_back(known == by_id.end() ? element : merge_json_values(*known->second, element));
+        }
+        return merged;
+    }
+    return patch;
+}
+
+const std::string& require_str_field(const Json& value, std::string_view key)
+{
+    const std::string& text = get_json_str(value, key);
+    if (text.empty()) throw InternalError("参数 " + std::string(key) + " 无效");
+    return text;
+}
+
+std::uint32_t require_u32_field(const Json& value, std::string_view key)
+{
+    const auto number = as_unsigned(get_json_member(value, key));
+    if (!number || *number > UINT32_MAX) throw InternalError("参数 " + std::string(key) + " 无效");
+    return static_cast<std::uint32_t>(*number);
+}
+
+Json make_optional_json_string(const std::optional<std::string>& text)
+{
+    return text ? Json(*text) : Json(nullptr);
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include <nlohmann/json.hpp>
+
+using Json = nlohmann::json;
+
+/// A parsed document that several readers share. Whoever wants to change it copies it first.
+using SharedJson = std::shared_ptr<const Json>;
+
+/// Parses exactly one JSON value. Foreign text may be anything, so more than 128 levels of nesting
+/// are refused like any other syntax error. Throws InternalError with the position of the fault.
+Json parse_json(std::string_view text);
+
+/// The compact text: keys in ascending byte order, UTF-8 unescaped. Broken UTF-8 becomes U+FFFD.
+std::string json_value_to_string(const Json& value);
+
+/// The member `key` of an object; null when `value` is no object or has no such member.
+const Json& get_json_member(const Json& value, std::string_view key);
+
+/// The text under `key`; empty when it is missing or no text. Valid as long as `value`.
+const std::string& get_json_str(const Json& value, std::string_view key);
+
+/// A text without white space around it; empty when `value` is no text.
+std::string get_trimmed_str(const Json& value);
+
+/// The array under `key`; an empty one when it is missing or no array. Valid as long as `value`.
+const Json& get_json_array(const Json& value, std::string_view key);
+
+/// The object under `key`; an empty one when it is missing or no object. Valid as long as `value`.
+const Json& get_json_object(const Json& value, std::string_view key);
+
+/// True only for the boolean true under `key`.
+bool get_json_flag(const Json& value, std::string_view key);
+
+/// A whole number of at least 0, whichever of nlohmann's two integer forms holds it. 1.0 is none.
+std::optional<std::uint64_t> as_unsigned(const Json& value);
+
+/// Equal in kind and value, at every depth: 1 and 1.0 differ, which operator== does not see.
+bool json_equal(const Json& left, const Json& right);
+
+/// True when `list` is an array with an element that is json_equal to `value`.
+bool is_json_value_in_list(const Json& value, const Json& list);
+
+/// `patch` merged into `base`: objects member by member, elements of arrays by their `id`; an array
+/// in the patch is the whole new list; everything else, null included, replaces what was there.
+Json merge_json_values(const Json& base, const Json& patch);
+
+/// The non-empty text under `key`, else InternalError "参数 {} 无效".
+const std::string& require_str_field(const Json& value, std::string_view key);
+
+/// The whole number from 0 to 4294967295 under `key`, else InternalError "参数 {} 无效".
+std::uint32_t require_u32_field(const Json& value, std::string_view key);
+
+/// Null when there is no text.
+Json make_optional_json_string(const std::optional<std::string>& text);

@@ -1,0 +1,24 @@
+#include "edits/routes.h"
+
+std::vector<http::Route> edits_routes()
+{
+    constexpr auto limit = 512 * http::mib;
+    constexpr auto shown = http::InternalFailures::shown;
+    return {
+        {"GET", "/api/ai-canvases/{id}/jobs", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/jobs", http::not_built, limit, shown},
+        {"GET", "/api/ai-canvases/{id}/jobs/{request_id}", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/jobs/{request_id}", http::not_built, limit, shown},
+        {"GET", "/api/ai-canvases/{id}/jobs/{request_id}/wanx", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/jobs/{request_id}/wanx", http::not_built, limit, shown},
+        {"GET", "/api/ai-canvases/{id}/outpaint", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/outpaint", http::not_built, limit, shown},
+        {"POST", "/api/generate/local-edit/compose", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/crop", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/extract", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/magic-wand", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/mask-composite", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/subjects", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/sam2", http::not_built, limit, shown},
+    };
+}

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "base/error.h"
+#include "http/headers.h"
+
+namespace http {
+
+/// One field of an outgoing multipart form. Files share their bytes, they are not copied.
+struct FormField {
+    std::string name;
+    std::variant<std::string, std::shared_ptr<const std::string>> content;
+    std::optional<std::string> file_name;
+    std::optional<std::string> content_type;
+};
+
+struct Call {
+    std::string method = "GET";
+    std::string url;
+    Headers headers;
+    std::variant<std::monostate, std::string, std::vector<FormField>> body;
+
+    std::chrono::milliseconds connect_timeout{20'000};
+    std::chrono::milliseconds timeout{600'000}; // until the whole answer is there
+
+    /// An order that costs money: a connection of its own, so that libcurl never sends it twice, no
+    /// redirects, and no waiting for "100 Continue".
+    bool paid = false;
+    /// Redirects are followed within http and https; authentication headers stay with the first host.
+    bool follow_redirects = true;
+
+    std::uint64_t most_bytes = UINT64_MAX; // a longer answer fails with Failure::too_large
+    /// Gets the body piece by piece instead of Answer::body; false ends the call.
+    std::function<bool(std::string_view piece)> on_data;
+    /// Called when the head of the answer is there: status and headers.
+    std::function<void(int status, const Headers& headers)> on_head;
+    /// Asked several times a second; true ends the call with Failure::cancelled.
+    std::function<bool()> cancelled;
+    /// "file:" addresses are refused unless this is set.
+    bool allow_file = false;
+};
+
+struct Answer {
+    int status = 0;
+    Headers headers;
+    std::string body;
+    std::string url; // after redirects
+};
+
+/// A call without a complete answer.
+class CallError : public InternalError {
+public:
+    enum class Failure { bad_request, unreachable, timeout, broken_off, too_large, cancelled };
+
+    CallError(Failure failure, bool head_arrived, std::string message)
+        : InternalError(std::move(message))
+        , failure(failure)
+        , head_arrived(head_arrived)
+    {
+    }
+
+    Failure failure;
+    bool head_arrived; // the answer broke off after its headers
+};
+
+/// Sends a call and waits for the answer. Any HTTP status is an answer. Throws CallError. Idle
+/// connections are reused, except for paid orders. May be called from many threads at once.
+Answer send(Call call);
+
+/// Must run once, before the first thread starts.
+void start_client();
+
+}

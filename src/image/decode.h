@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "image/image.h"
+
+/// The most pixels a caller accepts: for masks and pictures that go to a service, and for all others.
+inline constexpr std::uint64_t small_pixel_cap = 24'000'000;
+inline constexpr std::uint64_t large_pixel_cap = 80'000'000;
+
+struct ImageSize {
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+};
+
+/// PNG, JPEG, WebP, GIF (first frame), TIFF, BMP or ICO, recognised by content, as an upright picture.
+/// A picture beyond the cap is refused from its header alone: "图片像素过大或尺寸无效". Throws
+/// InternalError.
+Image decode_image_limited(std::string_view bytes, std::uint64_t pixel_cap);
+
+/// The size that decode_image_limited would give, from the header, with the same refusals.
+ImageSize read_image_size(std::string_view bytes, std::uint64_t pixel_cap);
+
+/// Proves that the whole picture decodes, a strip at a time where the format allows it, and returns its
+/// upright size. Same refusals.
+ImageSize check_image_decodes(std::string_view bytes, std::uint64_t pixel_cap);
+
+/// "image/png" and so on by the first bytes; empty when unknown.
+std::string_view image_media_type(std::string_view bytes);

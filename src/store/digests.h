@@ -1,0 +1,25 @@
+#pragma once
+
+#include <filesystem>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+#include "store/files.h"
+
+/// SHA-256 digests of stored files, kept while a file stays the same: it is hashed once, not at every
+/// request. Kept in AppState::shared.
+class DigestTable {
+public:
+    /// The digest in hexadecimal. Reads the file as a stream. Throws InternalError.
+    std::string digest(const std::filesystem::path& path);
+
+private:
+    struct Entry {
+        FileIdentity identity;
+        std::string digest;
+    };
+
+    std::mutex mutex_;
+    std::unordered_map<std::string, Entry> entries_;
+};

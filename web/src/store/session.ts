@@ -1,0 +1,71 @@
+import type { StoreApi } from 'zustand/vanilla'
+import type { Background, CanvasDocument, Dataflow, Id, View } from '../model/types'
+
+/** What one running node shows on its card. Lives in the session only. */
+export interface RunProgress {
+  startedAt: number
+  phase: 'generating' | 'downloading'
+  receivedBytes?: number
+  totalBytes?: number
+  bytesPerSecond?: number
+}
+
+export interface CanvasSessionState {
+  /** Null until a canvas is open or the first edit has created one. */
+  canvasId: Id | null
+  title: string
+  editable: boolean
+  opening: boolean
+  /** The current graph. Never changed in place. */
+  graph: Dataflow
+  past: Dataflow[]
+  future: Dataflow[]
+  background: Background
+  view: View
+  selection: ReadonlySet<Id>
+  /** One line; the newest message replaces the older one. */
+  status: string
+  saveError: { message: string; conflict: boolean } | null
+  pendingSaves: number
+  runs: ReadonlyMap<Id, RunProgress>
+}
+
+export interface EditOptions {
+  /** False leaves the undo stack alone; the edit is still shown and saved. Default true. */
+  record?: boolean
+}
+
+/**
+ * One open canvas. A plain store outside React: the editor reads slices of `state`, everything that
+ * changes the canvas calls one of these functions.
+ */
+export interface CanvasSession {
+  state: StoreApi<CanvasSessionState>
+
+  /**
+   * Applies `change` to the graph of this moment, lets display nodes take what now arrives at their
+   * inputs, shows the result and appends a save. Resolves once the server has answered: true when it
+   * was stored, false when it was refused, failed, or the canvas is read-only. A change that returns
+   * the same object does nothing and gives true.
+   */
+  edit(change: (graph: Dataflow) => Dataflow, options?: EditOptions): Promise<boolean>
+  undo(): void
+  redo(): void
+
+  setView(view: View): void
+  setBackground(background: Background): void
+  select(ids: Iterable<Id>): void
+  setStatus(message: string): void
+
+  /** Loads a canvas; false when it cannot be opened. */
+  open(canvasId: Id): Promise<boolean>
+  /** The id of the canvas, creating it when there is none yet; null when that fails. */
+  ensureCanvas(): Promise<Id | null>
+  /** Sends the current state again after a failed save. */
+  retrySave(): Promise<boolean>
+  /** A canvas that the server has changed: takes its revision and items, keeps newer local edits. */
+  adopt(canvas: CanvasDocument): Promise<void>
+  hasUnsavedChanges(): boolean
+
+  setRun(nodeId: Id, progress: RunProgress | null): void
+}

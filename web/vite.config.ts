@@ -1,0 +1,16 @@
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  base: './',
+  plugins: [react()],
+  build: {
+    // The program embeds one script and one style sheet.
+    cssCodeSplit: false,
+    modulePreload: false,
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 2000,
+    rollupOptions: { output: { codeSplitting: false } },
+  },
+  test: { include: ['src/**/*.test.ts', 'src/**/*.test.tsx'] },
+})
