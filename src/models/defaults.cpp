@@ -15,8 +15,8 @@ std::vector<std::string> list_default_candidates(
         return ids;
     }
     const auto is_of_kind = [&](const Json& model) { return get_json_str(model, "mediaKind") == kind; };
-    const bool featured = std::ranges::any_of(
-        models, [&](const Json& model) { return is_of_kind(model) && get_json_flag(model, "canvasFeatured"); });
+    const bool featured = std::ranges::any_of(models,
+        [&](const Json& model) { return is_of_kind(model) && get_json_flag(model, "canvasFeatured"); });
     for (const Json& model : models) {
         if (!is_of_kind(model) || (featured && get_json_member(model, "canvasFeatured") == false)) continue;
         ids.push_back(get_json_str(model, "id"));
@@ -24,7 +24,8 @@ std::vector<std::string> list_default_candidates(
     return ids;
 }
 
-Json compute_canvas_model_defaults(const EffectiveSettings& settings, const Json& models, const Json& services)
+Json compute_canvas_model_defaults(
+    const EffectiveSettings& settings, const Json& models, const Json& services)
 {
     Json defaults = Json::object();
     for (const char* kind : {"chat", "image", "speech", "video"}) {
@@ -33,7 +34,8 @@ Json compute_canvas_model_defaults(const EffectiveSettings& settings, const Json
         defaults[kind] = candidates.front();
         for (const Json* choice : {&get_json_member(settings.canvas_defaults(), kind),
                  &get_json_member(get_json_member(services, kind), "defaultModelId")}) {
-            if (choice->is_string() && std::ranges::count(candidates, choice->get_ref<const std::string&>())) {
+            if (choice->is_string()
+                && std::ranges::count(candidates, choice->get_ref<const std::string&>())) {
                 defaults[kind] = *choice;
                 break;
             }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "models/migrate.h"
 #include "models/routes.h"
 
 namespace {
@@ -14,8 +13,7 @@ constexpr std::string_view native_path = "/v2/video_generation";
 
 std::optional<Json> resolve_minimax_h3_native_route(AppState& state, std::string_view model_id)
 {
-    const DataLock lock(state);
-    const auto settings = compute_effective_api_settings(state, load_and_migrate_model_settings(lock));
+    const auto settings = load_effective_api_settings(state);
     auto resolved = resolve_model_route(*settings, model_id);
     if (!resolved || resolved->routes.empty()) return std::nullopt;
 

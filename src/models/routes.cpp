@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "base/url.h"
+#include "models/migrate.h"
 #include "models/upgrade.h"
 
 namespace {
@@ -115,6 +116,15 @@ std::shared_ptr<const EffectiveSettings> compute_effective_api_settings(
         latest.document = document;
     }
     return latest.settings;
+}
+
+std::shared_ptr<const EffectiveSettings> load_effective_api_settings(AppState& state)
+{
+    const auto load = [&] {
+        const DataLock lock(state);
+        return load_and_migrate_model_settings(lock);
+    };
+    return compute_effective_api_settings(state, load());
 }
 
 std::optional<ResolvedModel> resolve_model_route(const EffectiveSettings& settings, std::string_view model_id)
