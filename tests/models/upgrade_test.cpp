@@ -16,7 +16,8 @@ Json upgrade(const char* provider_settings, const char* configs = "[]")
 
 Json upgrade_profiles(const std::string& profiles, const char* configs = "[]")
 {
-    return upgrade((R"({"relayPool":{"legacyImported":true,"profiles":[)" + profiles + "]}}").c_str(), configs);
+    return upgrade(
+        (R"({"relayPool":{"legacyImported":true,"profiles":[)" + profiles + "]}}").c_str(), configs);
 }
 
 /// Null when there is no such model.
@@ -37,7 +38,7 @@ Json members(const Json& list, const char* key)
 
 TEST(Upgrade, ProfilesBecomeConnections)
 {
-    const Json connections = upgrade_profiles(R"(
+    const Json connections = upgrade_profiles(R"json(
         {"id":"a","stationName":"Alpha（副本）(副本)","baseUrl":"https://A.example//","apiKey":" k ",
          "authMode":"Bearer","enabled":false,"maxImageBytes":2097152},
         {"id":"joins","baseUrl":"https://a.example","apiKey":"k"},
@@ -46,10 +47,12 @@ TEST(Upgrade, ProfilesBecomeConnections)
          "maxImageBytes":1.5,"maxReferenceImageBytes":7},
         {"id":"c","name":"Alpha","apiName":"API 02","authMode":"x-api-key","maxReferenceImageBytes":7},
         {"id":"d","name":"Alpha","apiName":"api 03"},
-        {"id":"e","name":"（副本）"})")["connections"];
+        {"id":"e","name":"（副本）"})json")["connections"];
     EXPECT_EQ(members(connections, "id"), Json::array({"a", "b", "c", "d", "e"}));
-    EXPECT_EQ(members(connections, "name"), Json::array({"Alpha", "alpha 2", "Alpha 02", "Alpha api 03", "（副本）"}));
-    EXPECT_EQ(members(connections, "authMode"), Json::array({"bearer", "bearer", "x-api-key", "bearer", "bearer"}));
+    EXPECT_EQ(members(connections, "name"),
+        Json::array({"Alpha", "alpha 2", "Alpha 02", "Alpha api 03", "（副本）"}));
+    EXPECT_EQ(
+        members(connections, "authMode"), Json::array({"bearer", "bearer", "x-api-key", "bearer", "bearer"}));
     EXPECT_EQ(members(connections, "maxImageBytes"), Json::array({2097152, nullptr, 7, nullptr, nullptr}));
     EXPECT_EQ(connections[0]["baseUrl"], "https://A.example");
     EXPECT_EQ(connections[0]["apiKey"], "k");
@@ -103,7 +106,7 @@ TEST(Upgrade, AModelThatItsProfilesLostIsDisabled)
 TEST(Upgrade, ImageModelsWithTheirOwnKeysJoinThePoolOnce)
 {
     const char* pool = R"({"relayPool":{"profiles":[
-        {"id":"off","name":"Alpha","baseUrl":"https://a.example/","apiKey":"k","authMode":"bearer","enabled":false}]}})";
+        {"id":"old","name":"Alpha","baseUrl":"https://a.example/","apiKey":"k0","authMode":"bearer"}]}})";
     const char* configs = R"([
         {"id":"gpt-image-2","mediaKind":"image","baseUrl":"https://a.example","apiKey":"k","authMode":"bearer"},
         {"id":"flux-2-pro","mediaKind":"image","baseUrl":"https://a.example/","apiKey":"k","authMode":"bearer"},
@@ -161,16 +164,18 @@ TEST(Upgrade, OlderModelsFindTheirEndpoint)
         const char *config, *settings;
         const char *base_url, *api_key, *auth_mode;
     };
-    const char* global = R"({"defaultBaseUrl":"https://g.example/","defaultApiKey":" g ","defaultAuthMode":"bearer"})";
+    const char* global
+        = R"({"defaultBaseUrl":"https://g.example/","defaultApiKey":" g ","defaultAuthMode":"bearer"})";
     const Case cases[] = {
         {R"({"protocol":"openai-v1-images-generations"})", global, "https://g.example", "g", "bearer"},
         {R"({"protocol":"openai-v1-images-generations"})", "{}", "https://suxi.invalid", "", "bearer"},
-        {R"({"protocol":"volcengine-seedream-image"})", global, "https://ark.cn-beijing.volces.com", "", "bearer"},
+        {R"({"protocol":"volcengine-seedream-image"})", global, "https://ark.cn-beijing.volces.com", "",
+            "bearer"},
         {R"({"protocol":"minimax-v2-video-generation"})", global, "https://g.example", "", "bearer"},
         {R"({"baseUrl":"https://other.example","authMode":"api-key"})", global, "https://other.example", "",
             "bearer-and-x-goog-api-key"},
-        {R"({"baseUrl":"https://g.example//","apiKey":"own","authMode":"x-goog-api-key"})", global, "https://g.example",
-            "own", "x-goog-api-key"},
+        {R"({"baseUrl":"https://g.example//","apiKey":"own","authMode":"x-goog-api-key"})", global,
+            "https://g.example", "own", "x-goog-api-key"},
         {R"({"baseUrl":"https://g.example/?a=1"})", global, "https://g.example", "g", "bearer"},
     };
     for (const auto& [config, settings, base_url, api_key, auth_mode] : cases) {
@@ -195,7 +200,8 @@ TEST(Upgrade, CanvasServicesBecomeModels)
     EXPECT_EQ(speech["enabled"], true);
     EXPECT_EQ(speech["label"], "Speech 2.8");
     EXPECT_EQ(speech["extra"], parse_json(R"({"serviceKind":"speech","defaultServiceModel":true})"));
-    EXPECT_EQ(settings["routes"]["speech-2.8-hd"], parse_json(R"([{"connectionId":"a"},{"connectionId":"c"}])"));
+    EXPECT_EQ(
+        settings["routes"]["speech-2.8-hd"], parse_json(R"([{"connectionId":"a"},{"connectionId":"c"}])"));
     EXPECT_EQ(settings["routes"]["mine"],
         parse_json(R"([{"connectionId":"a"},{"connectionId":"c","upstreamModelId":"up"}])"));
     EXPECT_TRUE(model(settings, "gpt-transcribe").is_null());
@@ -203,12 +209,14 @@ TEST(Upgrade, CanvasServicesBecomeModels)
     EXPECT_EQ(settings["routes"]["gpt-5.5"], parse_json(R"([{"connectionId":"a"}])"));
     EXPECT_EQ(settings["routes"]["extra"], parse_json(R"([{"connectionId":"c"}])"));
     EXPECT_EQ(model(settings, "extra")["enabled"], false);
-    EXPECT_FALSE(settings["routes"].contains("gpt-5.4")) << "the general connection serves only named chat models";
+    EXPECT_FALSE(settings["routes"].contains("gpt-5.4"))
+        << "the general connection serves only named chat models";
 }
 
 TEST(Upgrade, TheOlderChatModelNeverTakesTheIdOfAnother)
 {
-    const char* assistant = R"({"promptAssistant":{"enabled":true,"baseUrl":"https://chat.example/","apiKey":"c","modelId":"m"}})";
+    const char* assistant
+        = R"({"promptAssistant":{"enabled":true,"baseUrl":"https://chat.example/","apiKey":"c","modelId":"m"}})";
     const Json alone = upgrade(assistant);
     EXPECT_EQ(model(alone, "m")["extra"], parse_json(R"({"serviceKind":"chat","defaultServiceModel":true})"));
     EXPECT_EQ(alone["connections"][0]["name"], "对话 API");
@@ -225,7 +233,8 @@ TEST(Upgrade, OnlyTheIntegerTwoIsAStoredVersionTwo)
 {
     const auto connections = [](const char* version) {
         return read_api_settings_v2({{"apiSettingsV2",
-            {{"version", parse_json(version)}, {"connections", {{{"id", "stored"}}}}}}})["connections"].size();
+            {{"version", parse_json(version)}, {"connections", {{{"id", "stored"}}}}}}})["connections"]
+            .size();
     };
     EXPECT_EQ(connections("2"), 1u);
     EXPECT_EQ(connections("2.0"), 0u);
