@@ -23,13 +23,7 @@ const Words tool_names = {
 
 bool is_word_character(char c)
 {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-}
-
-bool contains_any(std::string_view text, Words names)
-{
-    return std::ranges::any_of(
-        names, [&](std::string_view name) { return text.find(name) != std::string_view::npos; });
+    return is_alphanumeric(c) || c == '_';
 }
 
 /// Calls `matches(before, after)` for the text on both sides of each occurrence, until one is true.
@@ -94,7 +88,7 @@ bool is_image_tool(const Json& config)
     const std::string& id = get_json_str(config, "id");
     if (id.starts_with("image-")) return true;
 
-    std::string protocol = ascii_lower(get_trimmed_str(get_json_member(config, "providerProtocol")));
+    std::string protocol = ascii_lower(get_trimmed_str(config, "providerProtocol"));
     if (protocol.empty()) protocol = ascii_lower(get_json_str(config, "protocol"));
     std::string name = ascii_lower(
         get_json_str(config, "upstreamModelId") + ' ' + id + ' ' + get_json_str(config, "label"));

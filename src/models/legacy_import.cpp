@@ -14,15 +14,10 @@ constexpr std::string_view providers_without_default_key[]
     = {"dashscope", "volcengine", "fal", "metaso-minimax"};
 constexpr std::string_view auth_modes[] = {"bearer", "x-goog-api-key", "bearer-and-x-goog-api-key"};
 
-std::string trimmed_member(const Json& value, std::string_view key)
-{
-    return get_trimmed_str(get_json_member(value, key));
-}
-
 /// Empty unless the member is a plain http or https address.
 std::string address_member(const Json& value, std::string_view key)
 {
-    const std::string address = trimmed_member(value, key);
+    const std::string address = get_trimmed_str(value, key);
     return is_plain_http_url(address) ? std::string(trim_end(address, '/')) : std::string();
 }
 
@@ -38,8 +33,8 @@ std::string make_short_hash_id(std::initializer_list<std::string_view> texts, st
 
 std::string legacy_upstream_id(const Json& config)
 {
-    const std::string upstream = trimmed_member(config, "upstreamModelId");
-    return upstream.empty() ? trimmed_member(config, "id") : upstream;
+    const std::string upstream = get_trimmed_str(config, "upstreamModelId");
+    return upstream.empty() ? get_trimmed_str(config, "id") : upstream;
 }
 
 LegacyEndpoint build_legacy_connection_fields(const Json& config, const Json& provider_settings)
@@ -60,21 +55,22 @@ LegacyEndpoint build_legacy_connection_fields(const Json& config, const Json& pr
     endpoint.base_url = address_member(config, "baseUrl");
     if (endpoint.base_url.empty()) endpoint.base_url = default_address;
 
-    endpoint.api_key = trimmed_member(config, "apiKey");
+    endpoint.api_key = get_trimmed_str(config, "apiKey");
     if (endpoint.api_key.empty() && endpoint.base_url == default_address
         && !std::ranges::count(providers_without_default_key, provider))
-        endpoint.api_key = trimmed_member(provider_settings, "defaultApiKey");
+        endpoint.api_key = get_trimmed_str(provider_settings, "defaultApiKey");
 
-    endpoint.auth_mode = trimmed_member(config, "authMode");
-    if (endpoint.auth_mode.empty()) endpoint.auth_mode = trimmed_member(provider_settings, "defaultAuthMode");
+    endpoint.auth_mode = get_trimmed_str(config, "authMode");
+    if (endpoint.auth_mode.empty())
+        endpoint.auth_mode = get_trimmed_str(provider_settings, "defaultAuthMode");
     if (!std::ranges::count(auth_modes, endpoint.auth_mode))
-        endpoint.auth_mode = trimmed_member(defaults, "authMode");
+        endpoint.auth_mode = get_trimmed_str(defaults, "authMode");
     return endpoint;
 }
 
 std::string relay_profile_station_id(const Json& profile)
 {
-    const std::string station = trimmed_member(profile, "stationId");
+    const std::string station = get_trimmed_str(profile, "stationId");
     return station.empty() ? get_json_str(profile, "id") : station;
 }
 
@@ -85,7 +81,7 @@ std::vector<LegacyBinding> collect_model_profile_views(const Json& profiles, con
     for (const Json& profile : profiles) {
         ++position;
         if (!is_json_value_in_list(model_id, get_json_array(profile, "modelIds"))) continue;
-        const std::string profile_id = trimmed_member(profile, "id");
+        const std::string profile_id = get_trimmed_str(profile, "id");
         const auto of_model = [&](const char* table) -> const Json& {
             return get_json_member(get_json_member(profile, table), model_id);
         };

@@ -51,8 +51,8 @@ void check_shapes(const Json& settings)
 void migrate_upstream_api_keys(Json& settings)
 {
     const Json& keys = get_json_member(settings, "upstreamApiKeys");
-    const std::string peak = get_trimmed_str(get_json_member(keys, "peak"));
-    const std::string offpeak = get_trimmed_str(get_json_member(keys, "offpeak"));
+    const std::string peak = get_trimmed_str(keys, "peak");
+    const std::string offpeak = get_trimmed_str(keys, "offpeak");
     if (peak.empty() && offpeak.empty()) return;
 
     Json& provider_settings = settings["globalProviderSettings"];

@@ -76,8 +76,8 @@ Json make_profile(const Json& profiles, const LegacyEndpoint& endpoint)
     });
     if (neighbour != profiles.end()) {
         station_id = relay_profile_station_id(*neighbour);
-        station_name = get_trimmed_str(get_json_member(*neighbour, "stationName"));
-        if (station_name.empty()) station_name = get_trimmed_str(get_json_member(*neighbour, "name"));
+        station_name = get_trimmed_str(*neighbour, "stationName");
+        if (station_name.empty()) station_name = get_trimmed_str(*neighbour, "name");
     } else {
         station_id = "station_" + make_short_hash_id({endpoint.base_url}, 20);
         station_name = parse_http_url(endpoint.base_url).value().host;

@@ -79,7 +79,7 @@ Json normalize_extra_form_fields(const Json& value)
     const Json list = read_list(value);
     if (!list.is_array()) return fields;
     for (const Json& entry : list) {
-        std::string key = get_trimmed_str(get_json_member(entry, "key"));
+        std::string key = get_trimmed_str(entry, "key");
         if (key.empty()) continue;
         const Json& content = get_json_member(entry, "value");
         Json field = entry;
@@ -98,7 +98,7 @@ Json normalize_extra_form_fields(const Json& value)
 
 Json normalize_legacy_model_config(const Json& record)
 {
-    std::string id = get_trimmed_str(get_json_member(record, "id"));
+    std::string id = get_trimmed_str(record, "id");
     if (id.empty()) throw InternalError("本机模型配置格式无效，原数据已保留");
     const auto field = [&](const char* key) -> const Json& { return get_json_member(record, key); };
 

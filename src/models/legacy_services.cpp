@@ -69,7 +69,7 @@ void add_service_model(LegacyDraft& draft, const Service& service, const std::st
 /// Before there were chat settings among the services, the assistant had an endpoint of its own.
 void add_prompt_assistant(LegacyDraft& draft, const Service& chat, const Json& assistant)
 {
-    const auto text = [&](const char* key) { return get_trimmed_str(get_json_member(assistant, key)); };
+    const auto text = [&](const char* key) { return get_trimmed_str(assistant, key); };
     const std::string id = text("modelId");
     const LegacyEndpoint endpoint = {std::string(trim_end(text("baseUrl"), '/')), text("apiKey"), "bearer"};
     if (!get_json_flag(assistant, "enabled") || id.empty() || endpoint.api_key.empty()
@@ -162,7 +162,7 @@ private:
                 continue;
             used.push_back(connection->second);
             Json route = {{"connectionId", connection->second}};
-            const std::string upstream = get_trimmed_str(get_json_member(upstream_models, profile));
+            const std::string upstream = get_trimmed_str(upstream_models, profile);
             if (!upstream.empty()) route["upstreamModelId"] = upstream;
             routes.push_back(std::move(route));
         }

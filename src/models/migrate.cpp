@@ -26,13 +26,6 @@ SharedJson save(const DataLock& lock, Json document)
     return load_app_data(lock);
 }
 
-bool holds_plain_keys(const Json& stored)
-{
-    Json protected_copy = stored;
-    protect_keys(protected_copy);
-    return !json_equal(stored, protected_copy);
-}
-
 /// Keeps the file as it is before it first gets settings of version 2. The upgrade goes on without the
 /// copy where none can be made.
 void keep_older_document(const DataLock& lock, const Json& document)
@@ -43,7 +36,8 @@ void keep_older_document(const DataLock& lock, const Json& document)
     if (!fs::exists(current, unknown) || fs::exists(copy, unknown)) return;
     try {
         // Older versions wrote keys in plain text, and this copy stays for good.
-        if (holds_plain_keys(read_json_guarded(current))) save_app_data(lock, document);
+        Json stored = read_json_guarded(current);
+        if (has_plain_keys(stored)) save_app_data(lock, document);
         write_file_atomically(copy, read_file(current));
     } catch (const InternalError&) {
     }

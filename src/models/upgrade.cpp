@@ -23,19 +23,14 @@ namespace {
 constexpr std::string_view auth_modes[]
     = {"bearer", "x-goog-api-key", "bearer-and-x-goog-api-key", "api-key", "x-api-key", "custom-header"};
 
-std::string trimmed_member(const Json& value, std::string_view key)
-{
-    return get_trimmed_str(get_json_member(value, key));
-}
-
 /// The station, with the number or the name of its key behind it unless it is the first.
 std::string name_connection(const Json& profile)
 {
-    std::string name = trimmed_member(profile, "stationName");
-    if (name.empty()) name = trimmed_member(profile, "name");
+    std::string name = get_trimmed_str(profile, "stationName");
+    if (name.empty()) name = get_trimmed_str(profile, "name");
     if (name.empty()) name = "API";
 
-    const std::string api = trimmed_member(profile, "apiName");
+    const std::string api = get_trimmed_str(profile, "apiName");
     constexpr std::string_view numbered = "API ";
     if (api.empty() || api == "API 01") return strip_copy_suffix(name);
     return strip_copy_suffix(name + ' ' + (api.starts_with(numbered) ? api.substr(numbered.size()) : api));
@@ -54,10 +49,10 @@ void add_profile_connections(LegacyDraft& draft, const Json& profiles)
 {
     std::unordered_set<std::string> taken_names;
     for (const Json& profile : profiles) {
-        const std::string id = trimmed_member(profile, "id");
+        const std::string id = get_trimmed_str(profile, "id");
         if (id.empty()) continue;
-        LegacyEndpoint endpoint = {std::string(trim_end(trimmed_member(profile, "baseUrl"), '/')),
-            trimmed_member(profile, "apiKey"), trimmed_member(profile, "authMode")};
+        LegacyEndpoint endpoint = {std::string(trim_end(get_trimmed_str(profile, "baseUrl"), '/')),
+            get_trimmed_str(profile, "apiKey"), get_trimmed_str(profile, "authMode")};
         if (!std::ranges::count(auth_modes, endpoint.auth_mode)) endpoint.auth_mode = "bearer";
         const bool enabled = get_json_member(profile, "enabled") != false;
 
@@ -111,7 +106,7 @@ Json build_own_route(LegacyDraft& draft, const Json& config, const Json& provide
 void add_config_models(LegacyDraft& draft, const PreparedRelayPool& pool, const Json& provider_settings)
 {
     for (const Json& config : pool.configs) {
-        const std::string id = trimmed_member(config, "id");
+        const std::string id = get_trimmed_str(config, "id");
         if (id.empty()) continue;
         const std::string_view kind = get_json_str(config, "mediaKind") == "video" ? "video" : "image";
         Json model = build_model_record(

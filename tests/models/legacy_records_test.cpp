@@ -65,7 +65,9 @@ TEST(LegacyRecords, EveryFieldGetsItsOneForm)
         const Json config = normalize_legacy_model_config(record);
         EXPECT_EQ(config["id"], "a");
         EXPECT_EQ(config.contains(field), result != nullptr);
-        if (result) EXPECT_EQ(json_value_to_string(get_json_member(config, field)), result);
+        if (result) {
+            EXPECT_EQ(json_value_to_string(get_json_member(config, field)), result);
+        }
         EXPECT_TRUE(json_equal(normalize_legacy_model_config(config), config));
     }
 }

@@ -116,7 +116,8 @@ TEST(MigrateIds, AModelWhoseEveryUpstreamIsWithdrawnLeavesTheProfile)
 
 TEST(MigrateIds, DefaultModelsFollow)
 {
-    const Json document = parse_json(R"({"modelConfigs":[{"id":"mine","upstreamModelId":"gemini-2.5-flash-image"}],
+    const Json document
+        = parse_json(R"({"modelConfigs":[{"id":"mine","upstreamModelId":"gemini-2.5-flash-image"}],
         "globalProviderSettings":{"canvasModelDefaults":{"image":"mine","video":"sora-v3-pro","mark":"","chat":"c"},
             "canvasServices":{"chat":{"defaultModelId":"gemini-3-pro-image-preview"}}}})");
     const Json settings = rewrite(document, true)["globalProviderSettings"];
