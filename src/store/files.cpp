@@ -162,9 +162,11 @@ FileIdentity read_file_pieces(const fs::path& path, const std::function<void(std
     return identity;
 }
 
-Json read_json_guarded(const fs::path& path)
+Json read_json_guarded(const fs::path& path, FileIdentity* identity)
 {
-    return read_json_file(path).value;
+    JsonFile file = read_json_file(path);
+    if (identity) *identity = file.identity;
+    return std::move(file.value);
 }
 
 JsonFile read_json_file(const fs::path& path)

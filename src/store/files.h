@@ -40,7 +40,7 @@ FileIdentity read_file_pieces(
     const std::filesystem::path& path, const std::function<void(std::string_view piece)>& take);
 
 /// Checks the path, then reads one JSON value. A damaged file is left as it is.
-Json read_json_guarded(const std::filesystem::path& path);
+Json read_json_guarded(const std::filesystem::path& path, FileIdentity* identity = nullptr);
 
 /// The same with what was read.
 struct JsonFile {
