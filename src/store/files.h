@@ -21,6 +21,9 @@ std::string read_file(const std::filesystem::path& path);
 /// Checks the path, then reads one JSON value. A damaged file is left as it is.
 Json read_json_guarded(const std::filesystem::path& path);
 
+/// What read_json_guarded does with the text of a file.
+Json parse_stored_json(std::string_view text);
+
 /// Replaces the file in one step: readers see the old or the new content, never a part. Missing
 /// folders are made.
 void write_file_atomically(const std::filesystem::path& path, std::string_view bytes);
