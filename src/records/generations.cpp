@@ -1,7 +1,6 @@
 #include "records/generations.h"
 
 #include <algorithm>
-#include <fstream>
 
 #include "base/error.h"
 #include "base/ids.h"
@@ -10,11 +9,6 @@
 #include "store/files.h"
 
 namespace {
-
-InternalError last_system_error()
-{
-    return InternalError(std::error_code(errno, std::generic_category()));
-}
 
 CodedApiError failed(const char* message, const std::exception& cause)
 {
@@ -54,9 +48,11 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
     } catch (const InternalError& error) {
         throw coded_error_from_internal(error);
     }
-    std::error_code error;
-    std::filesystem::create_directories(path.parent_path(), error);
-    if (error) throw failed("无法创建素材目录", InternalError(error));
+    try {
+        create_folders(path.parent_path());
+    } catch (const InternalError& error) {
+        throw failed("无法创建素材目录", error);
+    }
 
     auto part = path;
     part.replace_extension(new_uuid() + ".tmp");
@@ -65,11 +61,13 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
         std::filesystem::remove(part, ignored);
         throw refusal;
     };
-    std::ofstream file(part, std::ios::binary);
-    file.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
-    file.close();
-    if (!file) refuse(failed("无法写入生成素材", last_system_error()));
+    try {
+        write_file(part, bytes);
+    } catch (const InternalError& error) {
+        refuse(failed("无法写入生成素材", error));
+    }
 
+    std::error_code error;
     const auto existing = std::filesystem::symlink_status(path, error);
     if (existing.type() == std::filesystem::file_type::none)
         refuse(failed("无法读取素材文件", InternalError(error)));

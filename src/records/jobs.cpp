@@ -27,6 +27,15 @@ CodedApiError missing_job()
     return {404, "任务不存在"};
 }
 
+DataFolder open_record_folder(const std::filesystem::path& folder)
+{
+    try {
+        return DataFolder(folder);
+    } catch (const InternalError& error) {
+        throw InternalError("无法读取任务记录", error);
+    }
+}
+
 /// A record that names another canvas or owner was copied here from elsewhere.
 bool belongs_elsewhere(const Json& record, const Json& canvas, std::string_view canvas_id)
 {
@@ -34,20 +43,6 @@ bool belongs_elsewhere(const Json& record, const Json& canvas, std::string_view 
     const Json& record_canvas = get_json_member(record, "canvasId");
     return (owner.is_string() && !json_equal(owner, get_json_member(canvas, "ownerId")))
         || (record_canvas.is_string() && record_canvas.get_ref<const std::string&>() != canvas_id);
-}
-
-std::vector<std::filesystem::path> list_record_files(const std::filesystem::path& folder)
-{
-    std::vector<std::filesystem::path> files;
-    std::error_code error;
-    std::filesystem::directory_iterator entries(folder, error);
-    if (error == std::errc::no_such_file_or_directory) return files;
-    for (; !error && entries != std::filesystem::directory_iterator(); entries.increment(error)) {
-        const auto& path = entries->path();
-        if (path.extension() == ".json" && is_uuid_text(path.stem().native())) files.push_back(path);
-    }
-    if (error) throw InternalError("无法读取任务记录", InternalError(error));
-    return files;
 }
 
 }
@@ -102,9 +97,12 @@ std::vector<Json> list_job_records(AppState& state, std::string_view canvas_id, 
         const SharedJson canvas = load_edit_canvas(lock, canvas_id);
         const auto folder = validate_data_root(
             state.data_root, "ai-canvases/" + std::string(canvas_id) + "/" + std::string(kind));
+        const DataFolder files = open_record_folder(folder);
         std::vector<Json> records;
-        for (const auto& path : list_record_files(folder)) {
-            Json record = read_json_guarded(path);
+        for (const std::string& name : files.names()) {
+            if (!name.ends_with(".json") || !is_uuid_text(std::string_view(name).substr(0, name.size() - 5)))
+                continue;
+            Json record = files.read_json(name);
             if (!belongs_elsewhere(record, *canvas, canvas_id)) records.push_back(std::move(record));
         }
         std::stable_sort(records.begin(), records.end(), [](const Json& a, const Json& b) {

@@ -140,16 +140,16 @@ private:
     std::unordered_map<std::string, Row> rows_;
 };
 
-/// The caller holds the data lock, so the file does not change between the two steps.
-JournalFacts read_facts(FactTable& table, const std::filesystem::path& path, const FileIdentity& identity)
+JournalFacts read_facts(FactTable& table, const std::filesystem::path& path)
 {
     JournalFacts facts;
+    FileIdentity identity;
     try {
-        facts = describe(path, parse_stored_json(read_file(path)));
+        facts = describe(path, read_json_guarded(path, &identity));
     } catch (const InternalError& error) {
         facts.path = path;
         facts.problem = error.full_text();
-        if (error.code()) return facts; // a passing failure of the disk is no property of the file
+        if (identity == FileIdentity()) return facts; // not read at all: no property of the file
     }
     table.keep(identity, facts);
     return facts;
@@ -158,13 +158,9 @@ JournalFacts read_facts(FactTable& table, const std::filesystem::path& path, con
 void write_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
 {
     JournalFacts facts = describe(path, journal);
-    {
-        const LongTexts texts(journal);
-        write_file_atomically(path, texts.splice(json_value_to_string(journal)));
-    }
-    if (const auto identity = identify_file(path)) {
-        lock.state().shared<FactTable>().keep(*identity, std::move(facts));
-    }
+    const LongTexts texts(journal);
+    const FileIdentity identity = write_file_atomically(path, texts.splice(json_value_to_string(journal)));
+    lock.state().shared<FactTable>().keep(identity, std::move(facts));
 }
 
 }
@@ -182,28 +178,20 @@ std::filesystem::path resolve_journal_path(
 }
 
 std::optional<Json> load_generation_journal(
-    AppState& state, std::string_view user_id, std::string_view request_id)
+    const AppState& state, std::string_view user_id, std::string_view request_id)
 {
     const auto path = resolve_journal_path(state, user_id, request_id);
-    std::string text;
+    Json journal;
     try {
-        check_data_path(path);
-        {
-            const DataLock lock(state);
-            text = read_file(path);
-        }
-        // A journal with results inside takes a second to parse: the others need not wait for that.
-        Json journal = parse_stored_json(text);
-        if (!is_valid_journal(journal, user_id, request_id)) {
-            throw CodedApiError(400, "生成恢复记录无效，原文件已保留");
-        }
-        return journal;
-    } catch (const ApiError&) {
-        throw;
+        journal = read_json_guarded(path);
     } catch (const InternalError& error) {
         if (is_not_found_error(error)) return std::nullopt;
         throw coded_error_from_internal(error);
     }
+    if (!is_valid_journal(journal, user_id, request_id)) {
+        throw CodedApiError(400, "生成恢复记录无效，原文件已保留");
+    }
+    return journal;
 }
 
 void save_generation_journal(AppState& state, Json& journal)
@@ -247,42 +235,25 @@ bool is_output_undelivered(const Json& output)
 
 std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path)
 {
+    const auto identity = identify_file(path);
+    if (!identity) return std::nullopt;
     auto& table = state.shared<FactTable>();
-    auto identity = identify_file(path);
-    if (!identity) return std::nullopt;
-    if (auto facts = table.known(path, *identity)) return facts;
-
-    const DataLock lock(state);
-    identity = identify_file(path);
-    if (!identity) return std::nullopt;
-    if (auto facts = table.known(path, *identity)) return facts;
-    return read_facts(table, path, *identity);
+    auto facts = table.known(path, *identity);
+    return facts ? std::move(facts) : read_facts(table, path);
 }
 
-std::vector<JournalFacts> list_journal_facts(const DataLock& lock, std::string_view folder)
+std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder)
 {
-    const auto root = validate_data_root(lock.state().data_root, folder);
-    std::error_code error;
-    std::filesystem::directory_iterator entries(root, error);
-    if (error == std::errc::no_such_file_or_directory) return {};
-    if (error) throw InternalError(error);
+    const auto root = validate_data_root(state.data_root, folder);
+    std::vector<std::string> names = DataFolder(root).names();
+    std::erase_if(
+        names, [](const std::string& name) { return std::filesystem::path(name).extension() != ".json"; });
+    std::ranges::sort(names);
 
-    std::vector<std::filesystem::path> paths;
-    for (; entries != std::filesystem::directory_iterator(); entries.increment(error)) {
-        if (error) throw InternalError(error);
-        if (entries->path().extension() == ".json") paths.push_back(entries->path());
-    }
-    if (error) throw InternalError(error);
-    std::sort(paths.begin(), paths.end());
-
-    auto& table = lock.state().shared<FactTable>();
     std::vector<JournalFacts> all;
-    all.reserve(paths.size());
-    for (const auto& path : paths) {
-        const auto identity = identify_file(path);
-        if (!identity) continue;
-        auto facts = table.known(path, *identity);
-        all.push_back(facts ? std::move(*facts) : read_facts(table, path, *identity));
+    all.reserve(names.size());
+    for (const std::string& name : names) {
+        if (auto facts = find_journal_facts(state, root / name)) all.push_back(std::move(*facts));
     }
     return all;
 }

@@ -18,9 +18,10 @@ std::filesystem::path resolve_journal_path(
     const AppState& state, std::string_view user_id, std::string_view request_id);
 
 /// Nothing when there is no such journal. One that is damaged or belongs elsewhere gives 400 and stays as
-/// it is. Takes the data lock for the read.
+/// it is. Needs no lock: a journal is replaced in one step, and one with results inside takes a second
+/// to read.
 std::optional<Json> load_generation_journal(
-    AppState& state, std::string_view user_id, std::string_view request_id);
+    const AppState& state, std::string_view user_id, std::string_view request_id);
 
 /// Writes the journal, then its call log and the lists that older works keep beside it. Takes the data
 /// lock. The journal is unchanged afterwards, but must not be read by others meanwhile: results that
@@ -53,13 +54,12 @@ struct JournalFacts {
 };
 
 /// The facts of one journal, read again only when its file has changed. Nothing when there is none.
-/// Takes the data lock only when the file must be read.
 std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path);
 
 /// The facts of all journals in a folder of the data root, in the order of their names. Only new and
 /// changed files are read. `folder` is "image-generation-journals" or "video-generation-journals".
 /// Throws InternalError when the folder cannot be listed.
-std::vector<JournalFacts> list_journal_facts(const DataLock& lock, std::string_view folder);
+std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder);
 
 /// True unless the first text among `status`, `phase` and `state` says that the work has ended.
 bool is_job_record_pending(const Json& record);
