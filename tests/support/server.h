@@ -8,22 +8,10 @@
 
 #include "base/json.h"
 #include "http/client.h"
+#include "support/folder.h"
 
 /// What tests of the running program share: each starts real programs on a folder of its own.
 namespace support {
-
-/// A new empty folder, removed at the end.
-class TemporaryFolder {
-public:
-    TemporaryFolder();
-    ~TemporaryFolder();
-    TemporaryFolder(const TemporaryFolder&) = delete;
-
-    const std::filesystem::path& path() const { return path_; }
-
-private:
-    std::filesystem::path path_;
-};
 
 /// A program of this build, killed at the end.
 class Process {
@@ -50,7 +38,8 @@ private:
     int status_ = 0;
 };
 
-/// The program without a window, ready for requests.
+/// The program without a window, ready for requests. Its keys are protected with a key file of their own,
+/// which lies beside the profile.
 class Server {
 public:
     /// On a profile of its own, or on an existing one.
@@ -75,6 +64,22 @@ private:
     std::unique_ptr<TemporaryFolder> folder_;
     std::filesystem::path profile_;
     std::unique_ptr<Process> process_;
+    std::string origin_;
+};
+
+/// The stand-in for the outside services. What it can be told stands in ai_services/script.h.
+class AiServices {
+public:
+    AiServices();
+
+    const std::string& origin() const { return origin_; }
+    /// Queues an answer for the next request that fits.
+    void answer(const Json& answer);
+    /// What has arrived, in order.
+    Json requests();
+
+private:
+    Process process_;
     std::string origin_;
 };
 
