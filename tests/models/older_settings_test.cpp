@@ -31,6 +31,11 @@ TEST(OlderSettings, KeepTheirModelsAddressesAndKeys)
     const support::Server restarted(profile.path());
     EXPECT_EQ(restarted.get("/api/admin/v2/settings").body, answer);
 
+    std::string usable;
+    for (const Json& model : parse_json(restarted.get("/api/model-options").body)["models"])
+        usable += get_json_str(model, "id") + " ";
+    EXPECT_EQ(usable, "gemini-nano-banana-2.1 gpt-image-2 my-video ");
+
     const Json settings = parse_json(answer);
     const Json routes = settings["routes"];
     EXPECT_EQ(routes["gpt-image-2"], parse_json(R"([{"connectionId":"first"},{"connectionId":"second"}])"));
