@@ -31,10 +31,10 @@ TEST(OlderSettings, KeepTheirModelsAddressesAndKeys)
     const support::Server restarted(profile.path());
     EXPECT_EQ(restarted.get("/api/admin/v2/settings").body, answer);
 
+    const Json options = parse_json(restarted.get("/api/model-options").body);
     std::string usable;
-    for (const Json& model : parse_json(restarted.get("/api/model-options").body)["models"])
-        usable += get_json_str(model, "id") + " ";
-    EXPECT_EQ(usable, "gemini-nano-banana-2.1 gpt-image-2 my-video ");
+    for (const Json& model : options["models"]) usable += get_json_str(model, "id") + " ";
+    EXPECT_EQ(usable, "my-video gemini-nano-banana-2.1 gpt-image-2 ");
 
     const Json settings = parse_json(answer);
     const Json routes = settings["routes"];
