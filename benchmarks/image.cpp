@@ -22,7 +22,7 @@ void encode_png(benchmark::State& state)
         state.counters["MB"] = double(png.size()) / 1e6;
     }
 }
-BENCHMARK(encode_png)->Arg(fast_png_level)->Arg(2)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(encode_png)->Arg(fast_png_level)->Arg(2)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 void decode(benchmark::State& state, std::string (*encode)(const Image&))
 {
@@ -31,10 +31,10 @@ void decode(benchmark::State& state, std::string (*encode)(const Image&))
 }
 BENCHMARK_CAPTURE(decode, png, [](const Image& image) { return encode_png(image); })
     ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+    ->MeasureProcessCPUTime()->UseRealTime();
 BENCHMARK_CAPTURE(decode, jpeg, [](const Image& image) { return encode_jpeg(image, 90); })
     ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+    ->MeasureProcessCPUTime()->UseRealTime();
 
 void resample_large(benchmark::State& state, std::uint32_t width, std::uint32_t height, Filter filter)
 {
@@ -43,12 +43,12 @@ void resample_large(benchmark::State& state, std::uint32_t width, std::uint32_t 
 }
 BENCHMARK_CAPTURE(resample_large, lanczos_shift, 9'990, 7'990, Filter::lanczos3)
     ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+    ->MeasureProcessCPUTime()->UseRealTime();
 BENCHMARK_CAPTURE(resample_large, lanczos_shrink, 2'048, 1'638, Filter::lanczos3)
     ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+    ->MeasureProcessCPUTime()->UseRealTime();
 BENCHMARK_CAPTURE(resample_large, thumbnail, 512, 410, Filter::area)
     ->Unit(benchmark::kMillisecond)
-    ->UseRealTime();
+    ->MeasureProcessCPUTime()->UseRealTime();
 
 }

@@ -7,6 +7,7 @@
 #include "base/error.h"
 #include "image/formats.h"
 #include "image/orientation.h"
+#include "image/png_strips.h"
 
 namespace {
 
@@ -60,6 +61,7 @@ void round_to_8_bits(const std::uint16_t* wide, std::uint8_t* row, std::uint32_t
 
 void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
 {
+    if (decode_png_strips(bytes, header, target)) return;
     const Context context = open(bytes);
     spng_ihdr details;
     check(spng_get_ihdr(context.get(), &details));

@@ -1,6 +1,6 @@
-#include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -9,19 +9,9 @@
 #include "base/error.h"
 #include "base/parallel.h"
 #include "image/encode.h"
-
-/// Strips of rows are compressed side by side, each into an IDAT chunk of its own. Every strip but the last
-/// ends on a whole byte, so that together they are one stream.
+#include "image/png_strips.h"
 
 namespace {
-
-constexpr std::size_t strip_size = 1 << 20;
-
-struct Strip {
-    std::string chunk; // the whole IDAT chunk
-    std::uint32_t adler = 0; // of the filtered rows
-    std::size_t size = 0;
-};
 
 void append_number(std::string& text, std::uint32_t number)
 {
@@ -30,52 +20,48 @@ void append_number(std::string& text, std::uint32_t number)
 
 void append_chunk(std::string& png, std::string_view type, std::string_view content)
 {
-    append_number(png, content.size());
+    append_number(png, std::uint32_t(content.size()));
     const std::size_t begin = png.size();
     png.append(type).append(content);
-    append_number(png, crc32(0, reinterpret_cast<const Bytef*>(png.data() + begin), png.size() - begin));
+    append_number(
+        png, std::uint32_t(crc32_z(0, reinterpret_cast<const Bytef*>(&png[begin]), png.size() - begin)));
 }
 
-/// Tries the five filters of the format on a row and keeps the one with the smallest sum of differences.
-template <int bytes_per_pixel>
+/// Writes rows as differences from their neighbours. Of the format's ways to do so the one with the
+/// smallest sum of differences is taken for each row.
+template <int pixel_size>
 class RowFilter {
 public:
     explicit RowFilter(std::size_t row_size)
         : size_(row_size)
-        , nothing_(row_size + bytes_per_pixel)
     {
-        for (int i = 0; i < 5; ++i) {
-            rows_[i].resize(row_size + 1);
-            rows_[i][0] = std::uint8_t(i);
-        }
+        for (auto& row : rows_) row.resize(row_size);
     }
 
-    /// `above` is null for the first row. The result begins with the number of its filter.
-    const std::vector<std::uint8_t>& filter(const std::uint8_t* row, const std::uint8_t* above)
+    /// Appends the number of the filter and the differences.
+    void append(const std::uint8_t* row, const std::uint8_t* above, bool may_refer_above,
+        std::vector<std::uint8_t>& output)
     {
-        if (!above) above = nothing_.data();
-        std::array<std::uint64_t, 5> sums{};
-        const auto put = [&](int filter, std::size_t i, int value) {
-            rows_[filter][i + 1] = std::uint8_t(value);
-            sums[filter] += std::abs(std::int8_t(value));
+        int best = 0;
+        std::uint64_t smallest = apply(0, row, row, [](int left, int, int) { return left; });
+        const auto consider = [&](int filter, auto predict) {
+            const std::uint64_t sum = apply(filter, row, above, predict);
+            if (sum < smallest) {
+                smallest = sum;
+                best = filter;
+            }
         };
-        for (std::size_t i = 0; i < bytes_per_pixel; ++i) {
-            put(0, i, row[i]);
-            put(1, i, row[i]);
-            put(2, i, row[i] - above[i]);
-            put(3, i, row[i] - above[i] / 2);
-            put(4, i, row[i] - above[i]);
+        if (may_refer_above) {
+            consider(1, [](int, int up, int) { return up; });
+            consider(2, [](int left, int up, int) { return (left + up) >> 1; });
+            consider(3, nearest_neighbour);
         }
-        sums[0] += apply(0, row, above, [](int, int, int) { return 0; });
-        sums[1] += apply(1, row, above, [](int left, int, int) { return left; });
-        sums[2] += apply(2, row, above, [](int, int up, int) { return up; });
-        sums[3] += apply(3, row, above, [](int left, int up, int) { return (left + up) >> 1; });
-        sums[4] += apply(4, row, above, predict);
-        return rows_[std::min_element(sums.begin(), sums.end()) - sums.begin()];
+        output.push_back(std::uint8_t(best + 1));
+        output.insert(output.end(), rows_[best].begin(), rows_[best].end());
     }
 
 private:
-    static int predict(int left, int up, int corner)
+    static int nearest_neighbour(int left, int up, int corner)
     {
         const int to_left = std::abs(up - corner);
         const int to_up = std::abs(left - corner);
@@ -87,17 +73,19 @@ private:
     template <class Predict>
     std::uint64_t apply(int filter, const std::uint8_t* row, const std::uint8_t* above, Predict predict)
     {
-        std::uint8_t* output = rows_[filter].data() + 1;
+        std::uint8_t* output = rows_[filter].data();
         std::uint64_t sum = 0;
+        for (std::size_t i = 0; i < pixel_size; ++i)
+            output[i] = std::uint8_t(row[i] - predict(0, above[i], 0));
         constexpr std::size_t block = 4096; // short enough for a sum of 32 bits
-        for (std::size_t begin = bytes_per_pixel; begin < size_; begin += block) {
+        for (std::size_t begin = pixel_size; begin < size_; begin += block) {
             const std::size_t end = std::min(begin + block, size_);
             std::uint32_t part = 0;
             for (std::size_t i = begin; i < end; ++i) {
-                const int value = std::int8_t(
-                    row[i] - predict(row[i - bytes_per_pixel], above[i], above[i - bytes_per_pixel]));
-                output[i] = std::uint8_t(value);
-                part += std::abs(value);
+                const int predicted = predict(row[i - pixel_size], above[i], above[i - pixel_size]);
+                const auto difference = std::int8_t(row[i] - predicted);
+                output[i] = std::uint8_t(difference);
+                part += std::abs(difference);
             }
             sum += part;
         }
@@ -105,74 +93,65 @@ private:
     }
 
     std::size_t size_;
-    std::vector<std::uint8_t> nothing_;
-    std::array<std::vector<std::uint8_t>, 5> rows_;
+    std::array<std::vector<std::uint8_t>, 4> rows_;
 };
 
-class Deflater {
-public:
-    explicit Deflater(int level)
-    {
-        if (deflateInit2(&stream_, level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL, Z_DEFAULT_STRATEGY)
-            != Z_OK) {
-            throw std::bad_alloc();
-        }
-    }
-    ~Deflater() { deflateEnd(&stream_); }
-    Deflater(const Deflater&) = delete;
-    Deflater& operator=(const Deflater&) = delete;
+/// One part of a stream without its head; all parts but the last end on a whole byte.
+std::string compress(const std::vector<std::uint8_t>& bytes, int level, bool is_last)
+{
+    // For differences between pixels, looking for runs alone is quicker than the fastest search for
+    // repetitions and gives smaller files.
+    const int strategy = level == fast_png_level ? Z_RLE : Z_DEFAULT_STRATEGY;
+    z_stream stream{};
+    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL, strategy) != Z_OK)
+        throw std::bad_alloc();
+    std::string output(deflateBound(&stream, bytes.size()) + 16, '\0');
+    stream.next_in = const_cast<Bytef*>(bytes.data());
+    stream.avail_in = uInt(bytes.size());
+    stream.next_out = reinterpret_cast<Bytef*>(output.data());
+    stream.avail_out = uInt(output.size());
+    deflate(&stream, is_last ? Z_FINISH : Z_SYNC_FLUSH);
+    output.resize(stream.total_out);
+    deflateEnd(&stream);
+    return output;
+}
 
-    void add(const std::vector<std::uint8_t>& bytes, int flush, std::string& output)
-    {
-        stream_.next_in = const_cast<Bytef*>(bytes.data());
-        stream_.avail_in = uInt(bytes.size());
-        do {
-            stream_.next_out = buffer_.data();
-            stream_.avail_out = uInt(buffer_.size());
-            deflate(&stream_, flush);
-            output.append(reinterpret_cast<char*>(buffer_.data()), buffer_.size() - stream_.avail_out);
-        } while (stream_.avail_out == 0);
-    }
-
-private:
-    z_stream stream_{};
-    std::array<Bytef, 1 << 16> buffer_;
+struct Strip {
+    std::string chunk;
+    std::size_t size = 0; // before compression
+    uLong checksum = 0;
 };
 
-template <int bytes_per_pixel>
+template <int pixel_size>
 std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_t height, int level)
 {
     if (width == 0 || height == 0) throw InternalError("PNG: no pixels");
-    const std::size_t row_size = std::size_t(width) * bytes_per_pixel;
-    const std::size_t rows_per_strip = std::max<std::size_t>(1, strip_size / row_size);
-    std::vector<Strip> strips((height + rows_per_strip - 1) / rows_per_strip);
+    const std::size_t row_size = std::size_t(width) * pixel_size;
+    const std::uint32_t strip_height = png_rows_per_strip(row_size);
+    std::vector<Strip> strips((height + strip_height - 1) / strip_height);
 
     run_in_parallel(strips.size(), 1, [&](std::size_t begin, std::size_t end) {
-        RowFilter<bytes_per_pixel> filter(row_size);
+        RowFilter<pixel_size> filter(row_size);
+        std::vector<std::uint8_t> filtered;
+        filtered.reserve(strip_height * (row_size + 1));
         for (std::size_t i = begin; i < end; ++i) {
-            Strip& strip = strips[i];
-            Deflater deflater(level);
-            std::string content;
-            // The head of the whole stream: a window of 32 KB.
-            if (i == 0) content = "\x78\x01";
-            const std::size_t last = std::min<std::size_t>(height, (i + 1) * rows_per_strip) - 1;
-            strip.adler = adler32(0, nullptr, 0);
-            for (std::size_t y = i * rows_per_strip; y <= last; ++y) {
+            filtered.clear();
+            const std::size_t top = i * strip_height;
+            for (std::size_t y = top; y < std::min<std::size_t>(top + strip_height, height); ++y) {
                 const std::uint8_t* row = pixels + y * row_size;
-                const auto& filtered = filter.filter(row, y == 0 ? nullptr : row - row_size);
-                strip.adler = adler32_z(strip.adler, filtered.data(), filtered.size());
-                strip.size += filtered.size();
-                const int at_end = last == height - 1 ? Z_FINISH : Z_SYNC_FLUSH;
-                deflater.add(filtered, y == last ? at_end : Z_NO_FLUSH, content);
+                filter.append(row, row - row_size, y > top, filtered);
             }
-            append_chunk(strip.chunk, "IDAT", content);
+            strips[i].size = filtered.size();
+            strips[i].checksum = adler32_z(adler32(0, nullptr, 0), filtered.data(), filtered.size());
+            const std::string head = i == 0 ? "\x78\x01" : "";
+            append_chunk(strips[i].chunk, "IDAT", head + compress(filtered, level, i + 1 == strips.size()));
         }
     });
 
     std::size_t size = 100;
-    uLong adler = adler32(0, nullptr, 0);
+    uLong checksum = adler32(0, nullptr, 0);
     for (const Strip& strip : strips) {
-        adler = adler32_combine(adler, strip.adler, z_off_t(strip.size));
+        checksum = adler32_combine(checksum, strip.checksum, z_off_t(strip.size));
         size += strip.chunk.size();
     }
     std::string png;
@@ -181,14 +160,14 @@ std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_
     std::string header;
     append_number(header, width);
     append_number(header, height);
-    header += {8, bytes_per_pixel == 4 ? 6 : 0, 0, 0, 0}; // bits, colour type, three standard methods
+    header += {8, pixel_size == 4 ? 6 : 0, 0, 0, 0}; // bits, colour type, the standard methods
     append_chunk(png, "IHDR", header);
     for (Strip& strip : strips) {
         png += strip.chunk;
-        strip.chunk = {};
+        strip.chunk = std::string();
     }
     std::string end;
-    append_number(end, std::uint32_t(adler));
+    append_number(end, std::uint32_t(checksum));
     append_chunk(png, "IDAT", end);
     append_chunk(png, "IEND", {});
     return png;

@@ -85,6 +85,18 @@ std::string turned_jpeg(int orientation)
     return encode_jpeg(image, 95).insert(2, marker);
 }
 
+/// As other programs read it, without this program's shortcut for its own files.
+Image decode_plain_png(const std::string& png)
+{
+    const std::unique_ptr<spng_ctx, decltype(&spng_ctx_free)> context(spng_ctx_new(0), spng_ctx_free);
+    spng_set_png_buffer(context.get(), png.data(), png.size());
+    spng_ihdr header{};
+    spng_get_ihdr(context.get(), &header);
+    Image image(header.width, header.height);
+    EXPECT_EQ(spng_decode_image(context.get(), image.row(0), image.bytes().size(), SPNG_FMT_RGBA8, 0), 0);
+    return image;
+}
+
 TEST(Decode, PngKeepsPixelsAcrossStrips)
 {
     for (const Image& image : {small_picture(), large_picture(1500, 1201), large_picture(1, 5000)}) {
@@ -92,6 +104,7 @@ TEST(Decode, PngKeepsPixelsAcrossStrips)
             const std::string png = encode_png(image, level);
             EXPECT_EQ(image_media_type(png), "image/png");
             EXPECT_TRUE(same_pixels(decode_image_limited(png, large_pixel_cap), image));
+            EXPECT_TRUE(same_pixels(decode_plain_png(png), image));
         }
     }
     GreyImage mask(3000, 1000, 200);
