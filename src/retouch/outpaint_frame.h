@@ -17,5 +17,5 @@ struct OutpaintFrame {
 OutpaintFrame validate_outpaint_offsets(std::uint32_t width, std::uint32_t height, const Json& offsets);
 
 /// The same in the working size of the out-painting service: {"version": 1, "sourceWidth", "sourceHeight",
-/// "offsets"}. Throws ApiError 400 for what the service would refuse.
+/// "offsets"}. Throws InternalError, likewise, for what the service would refuse.
 Json build_outpaint_geometry(std::uint32_t width, std::uint32_t height, const Json& offsets);
