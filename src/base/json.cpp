@@ -70,6 +70,12 @@ std::string get_trimmed_str(const Json& value)
     return value.is_string() ? std::string(trim(value.get_ref<const std::string&>())) : std::string();
 }
 
+std::string get_trimmed_str(const Json& value, std::string_view key, std::string_view fallback)
+{
+    std::string text = get_trimmed_str(get_json_member(value, key));
+    return text.empty() ? std::string(fallback) : text;
+}
+
 const Json& get_json_array(const Json& value, std::string_view key)
 {
     static const Json empty = Json::array();
@@ -95,6 +101,13 @@ std::optional<std::uint64_t> as_unsigned(const Json& value)
     if (value.is_number_unsigned()) return value.get<std::uint64_t>();
     if (value.is_number_integer() && value.get<std::int64_t>() >= 0) return value.get<std::uint64_t>();
     return std::nullopt;
+}
+
+std::optional<std::int64_t> as_signed(const Json& value)
+{
+    if (!value.is_number_integer()) return std::nullopt;
+    if (value.is_number_unsigned() && value.get<std::uint64_t>() > INT64_MAX) return std::nullopt;
+    return value.get<std::int64_t>();
 }
 
 bool json_equal(const Json& left, const Json& right)

@@ -28,6 +28,8 @@ const std::string& get_json_str(const Json& value, std::string_view key);
 
 /// A text without white space around it; empty when `value` is no text.
 std::string get_trimmed_str(const Json& value);
+/// The same of the member `key`; `fallback` when it is empty.
+std::string get_trimmed_str(const Json& value, std::string_view key, std::string_view fallback = {});
 
 /// The array under `key`; an empty one when it is missing or no array. Valid as long as `value`.
 const Json& get_json_array(const Json& value, std::string_view key);
@@ -40,6 +42,9 @@ bool get_json_flag(const Json& value, std::string_view key);
 
 /// A whole number of at least 0, whichever of nlohmann's two integer forms holds it. 1.0 is none.
 std::optional<std::uint64_t> as_unsigned(const Json& value);
+
+/// A whole number that fits 64 bits with a sign. 1.0 is none.
+std::optional<std::int64_t> as_signed(const Json& value);
 
 /// Equal in kind and value, at every depth: 1 and 1.0 differ, which operator== does not see.
 bool json_equal(const Json& left, const Json& right);
