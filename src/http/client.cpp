@@ -106,6 +106,7 @@ public:
         const CURLcode code = curl_easy_perform(handle_.get());
         if (thrown_) std::rethrow_exception(thrown_);
         if (code != CURLE_OK) throw failure(code);
+        if (!head_arrived_) take_file_head();
 
         char* text = nullptr;
         curl_easy_getinfo(handle_.get(), CURLINFO_EFFECTIVE_URL, &text);
@@ -267,12 +268,25 @@ private:
 
         long status = 0;
         curl_easy_getinfo(handle_.get(), CURLINFO_RESPONSE_CODE, &status);
-        if (status < 200) return;
-        answer_->status = static_cast<int>(status);
+        if (status >= 200) finish_head(static_cast<int>(status));
+    }
+
+    /// libcurl tells no head for a file.
+    void take_file_head()
+    {
+        curl_off_t size = 0;
+        curl_easy_getinfo(handle_.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
+        answer_->headers.add("content-length", std::to_string(size));
+        finish_head(200);
+    }
+
+    void finish_head(int status)
+    {
+        answer_->status = status;
         head_arrived_ = true;
         redirects_ = call_.follow_redirects && !call_.paid && answer_->headers.get("location")
             && (status == 301 || status == 302 || status == 303 || status == 307 || status == 308);
-        if (call_.on_head && !redirects_) call_.on_head(answer_->status, answer_->headers);
+        if (call_.on_head && !redirects_) call_.on_head(status, answer_->headers);
     }
 
     static std::size_t on_data(const char* data, std::size_t, std::size_t size, Exchange* self)
@@ -282,6 +296,7 @@ private:
 
     bool take_data(std::string_view piece)
     {
+        if (!head_arrived_) take_file_head();
         received_ += piece.size();
         if (received_ > call_.most_bytes) {
             stopped_ = Failure::too_large;

@@ -13,37 +13,13 @@
 
 #include "http/client.h"
 #include "support/folder.h"
+#include "support/local_server.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using http::Request;
-using http::Response;
 using testing::HasSubstr;
-
-/// A server in this process.
-class RunningServer {
-public:
-    explicit RunningServer(std::function<Response(Request&)> answer)
-        : thread_([this, answer = std::move(answer)] { server.serve(answer); })
-    {
-    }
-    ~RunningServer()
-    {
-        server.stop();
-        thread_.join();
-    }
-
-    std::string url(const std::string& path) const
-    {
-        return "http://127.0.0.1:" + std::to_string(server.port()) + path;
-    }
-
-    http::Server server{0};
-
-private:
-    std::thread thread_;
-};
 
 /// A client that sends its bytes as they are.
 class Connection {
@@ -83,7 +59,7 @@ private:
 
 TEST(Server, NextRequestBeginsAfterAnUnreadBody)
 {
-    RunningServer running([](Request& request) { return http::text(403, request.method()); });
+    support::LocalServer running([](Request& request) { return http::text(403, request.method()); });
     Connection client(running.server);
     const std::string body(3'000'000, 'x');
     client.send("POST / HTTP/1.1\r\nContent-Length: 3000000\r\n\r\n");
@@ -98,7 +74,7 @@ TEST(Server, NextRequestBeginsAfterAnUnreadBody)
 TEST(Server, TellsACutOffBodyFromAWholeOne)
 {
     std::atomic<int> whole = 0, cut = 0;
-    RunningServer running([&](Request& request) {
+    support::LocalServer running([&](Request& request) {
         request.set_route({}, 1 << 20);
         try {
             EXPECT_EQ(request.body(), "abc");
@@ -129,7 +105,7 @@ TEST(Server, LongHandlersLeaveThreadsForShortOnes)
 {
     constexpr int count = 200;
     std::latch all_running(count), release(1);
-    RunningServer running([&](Request& request) {
+    support::LocalServer running([&](Request& request) {
         if (request.path() == "/long") {
             all_running.count_down();
             release.wait();
@@ -150,7 +126,7 @@ TEST(Server, LongHandlersLeaveThreadsForShortOnes)
 TEST(Server, HandlerLearnsThatItsClientHasGone)
 {
     std::latch started(1), noticed(1);
-    RunningServer running([&](Request& request) {
+    support::LocalServer running([&](Request& request) {
         EXPECT_FALSE(request.client_gone());
         started.count_down();
         while (!request.client_gone()) std::this_thread::sleep_for(1ms);
@@ -169,7 +145,7 @@ TEST(Server, SendsPartsOfFilesAndOnlyTheHeadForHead)
 {
     const TemporaryFolder folder;
     put_file(folder / "video", "0123456789");
-    RunningServer running([&](Request&) {
+    support::LocalServer running([&](Request&) {
         auto response = http::bytes(206, "video/mp4", http::FileSlice{folder / "video", 2, 5});
         response.headers.add("x-name", "山\r\nx: y");
         return response;
