@@ -29,8 +29,8 @@ Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::s
 /// Where the file of a record lies. Throws InternalError.
 std::filesystem::path canvas_asset_path(const AppState& state, const Json& record);
 
-/// For results of work on a canvas: loads the canvas again, stores the file and returns its record. Takes
-/// the data lock. Throws CodedApiError.
+/// For results of work on a canvas: stores the file if the canvas is still there and returns its record.
+/// Takes the data lock. Throws CodedApiError.
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
 
 struct EditAsset {
@@ -38,6 +38,6 @@ struct EditAsset {
     std::string bytes;
 };
 
-/// For sources of work on a canvas: loads the canvas again and reads the file. Takes the data lock. Throws
+/// For sources of work on a canvas: the file, if the canvas is still there. Takes the data lock. Throws
 /// CodedApiError: 404 "素材不存在", 404 "素材不存在或无权访问" and others.
 EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id);
