@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include <curl/curl.h>
+#include <sys/socket.h>
 
 #include "base/text.h"
 
@@ -46,6 +47,12 @@ std::string server_of(const std::string& address)
         curl_free(text);
     }
     return server;
+}
+
+/// Programs that are started meanwhile must not hold the connection open.
+curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address)
+{
+    return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }
 
 /// Handles that have finished a call and keep its connection open, by server.
@@ -140,6 +147,7 @@ private:
         // Without it a hanging name lookup holds the call past its time limit.
         set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+        set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
         if (const char* certificates = std::getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, certificates);
         if (call_.paid) {
             // On a reused connection that closes without an answer libcurl sends a request again.

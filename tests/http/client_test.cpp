@@ -13,6 +13,7 @@
 
 #include "support/folder.h"
 #include "support/local_server.h"
+#include "support/server.h"
 
 namespace {
 
@@ -194,6 +195,20 @@ TEST(Client, HandsOutTheBodyPieceByPiece)
         EXPECT_EQ(answer.status, 200);
         EXPECT_EQ(answer.body, "");
     }
+}
+
+TEST(Client, TrustsTheCertificatesThatTheEnvironmentNames)
+{
+    const support::AiServices services;
+    const std::string url = services.secure_origin() + "/control/requests";
+    const auto refused = failure_of({.url = url});
+    ASSERT_TRUE(refused);
+    EXPECT_EQ(refused->failure, Failure::unreachable) << refused->full_text();
+
+    const std::string variable = services.secure_environment().at(0);
+    ::setenv("SSL_CERT_FILE", variable.substr(variable.find('=') + 1).c_str(), 1);
+    EXPECT_EQ(http::send({.url = url}).status, 200);
+    ::unsetenv("SSL_CERT_FILE");
 }
 
 }

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
@@ -158,6 +159,28 @@ TEST(Server, SendsPartsOfFilesAndOnlyTheHeadForHead)
     EXPECT_EQ(head.headers.get("content-type"), "video/mp4");
     EXPECT_FALSE(head.headers.get("x-name")) << "a value that could break the head";
     EXPECT_EQ(head.body, "");
+}
+
+TEST(Server, ProgramsThatAreStartedInheritNoConnection)
+{
+    const auto is_at = [](auto get_name, int socket, std::uint16_t port) {
+        sockaddr_in address{};
+        socklen_t size = sizeof address;
+        return get_name(socket, reinterpret_cast<sockaddr*>(&address), &size) == 0
+            && ntohs(address.sin_port) == port;
+    };
+    int inherited = 0, closed = 0;
+    support::LocalServer running([&](Request&) {
+        for (int socket = 3; socket < 1024; ++socket) {
+            const std::uint16_t port = running.server.port();
+            if (!is_at(::getsockname, socket, port) && !is_at(::getpeername, socket, port)) continue;
+            ++(::fcntl(socket, F_GETFD) & FD_CLOEXEC ? closed : inherited);
+        }
+        return http::text(200, "");
+    });
+    http::send({.url = running.url("/")});
+    EXPECT_EQ(closed, 3) << "the listener and both ends of the connection";
+    EXPECT_EQ(inherited, 0);
 }
 
 TEST(Server, RefusesAPortInUse)
