@@ -34,7 +34,8 @@ struct CurlFree {
 template <class T>
 using CurlPointer = std::unique_ptr<T, CurlFree>;
 
-/// Scheme, host and port of an address; empty when it has none.
+/// Scheme, host and port of an address; empty when it has none. Read by libcurl, since what counts is
+/// where libcurl would send the keys.
 std::string server_of(const std::string& address)
 {
     const CurlPointer<CURLU> url(curl_url());
@@ -76,7 +77,8 @@ public:
     {
         curl_easy_reset(handle.get());
         const std::lock_guard lock(mutex_);
-        if (handles_.size() < most_idle_handles) handles_.emplace(server, std::move(handle));
+        if (handles_.size() == most_idle_handles) handles_.erase(handles_.begin());
+        handles_.emplace(server, std::move(handle));
     }
 
 private:
