@@ -88,3 +88,17 @@ ApiError make_local_data_error(const std::exception& error);
 
 /// Status 400 with the whole text of the error.
 CodedApiError coded_error_from_internal(const std::exception& error);
+
+/// Runs `work`. An InternalError without a status of its own becomes the one that coded_error_from_internal
+/// makes of it.
+template <class Work>
+auto with_coded_errors(const Work& work)
+{
+    try {
+        return work();
+    } catch (const ApiError&) {
+        throw;
+    } catch (const InternalError& error) {
+        throw coded_error_from_internal(error);
+    }
+}

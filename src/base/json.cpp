@@ -70,6 +70,17 @@ std::string get_trimmed_str(const Json& value)
     return value.is_string() ? std::string(trim(value.get_ref<const std::string&>())) : std::string();
 }
 
+const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths)
+{
+    for (const char* path : paths) {
+        const Json::json_pointer pointer(path);
+        if (!value.contains(pointer)) continue;
+        const Json& member = value.at(pointer);
+        if (member.is_string()) return &member.get_ref<const std::string&>();
+    }
+    return nullptr;
+}
+
 const Json& get_json_array(const Json& value, std::string_view key)
 {
     static const Json empty = Json::array();

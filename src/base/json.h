@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -28,6 +29,10 @@ const std::string& get_json_str(const Json& value, std::string_view key);
 
 /// A text without white space around it; empty when `value` is no text.
 std::string get_trimmed_str(const Json& value);
+
+/// The first text that one of the paths leads to, even an empty one; null when none does. "/data/0/id" is the
+/// `id` of the first element of `data`.
+const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths);
 
 /// The array under `key`; an empty one when it is missing or no array. Valid as long as `value`.
 const Json& get_json_array(const Json& value, std::string_view key);
