@@ -70,15 +70,9 @@ std::string get_trimmed_str(const Json& value)
     return value.is_string() ? std::string(trim(value.get_ref<const std::string&>())) : std::string();
 }
 
-const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths)
+std::string get_trimmed_str(const Json& value, std::string_view key)
 {
-    for (const char* path : paths) {
-        const Json::json_pointer pointer(path);
-        if (!value.contains(pointer)) continue;
-        const Json& member = value.at(pointer);
-        if (member.is_string()) return &member.get_ref<const std::string&>();
-    }
-    return nullptr;
+    return get_trimmed_str(get_json_member(value, key));
 }
 
 const Json& get_json_array(const Json& value, std::string_view key)
@@ -186,4 +180,15 @@ std::uint32_t require_u32_field(const Json& value, std::string_view key)
 Json make_optional_json_string(const std::optional<std::string>& text)
 {
     return text ? Json(*text) : Json(nullptr);
+}
+
+const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths)
+{
+    for (const char* path : paths) {
+        const Json::json_pointer pointer(path);
+        if (!value.contains(pointer)) continue;
+        const Json& member = value.at(pointer);
+        if (member.is_string()) return &member.get_ref<const std::string&>();
+    }
+    return nullptr;
 }

@@ -29,10 +29,8 @@ const std::string& get_json_str(const Json& value, std::string_view key);
 
 /// A text without white space around it; empty when `value` is no text.
 std::string get_trimmed_str(const Json& value);
-
-/// The first text that one of the paths leads to, even an empty one; null when none does. "/data/0/id" is the
-/// `id` of the first element of `data`.
-const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths);
+/// The same of the member `key`.
+std::string get_trimmed_str(const Json& value, std::string_view key);
 
 /// The array under `key`; an empty one when it is missing or no array. Valid as long as `value`.
 const Json& get_json_array(const Json& value, std::string_view key);
@@ -67,3 +65,7 @@ std::uint32_t require_u32_field(const Json& value, std::string_view key);
 
 /// Null when there is no text.
 Json make_optional_json_string(const std::optional<std::string>& text);
+
+/// The first text that one of the paths leads to, even an empty one; null when none does. "/data/0/id" is the
+/// `id` of the first element of `data`.
+const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths);
