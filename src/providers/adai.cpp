@@ -31,16 +31,19 @@ const FormFilePart& prepare_reference(const Submission& submission, std::size_t 
 }
 
 /// Where the provider wants the file.
-std::string ask_for_upload_address(const FormFilePart& file, const std::string& key, const UpstreamRoute& route)
+std::string ask_for_upload_address(
+    const FormFilePart& file, const std::string& key, const UpstreamRoute& route)
 {
     http::Call call{.method = "POST",
         .url = join_api_url(route.base, "/v1/get_upload2cn_info"),
         .headers = {{"Content-Type", "application/x-www-form-urlencoded"}},
-        .body = "fileName=" + form_encode(file.file_name) + "&businessCode=" + form_encode(key) + "&taiTypeCode=ada",
+        .body = "fileName=" + form_encode(file.file_name) + "&businessCode=" + form_encode(key)
+            + "&taiTypeCode=ada",
         .paid = true};
     apply_route_headers(call, route);
-    const Json reply = read_upstream_response(send_upstream(std::move(call),
-        upstream_rejected_error("ADAI 参考图上传授权失败，尚未提交生图任务")), route);
+    const Json reply = read_upstream_response(
+        send_upstream(std::move(call), upstream_rejected_error("ADAI 参考图上传授权失败，尚未提交生图任务")),
+        route);
     if (!get_json_flag(reply, "success")) throw upstream_rejected_error(adai_error_message(reply, route));
     return require_str_field(reply, "data");
 }
@@ -93,7 +96,8 @@ std::string prepared_task_id(const Json& journal)
 bool is_out_of_coins(const Json& reply, const UpstreamRoute& route)
 {
     const std::string message = adai_error_message(reply, route);
-    return as_unsigned(get_json_member(reply, "code")) == 450 || as_unsigned(get_json_member(reply, "Code")) == 450
+    return as_unsigned(get_json_member(reply, "code")) == 450
+        || as_unsigned(get_json_member(reply, "Code")) == 450
         || (message.find("金币") != std::string::npos && message.find("不足") != std::string::npos);
 }
 
@@ -121,6 +125,7 @@ Json build_adai_request(Submission& submission)
     }
     if (!is_adai_success(reply)) throw upstream_rejected_error(adai_error_message(reply, signed_in));
 
-    const std::string* const own_id = find_json_text(reply, {"/data/taskId", "/data/id_task", "/data/idTask"});
+    const std::string* const own_id
+        = find_json_text(reply, {"/data/taskId", "/data/id_task", "/data/idTask"});
     return {{"output", {{"task_id", own_id && !trim(*own_id).empty() ? *own_id : task_id}}}};
 }

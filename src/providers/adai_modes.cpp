@@ -1,7 +1,6 @@
 #include "providers/adai_modes.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 #include "base/number.h"
 #include "base/text.h"
@@ -72,11 +71,6 @@ constexpr Code codes[] = {
     {upscale, Sets::resolution, "", "2bf69bd8-2106-457d-87bc-2c0c0cf25241"},
 };
 
-bool contains_any(std::string_view text, std::initializer_list<std::string_view> words)
-{
-    return std::ranges::any_of(words, [&](auto word) { return text.find(word) != std::string_view::npos; });
-}
-
 std::uint32_t choose_by_prompt(std::string_view prompt, std::size_t reference_count)
 {
     if (reference_count == 0) return text_to_image;
@@ -108,7 +102,8 @@ std::vector<std::string> collect_codes(std::uint32_t mode, std::size_t reference
         const std::string_view value = row.sets == Sets::resolution ? resolution : aspect_ratio;
         if (!row.value.empty()) return row.value == value;
         return std::ranges::none_of(codes, [&](const Code& other) {
-            return other.mode == mode && other.sets == row.sets && !other.value.empty() && other.value == value;
+            return other.mode == mode && other.sets == row.sets && !other.value.empty()
+                && other.value == value;
         });
     };
     std::vector<std::string> list{"ada"};
@@ -140,8 +135,7 @@ AdaiMode select_adai_mode(std::string_view model_id, std::size_t reference_count
         throw upstream_rejected_error("AD Edit 模型需要至少上传 1 张参考图");
     }
     if (number != text_to_image && number != ad_edit && number != banana_edit && number != upscale) {
-        throw upstream_rejected_error(
-            "ADAI 支持 auto / ad-edit-2.5-pro / fun-1 / fun-24 / fun-25 / fun-32");
+        throw upstream_rejected_error("ADAI 支持 auto / ad-edit-2.5-pro / fun-1 / fun-24 / fun-25 / fun-32");
     }
     return {number, collect_codes(number, reference_count, aspect_ratio, resolution)};
 }

@@ -51,9 +51,8 @@ Json build_dashscope_edit_request(Submission& submission)
     if (files.mask) input["mask_image_url"] = body.data_url(*files.mask);
     body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
         {"parameters", {{"n", 1}, {"watermark", false}}}};
-    return post_upstream_json(
-        join_api_url(route.base, "/api/v1/services/aigc/image2image/image-synthesis"), std::move(body), route,
-        true);
+    return post_upstream_json(join_api_url(route.base, "/api/v1/services/aigc/image2image/image-synthesis"),
+        std::move(body), route, true);
 }
 
 Json build_dashscope_outpaint_request(Submission& submission)

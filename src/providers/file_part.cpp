@@ -13,10 +13,12 @@ bool is_media_type(std::string_view text)
     const std::size_t slash = text.find('/');
     const auto is_token = [](std::string_view part) {
         return !part.empty() && std::ranges::all_of(part, [](char c) {
-            return c > ' ' && c < 0x7F && std::string_view("()<>@,;:\\\"/[]?=").find(c) == std::string_view::npos;
+            return c > ' ' && c < 0x7F
+                && std::string_view("()<>@,;:\\\"/[]?=").find(c) == std::string_view::npos;
         });
     };
-    return slash != std::string_view::npos && is_token(text.substr(0, slash)) && is_token(text.substr(slash + 1));
+    return slash != std::string_view::npos && is_token(text.substr(0, slash))
+        && is_token(text.substr(slash + 1));
 }
 
 }

@@ -1,7 +1,7 @@
 #include "base/text.h"
 #include "providers/call.h"
 #include "providers/image_protocols.h"
-#include "records/canvas_assets.h"
+#include "records/media_types.h"
 
 namespace {
 
@@ -76,7 +76,8 @@ Json build_openai_responses_image_request(Submission& submission)
     const Json tool{{"type", "image_generation"}, {"model", route.upstream_model_id},
         {"size", settings.size_text}, {"quality", settings.image_quality},
         {"action", files.references.empty() ? "generate" : "edit"}, {"output_format", "png"}};
-    body.value = {{"model", main_model}, {"input", Json::array({{{"role", "user"}, {"content", std::move(content)}}})},
+    body.value = {{"model", main_model},
+        {"input", Json::array({{{"role", "user"}, {"content", std::move(content)}}})},
         {"tools", Json::array({tool})}, {"tool_choice", {{"type", "image_generation"}}}, {"store", false},
         {"stream", false}};
     return post_upstream_json(route_url(route, "/v1/responses"), std::move(body), route);

@@ -36,7 +36,8 @@ Json build_seedream_request(Submission& submission)
     if (references.size() == 1) {
         body.value["image"] = body.data_url(references.front());
     } else {
-        for (const FormFilePart& reference : references) body.value["image"].push_back(body.data_url(reference));
+        for (const FormFilePart& reference : references)
+            body.value["image"].push_back(body.data_url(reference));
     }
     const Json& options = get_json_object(journal, "nativeOptions");
     if (get_json_str(options, "imageOperation") == "layers") {
@@ -48,6 +49,5 @@ Json build_seedream_request(Submission& submission)
         body.value["background"] = "transparent";
         body.value["output_format"] = "png";
     }
-    return post_upstream_json(
-        join_api_url(route.base, "/api/v3/images/generations"), std::move(body), route);
+    return post_upstream_json(join_api_url(route.base, "/api/v3/images/generations"), std::move(body), route);
 }

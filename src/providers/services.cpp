@@ -20,7 +20,8 @@ Json find_connection(AppState& state, std::string_view kind, std::optional<std::
             kind = "chat";
         }
     }
-    if (auto connection = resolve_service_connection(*settings, kind, model_id)) return std::move(*connection);
+    if (auto connection = resolve_service_connection(*settings, kind, model_id))
+        return std::move(*connection);
     if (model_id && resolve_service_connection(*settings, kind)) {
         throw CodedApiError(400, "所选模型不可用，请重新选择模型");
     }
