@@ -65,11 +65,9 @@ std::size_t read_some(int descriptor, char* target, std::size_t size)
     return filled;
 }
 
-std::string read_all(int descriptor, FileIdentity* identity)
+std::string read_all(int descriptor, std::uint64_t size)
 {
-    const FileIdentity read = identify(descriptor);
-    if (identity) *identity = read;
-    std::string bytes(read.size, '\0');
+    std::string bytes(size, '\0');
     bytes.resize(read_some(descriptor, bytes.data(), bytes.size()));
     return bytes;
 }
@@ -84,11 +82,14 @@ void write_all(int descriptor, std::string_view bytes)
     }
 }
 
-Json parse_file(std::string_view text)
+JsonFile read_json(const Descriptor& file)
 {
-    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);
+    const FileIdentity identity = identify(file);
+    std::string text = read_all(file, identity.size);
+    if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
     try {
-        return parse_json(text);
+        Json value = parse_json(text);
+        return {std::move(value), std::move(text), identity};
     } catch (const InternalError& error) {
         throw InternalError("本机数据文件损坏，已停止读取", error);
     }
@@ -144,9 +145,10 @@ std::optional<FileIdentity> identify_file(const fs::path& path)
     throw_last_error();
 }
 
-std::string read_file(const fs::path& path, FileIdentity* identity)
+std::string read_file(const fs::path& path)
 {
-    return read_all(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)), identity);
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    return read_all(file, identify(file).size);
 }
 
 FileIdentity read_file_pieces(const fs::path& path, const std::function<void(std::string_view)>& take)
@@ -160,10 +162,15 @@ FileIdentity read_file_pieces(const fs::path& path, const std::function<void(std
     return identity;
 }
 
-Json read_json_guarded(const fs::path& path, FileIdentity* identity)
+Json read_json_guarded(const fs::path& path)
+{
+    return read_json_file(path).value;
+}
+
+JsonFile read_json_file(const fs::path& path)
 {
     check_data_path(path);
-    return parse_file(read_file(path, identity));
+    return read_json(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)));
 }
 
 FileIdentity write_file_atomically(const fs::path& path, std::string_view bytes)
@@ -194,9 +201,9 @@ FileIdentity write_json_file(const fs::path& path, const Json& value)
     return write_file_atomically(path, json_value_to_string(value));
 }
 
-void write_file(const fs::path& path, std::string_view bytes)
+void write_file(const fs::path& path, std::string_view bytes, unsigned mode)
 {
-    const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode));
     write_all(file, bytes);
     if (::fsync(file) != 0) throw_last_error();
 }
@@ -230,5 +237,5 @@ Json DataFolder::read_json(const std::string& name) const
     const int folder = ::dirfd(static_cast<DIR*>(folder_.get()));
     const int file = ::openat(folder, name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
     if (file < 0 && errno == ELOOP) throw InternalError("数据路径不能包含链接");
-    return parse_file(read_all(Descriptor(file), nullptr));
+    return ::read_json(Descriptor(file)).value;
 }

@@ -33,15 +33,22 @@ struct FileIdentity {
 /// Nothing when there is no such file.
 std::optional<FileIdentity> identify_file(const std::filesystem::path& path);
 
-/// The whole file, and which state of it was read.
-std::string read_file(const std::filesystem::path& path, FileIdentity* identity = nullptr);
+std::string read_file(const std::filesystem::path& path);
 
-/// The same for large files, piece by piece.
+/// Reads a large file piece by piece. Returns the state that was read.
 FileIdentity read_file_pieces(
     const std::filesystem::path& path, const std::function<void(std::string_view piece)>& take);
 
 /// Checks the path, then reads one JSON value. A damaged file is left as it is.
-Json read_json_guarded(const std::filesystem::path& path, FileIdentity* identity = nullptr);
+Json read_json_guarded(const std::filesystem::path& path);
+
+/// The same with what was read.
+struct JsonFile {
+    Json value;
+    std::string text; // without a byte-order mark
+    FileIdentity identity;
+};
+JsonFile read_json_file(const std::filesystem::path& path);
 
 /// Replaces the file in one step: readers see the old or the new content, never a part. Missing
 /// folders are made. Returns the state that was written.
@@ -50,7 +57,7 @@ FileIdentity write_json_file(const std::filesystem::path& path, const Json& valu
 
 /// Writes straight at the final name: for media whose name nobody knows yet. They have reached the disk
 /// when this returns, before a record can name them.
-void write_file(const std::filesystem::path& path, std::string_view bytes);
+void write_file(const std::filesystem::path& path, std::string_view bytes, unsigned mode = 0666);
 
 /// With all missing parents.
 void create_folders(const std::filesystem::path& path);
@@ -62,7 +69,8 @@ public:
     explicit DataFolder(const std::filesystem::path& path);
 
     /// The names of its entries, in the order of the file system, as valid UTF-8.
-    const std::vector<std::string>& names() const { return names_; }
+    const std::vector<std::string>& names() const& { return names_; }
+    std::vector<std::string> names() && { return std::move(names_); }
 
     /// As read_json_guarded.
     Json read_json(const std::string& name) const;

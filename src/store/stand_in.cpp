@@ -1,19 +1,9 @@
 // Just enough to start the program until the real storage is there. Delete this file then.
-#include <fstream>
-
 #include "base/error.h"
 #include "store/files.h"
 #include "store/settings.h"
 
 namespace fs = std::filesystem;
-
-__attribute__((weak)) void write_json_file(const fs::path& path, const Json& value)
-{
-    fs::create_directories(path.parent_path());
-    const fs::path part = path.string() + ".tmp";
-    std::ofstream(part) << json_value_to_string(value);
-    fs::rename(part, path);
-}
 
 __attribute__((weak)) fs::path resolve_app_dir(std::optional<std::string_view> profile)
 {

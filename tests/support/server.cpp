@@ -149,4 +149,23 @@ http::Answer Server::send(const std::string& method, const std::string& path, co
         .body = json_value_to_string(body)});
 }
 
+AiServices::AiServices()
+    : process_("ai_services", {})
+    , origin_("http://127.0.0.1:" + process_.read_line())
+{
+}
+
+void AiServices::answer(const Json& answer)
+{
+    http::send({.method = "POST",
+        .url = origin_ + "/control/answers",
+        .headers = {{"content-type", "application/json"}},
+        .body = json_value_to_string(answer)});
+}
+
+Json AiServices::requests()
+{
+    return parse_json(http::send({.url = origin_ + "/control/requests"}).body).at("requests");
+}
+
 }

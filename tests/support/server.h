@@ -78,4 +78,20 @@ private:
     std::string origin_;
 };
 
+/// The stand-in for the outside services. What it can be told stands in ai_services/script.h.
+class AiServices {
+public:
+    AiServices();
+
+    const std::string& origin() const { return origin_; }
+    /// Queues an answer for the next request that fits.
+    void answer(const Json& answer);
+    /// What has arrived, in order.
+    Json requests();
+
+private:
+    Process process_;
+    std::string origin_;
+};
+
 }
