@@ -89,10 +89,9 @@ ApiError make_local_data_error(const std::exception& error);
 /// Status 400 with the whole text of the error.
 CodedApiError coded_error_from_internal(const std::exception& error);
 
-/// Runs `work`. An InternalError without a status of its own becomes the one that coded_error_from_internal
-/// makes of it.
+/// Runs `work`; its InternalErrors come out as coded_error_from_internal makes them, answers as they are.
 template <class Work>
-auto with_coded_errors(const Work& work)
+auto with_coded_errors(Work&& work)
 {
     try {
         return work();

@@ -70,9 +70,10 @@ std::string get_trimmed_str(const Json& value)
     return value.is_string() ? std::string(trim(value.get_ref<const std::string&>())) : std::string();
 }
 
-std::string get_trimmed_str(const Json& value, std::string_view key)
+std::string get_trimmed_str(const Json& value, std::string_view key, std::string_view fallback)
 {
-    return get_trimmed_str(get_json_member(value, key));
+    std::string text = get_trimmed_str(get_json_member(value, key));
+    return text.empty() ? std::string(fallback) : text;
 }
 
 const Json& get_json_array(const Json& value, std::string_view key)

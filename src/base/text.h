@@ -12,6 +12,12 @@ std::string_view trim(std::string_view text);
 /// Without any `unwanted` at the end. A view into `text`.
 std::string_view trim_end(std::string_view text, char unwanted);
 
+/// A letter or digit of ASCII.
+constexpr bool is_alphanumeric(char c)
+{
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+}
+
 /// Only the letters A to Z change.
 std::string ascii_lower(std::string_view text);
 bool equal_ignoring_ascii_case(std::string_view left, std::string_view right);

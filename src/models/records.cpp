@@ -13,15 +13,9 @@ constexpr std::array<const char*, 9> extra_members{"upstreamPath", "responsesMod
     "videoFamily", "videoMaxReferenceImages", "videoV1Multipart", "videoV1FrameFieldMode",
     "videoV1VideoReferenceField", "videoV1ExtraFormFields"};
 
-std::string trimmed_or(const Json& record, std::string_view key, std::string_view fallback)
-{
-    std::string text = get_trimmed_str(record, key);
-    return text.empty() ? std::string(fallback) : text;
-}
-
 std::string protocol_of(const Json& config)
 {
-    return trimmed_or(config, "protocol", get_trimmed_str(config, "providerProtocol"));
+    return get_trimmed_str(config, "protocol", get_trimmed_str(config, "providerProtocol"));
 }
 
 std::string upstream_key(std::string_view kind, std::string_view upstream_model_id)
@@ -47,7 +41,7 @@ const Json* find_image_seed(std::string_view upstream_model_id)
     for (const Json& seed : get_json_array(builtin_catalog(), "seedModels")) {
         if (get_json_str(seed, "mediaKind") != "image" || is_excluded_catalog_model(seed)) continue;
         if (equal_ignoring_ascii_case(
-                trimmed_or(seed, "upstreamModelId", get_json_str(seed, "id")), upstream_model_id)) {
+                get_trimmed_str(seed, "upstreamModelId", get_json_str(seed, "id")), upstream_model_id)) {
             return &seed;
         }
     }
@@ -162,11 +156,11 @@ Json build_model_record(const Json& config, bool builtin)
         {"id", id},
         {"kind", video ? "video" : "image"},
         {"series", series},
-        {"label", trimmed_or(config, "label", id)},
+        {"label", get_trimmed_str(config, "label", id)},
         {"enabled", get_json_member(config, "enabled") != false},
         {"builtin", builtin},
         {"protocol", protocol},
-        {"upstreamModelId", trimmed_or(config, "upstreamModelId", id)},
+        {"upstreamModelId", get_trimmed_str(config, "upstreamModelId", id)},
         {"resolutions", std::move(resolutions)},
         {"description", get_json_str(config, "description")},
         {"extra", collect_extra(config)},
@@ -183,7 +177,7 @@ Json build_model_record(const Json& config, bool builtin)
 bool is_excluded_catalog_model(const Json& config)
 {
     const std::string& id = get_json_str(config, "id");
-    return is_hidden_image_version_id(trimmed_or(config, "upstreamModelId", id))
+    return is_hidden_image_version_id(get_trimmed_str(config, "upstreamModelId", id))
         || is_retired_catalog_model_id(id);
 }
 

@@ -82,11 +82,16 @@ void write_all(int descriptor, std::string_view bytes)
     }
 }
 
+std::string without_mark(std::string text)
+{
+    if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
+    return text;
+}
+
 JsonFile read_json(const Descriptor& file)
 {
     const FileIdentity identity = identify(file);
-    std::string text = read_all(file, identity.size);
-    if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
+    std::string text = without_mark(read_all(file, identity.size));
     try {
         Json value = parse_json(text);
         return {std::move(value), std::move(text), identity};
@@ -162,15 +167,22 @@ FileIdentity read_file_pieces(const fs::path& path, const std::function<void(std
     return identity;
 }
 
-Json read_json_guarded(const fs::path& path)
+Json read_json_guarded(const fs::path& path, FileIdentity* identity)
 {
-    return read_json_file(path).value;
+    JsonFile file = read_json_file(path);
+    if (identity) *identity = file.identity;
+    return std::move(file.value);
 }
 
 JsonFile read_json_file(const fs::path& path)
 {
     check_data_path(path);
     return read_json(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)));
+}
+
+std::string read_json_text(const fs::path& path)
+{
+    return without_mark(read_file(path));
 }
 
 FileIdentity write_file_atomically(const fs::path& path, std::string_view bytes)

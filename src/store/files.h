@@ -40,7 +40,7 @@ FileIdentity read_file_pieces(
     const std::filesystem::path& path, const std::function<void(std::string_view piece)>& take);
 
 /// Checks the path, then reads one JSON value. A damaged file is left as it is.
-Json read_json_guarded(const std::filesystem::path& path);
+Json read_json_guarded(const std::filesystem::path& path, FileIdentity* identity = nullptr);
 
 /// The same with what was read.
 struct JsonFile {
@@ -49,6 +49,9 @@ struct JsonFile {
     FileIdentity identity;
 };
 JsonFile read_json_file(const std::filesystem::path& path);
+
+/// The text of a JSON file that is known to be sound, to be put into an answer as it is.
+std::string read_json_text(const std::filesystem::path& path);
 
 /// Replaces the file in one step: readers see the old or the new content, never a part. Missing
 /// folders are made. Returns the state that was written.

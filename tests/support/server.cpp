@@ -2,8 +2,6 @@
 
 #include <chrono>
 #include <csignal>
-#include <fstream>
-#include <sstream>
 #include <stdexcept>
 #include <thread>
 
@@ -12,20 +10,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "base/ids.h"
-
 namespace support {
 
 namespace fs = std::filesystem;
 
 namespace {
-
-std::string file_text(const fs::path& path)
-{
-    std::ostringstream text;
-    text << std::ifstream(path).rdbuf();
-    return text.str();
-}
 
 std::vector<char*> pointers(std::vector<std::string>& texts)
 {
@@ -37,18 +26,6 @@ std::vector<char*> pointers(std::vector<std::string>& texts)
 
 }
 
-TemporaryFolder::TemporaryFolder()
-    : path_(fs::canonical(fs::temp_directory_path()) / ("lumetra-" + new_uuid()))
-{
-    fs::create_directories(path_);
-}
-
-TemporaryFolder::~TemporaryFolder()
-{
-    std::error_code ignored;
-    fs::remove_all(path_, ignored);
-}
-
 Process::Process(
     const std::string& name, std::vector<std::string> arguments, std::vector<std::string> environment)
 {
@@ -57,7 +34,7 @@ Process::Process(
     for (char** variable = environ; *variable; ++variable) environment.emplace_back(*variable);
     const auto argument_list = pointers(arguments);
     const auto environment_list = pointers(environment);
-    const int errors = ::open((folder_.path() / "errors").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
+    const int errors = ::open((folder_ / "errors").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
     int pipe[2];
     if (errors < 0 || ::pipe2(pipe, O_CLOEXEC) != 0) throw std::runtime_error("cannot start " + name);
 
@@ -108,7 +85,7 @@ int Process::wait()
 
 std::string Process::errors() const
 {
-    return file_text(folder_.path() / "errors");
+    return file_text(folder_ / "errors");
 }
 
 const std::string Server::token = "a-session-token-for-tests-of-48-characters-at-all";
@@ -121,11 +98,12 @@ Server::Server(std::vector<std::string> arguments, std::vector<std::string> envi
 Server::Server(
     const fs::path& profile, std::vector<std::string> arguments, std::vector<std::string> environment)
     : folder_(std::make_unique<TemporaryFolder>())
-    , profile_(profile.empty() ? folder_->path() / "profile" : profile)
+    , profile_(profile.empty() ? *folder_ / "profile" : profile)
 {
-    const fs::path ready = folder_->path() / "ready.json";
+    const fs::path ready = *folder_ / "ready.json";
     arguments.insert(arguments.end(),
         {"--headless", "--profile", profile_, "--ready-file", ready, "--session-token", token});
+    environment.push_back("XDG_CONFIG_HOME=" + profile_.string() + "-config");
     process_ = std::make_unique<Process>("lumetra", std::move(arguments), std::move(environment));
     while (!fs::exists(ready)) {
         if (process_->has_ended()) throw std::runtime_error("the program ended: " + process_->errors());

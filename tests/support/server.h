@@ -8,22 +8,10 @@
 
 #include "base/json.h"
 #include "http/client.h"
+#include "support/folder.h"
 
 /// What tests of the running program share: each starts real programs on a folder of its own.
 namespace support {
-
-/// A new empty folder, removed at the end.
-class TemporaryFolder {
-public:
-    TemporaryFolder();
-    ~TemporaryFolder();
-    TemporaryFolder(const TemporaryFolder&) = delete;
-
-    const std::filesystem::path& path() const { return path_; }
-
-private:
-    std::filesystem::path path_;
-};
 
 /// A program of this build, killed at the end.
 class Process {
@@ -50,7 +38,8 @@ private:
     int status_ = 0;
 };
 
-/// The program without a window, ready for requests.
+/// The program without a window, ready for requests. Its keys are protected with a key file of their own,
+/// which lies beside the profile.
 class Server {
 public:
     /// On a profile of its own, or on an existing one.
