@@ -16,8 +16,8 @@ Json edit_images(const Submission& submission)
     }
     for (std::size_t i = 0; i < files.references.size(); ++i) {
         FormFilePart reference = files.references[i];
-        reference.file_name
-            = "reference-" + std::to_string(i) + "." + edit_asset_extension_for_mime(reference.content_type);
+        reference.file_name = "reference-" + std::to_string(i) + ".";
+        reference.file_name += edit_asset_extension_for_mime(reference.content_type);
         fields.push_back(make_file_field(files.references.size() == 1 ? "image" : "image[]", reference));
     }
     if (files.mask) fields.push_back({"mask", files.mask->bytes, "mask.png", "image/png"});
