@@ -20,9 +20,8 @@ Json with_settings(const char* settings)
 std::vector<std::string> connections_of(const EffectiveSettings& settings, const char* model)
 {
     std::vector<std::string> ids;
-    for (const ResolvedModelRoute& route : resolve_model_route(settings, model).value().routes) {
-        ids.push_back(route.connection_id);
-    }
+    const auto resolved = resolve_model_route(settings, model).value();
+    for (const ResolvedModelRoute& route : resolved.routes) ids.push_back(route.connection_id);
     return ids;
 }
 
@@ -79,11 +78,10 @@ TEST(ModelRoutes, UnusableConnectionsArePassedOver)
             {"id": "a", "kind": "audio", "enabled": true}, {"id": "none", "kind": "image", "enabled": true}]})"));
     const Json& stored = settings.settings();
     Json document = {{"apiSettingsV2", stored}};
-    for (const char* model : {"i", "c", "a"}) {
-        Json& routes = document["apiSettingsV2"]["routes"][model] = Json::array({{{"connectionId", "gone"}}});
-        for (const Json& connection : stored["connections"])
-            routes.push_back({{"connectionId", connection["id"]}});
-    }
+    Json routes = parse_json(R"([{"connectionId": "gone"}])");
+    for (const Json& connection : stored["connections"])
+        routes.push_back({{"connectionId", connection["id"]}});
+    for (const char* model : {"i", "c", "a"}) document["apiSettingsV2"]["routes"][model] = routes;
     const EffectiveSettings bound(document);
     EXPECT_THAT(connections_of(bound, "i"), ElementsAre("no-mode", "google", "http", "capitals", "https"));
     EXPECT_THAT(connections_of(bound, "c"), ElementsAre("http", "capitals", "https"));
