@@ -285,7 +285,8 @@ private:
         if (status < 200) return;
         answer_->status = static_cast<int>(status);
         head_arrived_ = true;
-        redirects_ = call_.follow_redirects && !call_.paid && answer_->headers.get("location")
+        redirects_ = call_.follow_redirects && !call_.paid
+            && !std::holds_alternative<StreamedBody>(call_.body) && answer_->headers.get("location")
             && (status == 301 || status == 302 || status == 303 || status == 307 || status == 308);
         if (call_.on_head && !redirects_) call_.on_head(answer_->status, answer_->headers);
     }

@@ -24,7 +24,7 @@ struct FormField {
 };
 
 /// A body that is made while it is sent: `read` fills the target and says how much it wrote, from the
-/// beginning to the end. That happens once, so it cannot follow a redirect.
+/// beginning to the end. It can be read once, so no redirect is followed.
 struct StreamedBody {
     std::uint64_t size = 0;
     std::function<std::size_t(char* target, std::size_t size)> read;

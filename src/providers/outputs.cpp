@@ -35,13 +35,23 @@ bool separates_tokens(UChar32 c)
     return c >= 0 && (u_isUWhiteSpace(c) || (c < 128 && marks.find(char(c)) != std::string_view::npos));
 }
 
+std::string_view without_sentence_end(std::string_view token)
+{
+    constexpr std::string_view marks[] = {",", ";", ".", "，", "；", "。"};
+    for (;;) {
+        const auto* const mark
+            = std::ranges::find_if(marks, [&](auto mark) { return token.ends_with(mark); });
+        if (mark == std::end(marks)) return token;
+        token.remove_suffix(mark->size());
+    }
+}
+
 /// The pieces of a text between white space, quotes and brackets, without the end of a sentence.
 std::vector<std::string_view> split_tokens(std::string_view text)
 {
     std::vector<std::string_view> tokens;
     const auto add = [&](std::int32_t begin, std::int32_t end) {
-        const std::string_view token = text.substr(begin, end - begin);
-        tokens.push_back(token.substr(0, token.find_last_not_of(",;.") + 1));
+        tokens.push_back(without_sentence_end(text.substr(begin, end - begin)));
     };
     const auto* const bytes = reinterpret_cast<const std::uint8_t*>(text.data());
     const auto size = static_cast<std::int32_t>(text.size());

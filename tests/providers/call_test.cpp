@@ -60,7 +60,7 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
             "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 307：服务暂不可用"},
     };
     support::AiServices services;
-    const UpstreamRoute route = make_route(services.origin(), Json::object());
+    const UpstreamRoute route = make_route(services.origin());
     for (const Case& a : cases) {
         services.answer(a.answer);
         std::string judgement;
@@ -77,7 +77,7 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
 TEST(UpstreamCall, SaysWhatANoAnswerMeans)
 {
     // Nobody listens on port 1.
-    const UpstreamRoute route = make_route("http://127.0.0.1:1", Json::object());
+    const UpstreamRoute route = make_route("http://127.0.0.1:1");
     EXPECT_EQ(refusal_of([&] { post_upstream_json(route.base, Json(1), route); }),
         "502 UPSTREAM_UNCERTAIN AI 服务连接失败或超时，请恢复原任务，避免重复提交");
     EXPECT_EQ(
@@ -86,7 +86,7 @@ TEST(UpstreamCall, SaysWhatANoAnswerMeans)
 
 TEST(UpstreamCall, OnlyHostedServicesReportCharges)
 {
-    UpstreamRoute route = make_route("", Json::object());
+    UpstreamRoute route = make_route("");
     const auto billing_of = [&](http::Headers headers) {
         return read_upstream_response({200, std::move(headers), R"({"_billing":{"costCents":9}})", ""}, route)
             .value("_billing", Json());
@@ -143,7 +143,7 @@ private:
 TEST(UpstreamCall, OrdersNeverTravelOnAUsedConnection)
 {
     ImpatientServer server;
-    const UpstreamRoute route = make_route("http://127.0.0.1:" + std::to_string(server.port), Json::object());
+    const UpstreamRoute route = make_route("http://127.0.0.1:" + std::to_string(server.port));
     get_upstream_json(route.base, route);
     // On the idle connection this would get no answer, and the client would send it a second time.
     post_upstream_json(route.base, Json(1), route);

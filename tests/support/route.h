@@ -7,7 +7,7 @@
 #include "providers/route.h"
 
 /// A route as the settings would give it: {"protocol", "model", …}; all other members are those of `extra`.
-inline UpstreamRoute make_route(std::string base, Json description)
+inline UpstreamRoute make_route(std::string base, Json description = Json::object())
 {
     UpstreamRoute route;
     route.request_id = "request-1";
