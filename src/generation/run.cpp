@@ -167,7 +167,7 @@ private:
         }
         if (!references.empty()) return true;
 
-        if (const auto explanation = explain_missing_output(route_.protocol, reply)) {
+        if (const auto explanation = explain_missing_output(route_, reply)) {
             journal_["errors"].push_back(*explanation);
             return true;
         }

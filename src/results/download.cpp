@@ -45,6 +45,15 @@ std::optional<std::string> fetch(
     }
 }
 
+void check_picture(std::string_view bytes)
+{
+    try {
+        check_image_decodes(bytes, large_pixel_cap);
+    } catch (const InternalError& error) {
+        throw ResultNotPicture(400, error.full_text());
+    }
+}
+
 bool is_loopback(const std::string& host)
 {
     return host == "127.0.0.1" || host == "localhost" || host == "[::1]";
@@ -98,7 +107,7 @@ void download_generation_outputs(
         return;
     }
     if (reporter) reporter->report_saving();
-    if (!is_video) with_coded_errors([&] { check_image_decodes(*bytes, large_pixel_cap); });
+    if (!is_video) check_picture(*bytes);
 
     const std::string path
         = "image-generation-journals/" + key + ".output-" + std::to_string(output_index) + ".bin";

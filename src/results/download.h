@@ -4,12 +4,20 @@
 #include <string>
 #include <string_view>
 
+#include "base/error.h"
 #include "base/json.h"
 #include "store/state.h"
 
+/// A fetched result that is no picture. It stays in the journal like one that is still to be fetched, and
+/// nothing is noted.
+class ResultNotPicture : public CodedApiError {
+public:
+    using CodedApiError::CodedApiError;
+};
+
 /// Fetches one result into the journal folder. Records it in the journal first, and saves that. A fetch that
-/// fails is noted in `errors` and is no failure: the result waits for the recovery. Throws CodedApiError when
-/// the file is no picture (400, and nothing is noted), cannot be stored, or the journal cannot be saved.
+/// fails is noted in `errors` and is no failure: the result waits for the recovery. Throws ResultNotPicture
+/// with status 400, and CodedApiError when the file cannot be stored or the journal cannot be saved.
 void download_generation_outputs(
     AppState& state, Json& journal, std::string reference, std::uint64_t output_index);
 
