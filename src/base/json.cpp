@@ -182,3 +182,14 @@ Json make_optional_json_string(const std::optional<std::string>& text)
 {
     return text ? Json(*text) : Json(nullptr);
 }
+
+const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths)
+{
+    for (const char* path : paths) {
+        const Json::json_pointer pointer(path);
+        if (!value.contains(pointer)) continue;
+        const Json& member = value.at(pointer);
+        if (member.is_string()) return &member.get_ref<const std::string&>();
+    }
+    return nullptr;
+}
