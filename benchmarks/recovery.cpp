@@ -64,6 +64,7 @@ void find_journal(benchmark::State& run)
 {
     Archive& state = archive();
     const Json work = state.work(works / 2);
+    find_journal_by_generation(state, work);
     for (auto _ : run) benchmark::DoNotOptimize(find_journal_by_generation(state, work));
 }
 BENCHMARK(find_journal)->Unit(benchmark::kMillisecond);
