@@ -7,8 +7,8 @@ std::vector<http::Route> generation_routes()
     constexpr auto limit = 512 * http::mib;
     constexpr auto shown = http::InternalFailures::shown;
     return {
-        {"POST", "/api/generate", http::not_built, limit, shown},
-        {"GET", "/api/generate/progress", http::not_built, limit, shown},
+        {"POST", "/api/generate", handle_generate, limit, shown},
+        {"GET", "/api/generate/progress", handle_generate_progress, limit, shown},
         {"POST", "/api/generate/recover", handle_generate_recover, limit, shown},
         {"GET", "/api/generate/regenerate", handle_regenerate_status, limit, shown},
         {"POST", "/api/generate/regenerate", handle_regenerate_submit, limit, shown},
