@@ -27,7 +27,8 @@ public:
             {"connections",
                 {{{"id", "c"}, {"name", "c"}, {"enabled", true}, {"apiKey", "sk-secret"},
                     {"baseUrl", services.origin()}, {"authMode", "bearer"}}}},
-            {"models", {model("painter", "openai-v1-images-generations"), model("wan", "dashscope-native-image")}},
+            {"models",
+                {model("painter", "openai-v1-images-generations"), model("wan", "dashscope-native-image")}},
             {"routes", {{"painter", route}, {"wan", route}}}};
         put_file(profile / "data/app-data.json", Json({{"apiSettingsV2", settings}}).dump());
         start();
@@ -44,7 +45,7 @@ public:
     static std::vector<http::FormField> form(const Json& texts, std::vector<http::FormField> files = {})
     {
         Json all{{"modelId", "painter"}, {"prompt", "一座雪山"}};
-        all.update(texts);
+        if (texts.is_object()) all.update(texts);
         std::vector<http::FormField> fields;
         for (const auto& [name, value] : all.items()) fields.push_back({name, value.get<std::string>()});
         fields.insert(fields.end(), files.begin(), files.end());
@@ -53,7 +54,8 @@ public:
 
     http::Answer generate(const Json& texts, std::vector<http::FormField> files = {}) const
     {
-        return server->send({.method = "POST", .url = "/api/generate", .body = form(texts, std::move(files))});
+        return server->send(
+            {.method = "POST", .url = "/api/generate", .body = form(texts, std::move(files))});
     }
 
     Json recover(const std::string& request_id) const
