@@ -27,7 +27,7 @@ struct Encoded {
 bool may_fit_as_webp(const Image& picture, std::size_t limit)
 {
     if (std::max(picture.width(), picture.height()) > longest_webp_side) return false;
-    const std::uint32_t band_height = 1'000'000 / picture.width() + 1;
+    const std::uint32_t band_height = 500'000 / picture.width() + 1;
     std::atomic<std::size_t> size = 0;
     run_in_parallel(picture.height() / band_height, 1, [&](std::size_t begin, std::size_t end) {
         Image band(picture.width(), band_height);
