@@ -2,12 +2,13 @@
 
 #include "base/text.h"
 
-Json* LegacyDraft::find_connection(const LegacyEndpoint& endpoint)
+Json* LegacyDraft::find_connection(const LegacyEndpoint& endpoint, bool only_enabled)
 {
     for (Json& connection : connections) {
         if (equal_ignoring_ascii_case(get_json_str(connection, "baseUrl"), endpoint.base_url)
             && get_json_str(connection, "apiKey") == endpoint.api_key
-            && get_json_str(connection, "authMode") == endpoint.auth_mode)
+            && get_json_str(connection, "authMode") == endpoint.auth_mode
+            && (!only_enabled || get_json_flag(connection, "enabled")))
             return &connection;
     }
     return nullptr;
@@ -16,7 +17,8 @@ Json* LegacyDraft::find_connection(const LegacyEndpoint& endpoint)
 std::string LegacyDraft::connect(
     const LegacyEndpoint& endpoint, const std::string& id, const std::string& name)
 {
-    if (const Json* known = find_connection(endpoint)) return get_json_str(*known, "id");
+    // The model has worked so far, whatever the user has done with a relay profile of the same key.
+    if (const Json* known = find_connection(endpoint, true)) return get_json_str(*known, "id");
     add_connection(id, name, endpoint);
     return id;
 }

@@ -15,9 +15,9 @@ struct LegacyDraft {
     std::unordered_map<std::string, std::string> connection_of_profile;
 
     /// The first connection with this address (in any letter case), key and authentication, or null.
-    Json* find_connection(const LegacyEndpoint& endpoint);
+    Json* find_connection(const LegacyEndpoint& endpoint, bool only_enabled = false);
 
-    /// The id of that connection; where there is none it is added under this id and name.
+    /// The id of such a connection that is enabled; where there is none it is added under this id and name.
     std::string connect(const LegacyEndpoint& endpoint, const std::string& id, const std::string& name);
 
     void add_connection(const std::string& id, const std::string& name, const LegacyEndpoint& endpoint,

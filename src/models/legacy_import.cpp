@@ -6,13 +6,13 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "models/catalog.h"
+#include "models/legacy_records.h"
 
 namespace {
 
 constexpr std::string_view providers_without_default_address[] = {"dashscope", "volcengine", "fal"};
 constexpr std::string_view providers_without_default_key[]
     = {"dashscope", "volcengine", "fal", "metaso-minimax"};
-constexpr std::string_view auth_modes[] = {"bearer", "x-goog-api-key", "bearer-and-x-goog-api-key"};
 
 /// Empty unless the member is a plain http or https address.
 std::string address_member(const Json& value, std::string_view key)
@@ -63,7 +63,7 @@ LegacyEndpoint build_legacy_connection_fields(const Json& config, const Json& pr
     endpoint.auth_mode = get_trimmed_str(config, "authMode");
     if (endpoint.auth_mode.empty())
         endpoint.auth_mode = get_trimmed_str(provider_settings, "defaultAuthMode");
-    if (!std::ranges::count(auth_modes, endpoint.auth_mode))
+    if (!std::ranges::count(legacy_auth_modes, endpoint.auth_mode))
         endpoint.auth_mode = get_trimmed_str(defaults, "authMode");
     return endpoint;
 }
@@ -102,7 +102,6 @@ std::vector<LegacyBinding> collect_model_profile_views(const Json& profiles, con
                 get_json_member(binding, "protocol"), get_json_member(binding, "resolutions"));
         }
     }
-    std::stable_sort(views.begin(), views.end(),
-        [](const LegacyBinding& a, const LegacyBinding& b) { return a.priority < b.priority; });
+    std::ranges::stable_sort(views, {}, &LegacyBinding::priority);
     return views;
 }

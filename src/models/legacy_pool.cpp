@@ -15,37 +15,25 @@ namespace {
 
 using Ids = std::unordered_set<std::string>;
 
-bool is_text_in(const Json& value, const Ids& ids)
-{
-    return value.is_string() && ids.contains(value.get_ref<const std::string&>());
-}
-
-void add_texts(Ids& ids, const Json& list)
-{
-    for (const Json& id : list) {
-        if (id.is_string()) ids.insert(id);
-    }
-}
-
 /// The ids that some profile lists.
 Ids collect_served_ids(const Json& profiles)
 {
     Ids ids;
-    for (const Json& profile : profiles) add_texts(ids, get_json_array(profile, "modelIds"));
+    for (const Json& profile : profiles) {
+        for (const Json& id : get_json_array(profile, "modelIds")) {
+            if (id.is_string()) ids.insert(id);
+        }
+    }
     return ids;
 }
 
-/// The pool's profiles with the members that every later step expects.
-Json normalize_profiles(const Json& pool)
+Json read_profiles(const Json& pool)
 {
     Json profiles = Json::array();
-    for (Json profile : get_json_array(pool, "profiles")) {
+    for (const Json& profile : get_json_array(pool, "profiles")) {
         if (!profile.is_object()) continue;
-        profile.emplace("stationId", get_json_member(profile, "id"));
-        profile.emplace("stationName", get_json_member(profile, "name"));
-        profile.emplace("apiName", "API 01");
-        if (!get_json_member(profile, "modelIds").is_array()) profile["modelIds"] = Json::array();
-        profiles.push_back(std::move(profile));
+        profiles.push_back(profile);
+        profiles.back()["modelIds"] = get_json_array(profile, "modelIds");
     }
     return profiles;
 }
@@ -53,7 +41,7 @@ Json normalize_profiles(const Json& pool)
 /// "API 01" for the first key of a station.
 std::string name_next_api(const Json& profiles, const std::string& station_id)
 {
-    const auto number = 1 + std::count_if(profiles.begin(), profiles.end(), [&](const Json& profile) {
+    const auto number = 1 + std::ranges::count_if(profiles, [&](const Json& profile) {
         return relay_profile_station_id(profile) == station_id;
     });
     return (number < 10 ? "API 0" : "API ") + std::to_string(number);
@@ -61,17 +49,14 @@ std::string name_next_api(const Json& profiles, const std::string& station_id)
 
 Json make_profile(const Json& profiles, const LegacyEndpoint& endpoint)
 {
-    const auto find = [&](auto test) { return std::find_if(profiles.begin(), profiles.end(), test); };
-
     const std::string first_id
         = "import_" + make_short_hash_id({endpoint.base_url, endpoint.api_key, endpoint.auth_mode}, 24);
     std::string id = first_id;
-    for (int n = 1;
-         find([&](const Json& profile) { return get_json_str(profile, "id") == id; }) != profiles.end(); ++n)
-        id = first_id + '_' + std::to_string(n);
+    const auto has_id = [&](const Json& profile) { return get_json_str(profile, "id") == id; };
+    for (int n = 1; std::ranges::any_of(profiles, has_id); ++n) id = first_id + '_' + std::to_string(n);
 
     std::string station_id, station_name;
-    const auto neighbour = find([&](const Json& profile) {
+    const auto neighbour = std::ranges::find_if(profiles, [&](const Json& profile) {
         return trim_end(get_json_str(profile, "baseUrl"), '/') == endpoint.base_url;
     });
     if (neighbour != profiles.end()) {
@@ -110,7 +95,7 @@ void import_configs(Json& profiles, const Json& configs, const Json& provider_se
         const LegacyEndpoint endpoint = build_legacy_connection_fields(config, provider_settings);
         if (endpoint.api_key.empty()) continue;
 
-        auto profile = std::find_if(profiles.begin(), profiles.end(), [&](const Json& known) {
+        auto profile = std::ranges::find_if(profiles, [&](const Json& known) {
             return get_json_member(known, "enabled") != false
                 && trim_end(get_json_str(known, "baseUrl"), '/') == endpoint.base_url
                 && get_json_str(known, "apiKey") == endpoint.api_key
@@ -148,37 +133,26 @@ LivingIds classify_ids(const Json& configs)
     return ids;
 }
 
+/// True when the profile calls the model by the name of a hidden version.
+bool has_hidden_upstream(const Json& profile, const std::string& id)
+{
+    const Json& bindings = get_json_array(get_json_object(profile, "modelBindings"), id);
+    return is_hidden_image_version_id(get_json_str(get_json_object(profile, "modelUpstreamIds"), id))
+        || std::ranges::any_of(bindings, [](const Json& binding) {
+               return is_hidden_image_version_id(get_json_str(binding, "upstreamModelId"));
+           });
+}
+
+/// Leaves the models that live on, and those that the provider's own list names.
 void purge_profile(Json& profile, const LivingIds& ids)
 {
-    Ids hidden;
-    for (const auto& [id, upstream] : get_json_object(profile, "modelUpstreamIds").items()) {
-        if (upstream.is_string() && is_hidden_image_version_id(upstream.get_ref<const std::string&>()))
-            hidden.insert(id);
-    }
-    for (const auto& [id, bindings] : get_json_object(profile, "modelBindings").items()) {
-        if (bindings.is_array() && std::any_of(bindings.begin(), bindings.end(), [](const Json& binding) {
-                return is_hidden_image_version_id(get_json_str(binding, "upstreamModelId"));
-            }))
-            hidden.insert(id);
-    }
-    const auto is_gone = [&](const std::string& id) { return ids.is_excluded(id) || hidden.contains(id); };
-
-    const auto remove_elements = [&](const char* key, auto test) {
-        if (get_json_member(profile, key).is_array())
-            std::erase_if(profile[key].get_ref<Json::array_t&>(), test);
-    };
-    for (const char* list : {"modelIds", "discoveredImageModelIds"})
-        remove_elements(list, [&](const Json& id) { return id.is_string() && is_gone(id); });
-    for (const char* table :
-        {"modelProtocols", "modelUpstreamIds", "modelPriorities", "modelResolutions", "modelBindings"}) {
-        if (!get_json_member(profile, table).is_object()) continue;
-        std::erase_if(profile[table].get_ref<Json::object_t&>(),
-            [&](const auto& entry) { return is_gone(entry.first); });
-    }
-    Ids discovered;
-    add_texts(discovered, get_json_array(profile, "discoveredImageModelIds"));
-    remove_elements(
-        "modelIds", [&](const Json& id) { return !is_text_in(id, ids.kept) && !is_text_in(id, discovered); });
+    std::erase_if(profile["modelIds"].get_ref<Json::array_t&>(), [&](const Json& element) {
+        if (!element.is_string()) return true;
+        const std::string& id = element.get_ref<const std::string&>();
+        return ids.is_excluded(id) || has_hidden_upstream(profile, id)
+            || (!ids.kept.contains(id)
+                && !is_json_value_in_list(id, get_json_array(profile, "discoveredImageModelIds")));
+    });
 }
 
 /// Some model families have a name of their own in the catalog.
@@ -204,7 +178,7 @@ PreparedRelayPool prepare_relay_pool(const Json& document)
     const Json& configs = get_json_array(document, "modelConfigs");
 
     PreparedRelayPool prepared;
-    prepared.all_profiles = normalize_profiles(pool);
+    prepared.all_profiles = read_profiles(pool);
     if (!get_json_flag(pool, "legacyImported"))
         import_configs(prepared.all_profiles, configs, provider_settings);
     prepared.profiles = prepared.all_profiles;

@@ -10,7 +10,6 @@
 namespace {
 
 constexpr std::string_view media_kinds[] = {"image", "video", "audio", "3d", "text"};
-constexpr std::string_view auth_modes[] = {"bearer", "x-goog-api-key", "bearer-and-x-goog-api-key"};
 
 constexpr const char* trimmed_texts[] = {
     "upstreamModelId", "responsesModelId", "upstreamPath", "baseUrl", "apiKey", "videoV1VideoReferenceField"};
@@ -118,7 +117,7 @@ Json normalize_legacy_model_config(const Json& record)
     config["resolutions"] = normalize_resolutions(field("resolutions"));
     config["capabilities"] = normalize_capabilities(field("capabilities"), config["mediaKind"]);
     for (const char* key : trimmed_texts) config[key] = trimmed_or_null(field(key));
-    if (!is_listed(field("authMode"), auth_modes)) config["authMode"] = nullptr;
+    if (!is_listed(field("authMode"), legacy_auth_modes)) config["authMode"] = nullptr;
     for (const char* key : optional_flags) {
         if (!field(key).is_boolean()) config.erase(key);
     }

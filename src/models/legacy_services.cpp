@@ -12,7 +12,7 @@
 namespace {
 
 struct Service {
-    const char* key; // in `canvasServices`, in the catalog's presets and as `serviceKind`
+    std::string_view key; // in `canvasServices`, in the catalog's presets and as `serviceKind`
     std::string_view kind;
     std::string_view protocol;
 };
@@ -97,7 +97,7 @@ public:
     {
         for (const std::string& id : candidates()) {
             const bool enabled = std::ranges::count(enabled_, id);
-            if ((service_.key == std::string_view("transcription") && !enabled) || is_known(id)) continue;
+            if ((service_.key == "transcription" && !enabled) || is_known(id)) continue;
             add_service_model(draft_, service_, id, label(id), enabled,
                 id == get_json_str(settings_, "modelId"), routes(id));
         }

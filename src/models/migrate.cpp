@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <memory>
+#include <optional>
 #include <system_error>
 #include <vector>
 
@@ -19,6 +21,14 @@ namespace fs = std::filesystem;
 
 /// The only members of the document that the migrations read or change.
 constexpr const char* older_keys[] = {"modelConfigs", "globalProviderSettings", "upstreamApiKeys"};
+
+/// The documents that were found to need nothing more, so that a request need not look through one that
+/// has not changed. Used under the data lock only.
+struct CheckedDocuments {
+    std::weak_ptr<const Json> migrated;
+    std::optional<FileIdentity> markers; // their folder at that time
+    std::weak_ptr<const Json> repaired;
+};
 
 SharedJson save(const DataLock& lock, Json document)
 {
@@ -48,6 +58,11 @@ void keep_older_document(const DataLock& lock, const Json& document)
 SharedJson load_and_migrate_model_settings(const DataLock& lock)
 {
     SharedJson document = load_app_data(lock);
+    const fs::path marker_folder = lock.state().data_root / ".local-migrations";
+    auto& checked = lock.state().shared<CheckedDocuments>();
+    if (checked.migrated.lock() == document && checked.markers == identify_file(marker_folder))
+        return document;
+
     Json settings = Json::object();
     for (const char* key : older_keys) {
         if (document->contains(key)) settings[key] = document->at(key);
@@ -65,16 +80,24 @@ SharedJson load_and_migrate_model_settings(const DataLock& lock)
         document = save(lock, std::move(migrated));
     }
     for (const fs::path& marker : markers) write_json_file(marker, {{"completedAt", format_now_rfc3339()}});
+    checked.migrated = document;
+    checked.markers = identify_file(marker_folder);
     return document;
 }
 
 SharedJson ensure_api_settings_v2(const DataLock& lock, SharedJson document)
 {
+    auto& repaired = lock.state().shared<CheckedDocuments>().repaired;
+    if (repaired.lock() == document) return document;
+
     const Json& stored = get_json_member(*document, "apiSettingsV2");
     Json settings;
     if (is_api_settings_v2(stored)) {
         settings = stored;
-        if (!repair_api_settings(settings)) return document;
+        if (!repair_api_settings(settings)) {
+            repaired = document;
+            return document;
+        }
         settings["updatedAt"] = format_now_rfc3339();
     } else {
         keep_older_document(lock, *document);

@@ -172,7 +172,7 @@ private:
         const Json& bindings = get_json_array(get_json_object(profile_, "modelBindings"), id);
         const bool served = bindings.empty()
             ? !is_preview_model_id(get_json_str(get_json_object(profile_, "modelUpstreamIds"), id))
-            : std::any_of(bindings.begin(), bindings.end(), [](const Json& binding) {
+            : std::ranges::any_of(bindings, [](const Json& binding) {
                   return !is_preview_model_id(get_json_str(binding, "upstreamModelId"));
               });
         if (!served) return std::nullopt;
@@ -234,7 +234,7 @@ private:
                 rewritten["upstreamModelId"] = resolve_model_alias(upstream);
 
             const Json& id = get_json_member(binding, "id");
-            const auto same = std::find_if(current.begin(), current.end(),
+            const auto same = std::ranges::find_if(current,
                 [&](const Json& known) { return id.is_string() && get_json_member(known, "id") == id; });
             if (same == current.end())
                 current.push_back(std::move(rewritten));
@@ -278,8 +278,7 @@ void rewrite_legacy_model_ids(Json& document, bool with_defaults)
 
     if (with_defaults) rewrite_defaults(document["globalProviderSettings"], changes);
 
-    // `profiles` and `modelCatalog` are written even where there were none: what is stored afterwards is
-    // the same after every further run.
+    // Members that are missing on the way are stored as null.
     Json& settings = document["globalProviderSettings"];
     if (!settings.is_object() && !settings.is_null()) return;
     Json& pool = settings["relayPool"];

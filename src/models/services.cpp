@@ -1,5 +1,6 @@
 #include "models/services.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "base/text.h"

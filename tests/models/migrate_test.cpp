@@ -69,6 +69,10 @@ TEST_F(Migrate, AnEmptyFolderGetsTheSeedModelsOnce)
     const auto before = files();
     EXPECT_TRUE(json_equal(*load_settings(), *document));
     EXPECT_EQ(files(), before);
+
+    fs::remove(state.data_root / ".local-migrations/ai-canvas-models-v1.done");
+    load();
+    EXPECT_EQ(files().size(), before.size()) << "a missing marker is written again";
 }
 
 TEST_F(Migrate, RefusesWhatNoStepCanRead)

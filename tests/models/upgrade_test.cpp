@@ -82,12 +82,14 @@ TEST(Upgrade, BindingsBecomeRoutesInOrderOfPriority)
 
 TEST(Upgrade, ModelsOutsideThePoolKeepTheirOwnEndpoint)
 {
-    const Json settings = upgrade_profiles("", R"([
+    const Json settings
+        = upgrade_profiles(R"({"id":"off","baseUrl":"https://a.example","apiKey":"k","enabled":false})", R"([
         {"id":"v1","mediaKind":"video","baseUrl":"https://a.example/","apiKey":"k","authMode":"bearer"},
         {"id":"v2","mediaKind":"video","baseUrl":"https://A.example","apiKey":"k","authMode":"bearer"},
         {"id":"v3","mediaKind":"video","baseUrl":"https://a.example"}])");
-    EXPECT_EQ(settings["connections"], parse_json(R"([{"id":"legacy_4571d2e29d2b8fdb","name":"a.example",
-        "baseUrl":"https://a.example","apiKey":"k","authMode":"bearer","enabled":true,"maxImageBytes":null}])"));
+    ASSERT_EQ(settings["connections"].size(), 2u);
+    EXPECT_EQ(settings["connections"][1], parse_json(R"({"id":"legacy_4571d2e29d2b8fdb","name":"a.example",
+        "baseUrl":"https://a.example","apiKey":"k","authMode":"bearer","enabled":true,"maxImageBytes":null})"));
     EXPECT_EQ(settings["routes"]["v2"], settings["routes"]["v1"]);
     EXPECT_FALSE(settings["routes"].contains("v3"));
     EXPECT_EQ(model(settings, "v3")["enabled"], true);
