@@ -1,11 +1,7 @@
 #include <atomic>
 #include <chrono>
-#include <thread>
 
 #include <benchmark/benchmark.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include "base/hash.h"
 #include "base/number.h"
@@ -16,6 +12,7 @@
 #include "providers/outputs.h"
 #include "providers/shrink.h"
 #include "providers/submit.h"
+#include "support/listener.h"
 
 /// The heaviest traffic with providers: large references out, large pictures in.
 
@@ -26,46 +23,30 @@ using Clock = std::chrono::steady_clock;
 /// Takes orders, keeps nothing of them and answers "{}".
 class Sink {
 public:
-    Sink()
-        : socket_(::socket(AF_INET, SOCK_STREAM, 0))
-    {
-        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        socklen_t size = sizeof address;
-        ::bind(socket_, reinterpret_cast<sockaddr*>(&address), size);
-        ::listen(socket_, 8);
-        ::getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
-        origin = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
-        thread_ = std::jthread([this] {
-            for (int peer; (peer = ::accept(socket_, nullptr, nullptr)) >= 0; ::close(peer)) take_order(peer);
-        });
-    }
-    ~Sink() { ::shutdown(socket_, SHUT_RDWR); }
+    const std::string& url() const { return listener_.url; }
 
-    std::string origin;
     std::atomic<Clock::time_point> first_byte;
 
 private:
-    void take_order(int peer)
+    void take_order(int client)
     {
-        std::string head(1 << 20, '\0');
+        std::string bytes(1 << 20, '\0');
         std::uint64_t expected = UINT64_MAX, received = 0;
         while (received < expected) {
-            const ssize_t count = ::recv(peer, head.data(), head.size(), 0);
+            const ssize_t count = ::recv(client, bytes.data(), bytes.size(), 0);
             if (count <= 0) return;
             if (expected == UINT64_MAX) {
                 first_byte = Clock::now();
-                const std::string_view text(head.data(), std::size_t(count));
+                const std::string_view text(bytes.data(), std::size_t(count));
                 const std::string_view length = text.substr(text.find("Content-Length: ") + 16);
                 expected = *parse_u64(length.substr(0, length.find('\r'))) + text.find("\r\n\r\n") + 4;
             }
             received += std::uint64_t(count);
         }
-        constexpr std::string_view answer = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n{}";
-        ::send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);
+        support::Listener::answer(client, "{}");
     }
 
-    int socket_;
-    std::jthread thread_;
+    support::Listener listener_{[this](int client) { take_order(client); }};
 };
 
 /// Four results from three references of 20 MB each.
@@ -74,7 +55,7 @@ void order_with_references(benchmark::State& state)
     Sink sink;
     AppState app;
     UpstreamRoute route;
-    route.base = sink.origin;
+    route.base = sink.url();
     route.protocol = "openai-v1-chat-image";
     GenerationFiles files;
     for (int i = 0; i < 3; ++i) {
