@@ -1,0 +1,97 @@
+import { indexOf } from '../graph-index'
+import { imageDisplaySize, isMediaKind, isPictureSize, portsOf } from '../kinds'
+import { CanvasLimits } from '../limits'
+import { dataNumber } from '../node-data'
+import type { Box, Dataflow, DataflowNode, DataflowNote, Id } from '../types'
+import { ownAssets, shownImages } from '../values'
+import type { Size } from './box'
+
+/** A rendered card or note, in graph units. */
+export interface CardSize extends Size {
+  /** The picture alone, without what stands below it. */
+  pictureHeight?: number
+}
+
+/** Measured sizes by node or note id. What is missing here is estimated. */
+export type CardSizes = ReadonlyMap<Id, CardSize>
+
+/** Pixel sizes of loaded pictures by asset id. */
+export type PictureSizes = ReadonlyMap<Id, Size>
+
+export const portSpacing = 28
+export const firstPortOffset = 20
+
+function pictureSize(
+  graph: Dataflow,
+  node: DataflowNode,
+  pictures?: PictureSizes,
+): Size | undefined {
+  const shown = node.kind === 'image-display' ? shownImages(graph, node) : ownAssets(node)
+  if (shown.length !== 1) return undefined
+  const stored = {
+    width: dataNumber(node, 'sourceWidth') ?? 0,
+    height: dataNumber(node, 'sourceHeight') ?? 0,
+  }
+  const size = pictures?.get(shown[0]) ?? stored
+  return isPictureSize(size.width, size.height) ? size : undefined
+}
+
+/** How wide a card is drawn. Image cards take the shape of their one picture. */
+export function cardWidth(graph: Dataflow, node: DataflowNode, pictures?: PictureSizes): number {
+  const passed = new Set<Id>()
+  let card = node
+  while (card.kind === 'image-display' || card.kind === 'image-expand') {
+    const size = pictureSize(graph, card, pictures)
+    if (size) return imageDisplaySize(size.width, size.height).width
+    passed.add(card.id)
+    const link = indexOf(graph).linksInto({ nodeId: card.id, portId: 'source' })[0]
+    const source = link && indexOf(graph).nodes.get(link.from.nodeId)
+    if (card.kind === 'image-display' || !source || passed.has(source.id)) return 560
+    card = source
+  }
+  return card.width
+}
+
+/** Rows that a card's ports take up. */
+export function portRows(node: DataflowNode): number {
+  const ports = portsOf(node)
+  const inputs = ports.filter(({ direction }) => direction === 'input').length
+  return Math.max(inputs, ports.length - inputs, 1)
+}
+
+/** The height of a card that has not been measured. */
+export function estimatedHeight(node: DataflowNode): number {
+  if (node.kind === 'text-display') return Math.max(210, node.height)
+  if (isMediaKind(node.kind)) return 210
+  if (node.kind === 'mask-editor') return 200
+  const rows = portRows(node)
+  if (node.collapsed) return 6 + rows * portSpacing
+  if (node.kind === 'image-local-edit') return 262
+  return node.kind === 'ai-chat' ? 312 : 362 + rows * portSpacing
+}
+
+export function cardBox(
+  graph: Dataflow,
+  node: DataflowNode,
+  sizes?: CardSizes,
+  pictures?: PictureSizes,
+): Box {
+  const measured = sizes?.get(node.id)
+  return {
+    x: node.x,
+    y: node.y,
+    width: measured?.width ?? cardWidth(graph, node, pictures),
+    height: measured?.height ?? estimatedHeight(node),
+  }
+}
+
+export function noteBox(note: DataflowNote, sizes?: CardSizes): Box {
+  const measured = sizes?.get(note.id)
+  const fontSize = note.fontSize ?? CanvasLimits.noteFontSize.default
+  return {
+    x: note.x,
+    y: note.y,
+    width: measured?.width ?? note.width,
+    height: measured?.height ?? Math.ceil(note.text.split('\n').length * fontSize * 1.5),
+  }
+}

@@ -1,0 +1,84 @@
+import { portsOf } from './kinds'
+import type { Dataflow, DataflowLink, DataflowNode, Id, PortRef } from './types'
+
+type LinksByPort = Map<Id, Map<string, DataflowLink[]>>
+
+const noLinks: readonly DataflowLink[] = []
+
+function put(links: LinksByPort, port: PortRef, link: DataflowLink) {
+  const ports = links.get(port.nodeId) ?? new Map<string, DataflowLink[]>()
+  const present = ports.get(port.portId) ?? []
+  present.push(link)
+  ports.set(port.portId, present)
+  links.set(port.nodeId, ports)
+}
+
+/** A graph's nodes by id, and its links by the ports at their ends, in link order. */
+export class GraphIndex {
+  readonly nodes: ReadonlyMap<Id, DataflowNode>
+  readonly linkIds = new Set<Id>()
+  private readonly into: LinksByPort = new Map()
+  private readonly from: LinksByPort = new Map()
+
+  constructor(nodes: readonly DataflowNode[], links: readonly DataflowLink[]) {
+    this.nodes = new Map(nodes.map(node => [node.id, node]))
+    for (const link of links) this.add(link)
+  }
+
+  /** For an index of one's own only, never for one that `indexOf` gave. */
+  add(link: DataflowLink) {
+    this.linkIds.add(link.id)
+    put(this.into, link.to, link)
+    put(this.from, link.from, link)
+  }
+
+  linksInto(port: PortRef): readonly DataflowLink[] {
+    return this.into.get(port.nodeId)?.get(port.portId) ?? noLinks
+  }
+
+  linksFrom(port: PortRef): readonly DataflowLink[] {
+    return this.from.get(port.nodeId)?.get(port.portId) ?? noLinks
+  }
+}
+
+const known = new WeakMap<Dataflow, GraphIndex>()
+
+/** Built once for each graph object, which holds because graphs are never changed in place. */
+export function indexOf(graph: Dataflow): GraphIndex {
+  const present = known.get(graph)
+  if (present) return present
+  const index = new GraphIndex(graph.nodes, graph.links)
+  known.set(graph, index)
+  return index
+}
+
+/** The outputs of a node that depend on one of its inputs. */
+export function outputsFedBy(node: DataflowNode, inputId: string): PortRef[] {
+  // A crop can be edited and pasted back into the node it came from.
+  if (node.kind === 'image-local-edit' && inputId === 'edited') {
+    return [{ nodeId: node.id, portId: 'output' }]
+  }
+  return outputsOf(node)
+}
+
+export function outputsOf(node: DataflowNode): PortRef[] {
+  return portsOf(node)
+    .filter(port => port.direction === 'output')
+    .map(port => ({ nodeId: node.id, portId: port.id }))
+}
+
+/** The links that carry on from these outputs, near ones first, each once. */
+export function* linksDownstream(index: GraphIndex, outputs: PortRef[]): Generator<DataflowLink> {
+  const waiting = [...outputs]
+  const entered = new Set<string>()
+  for (const output of waiting) {
+    for (const link of index.linksFrom(output)) {
+      yield link
+      const input = `${link.to.nodeId} ${link.to.portId}`
+      const node = index.nodes.get(link.to.nodeId)
+      if (!node || entered.has(input)) continue
+      entered.add(input)
+      waiting.push(...outputsFedBy(node, link.to.portId))
+    }
+  }
+}

@@ -1,0 +1,136 @@
+import { isDisplayKind, mainInputs } from '../kinds'
+import { withData } from '../node-data'
+import { withoutRunState } from '../run-state'
+import { effectiveSelection, selectedGroups } from '../selection'
+import type {
+  Dataflow,
+  DataflowGroup,
+  DataflowLink,
+  DataflowNode,
+  DataflowNote,
+  Id,
+  Point,
+} from '../types'
+import { hasRoomFor } from './edit'
+import { shownContent } from './links'
+import { shiftWithin } from './move'
+
+/** A part of a graph that can be put into another one. */
+export interface CopiedPart {
+  nodes: DataflowNode[]
+  notes: DataflowNote[]
+  links: DataflowLink[]
+  groups: DataflowGroup[]
+}
+
+/** The type under which the clipboard holds the token of the last copy. */
+export const clipboardType = 'application/x-lumetra-canvas-selection'
+
+/** The selected nodes and notes with the links between them; undefined when there are none. */
+export function copyPart(
+  graph: Dataflow,
+  selection: Iterable<Id>,
+  selectedLinkId?: Id,
+): CopiedPart | undefined {
+  const ids = effectiveSelection(graph, selection)
+  const link = graph.links.find(({ id }) => id === selectedLinkId)
+  if (link) ids.add(link.from.nodeId).add(link.to.nodeId)
+  const nodes = graph.nodes.filter(({ id }) => ids.has(id))
+  const notes = (graph.notes ?? []).filter(({ id }) => ids.has(id))
+  if (nodes.length + notes.length === 0) return undefined
+  const links = graph.links.filter(({ from, to }) => ids.has(from.nodeId) && ids.has(to.nodeId))
+  return { nodes, notes, links, groups: selectedGroups(graph, selection) }
+}
+
+/** Display nodes whose input stays behind take along what they show. */
+export function withShownContent(graph: Dataflow, part: CopiedPart): CopiedPart {
+  const isFed = (node: DataflowNode) =>
+    isDisplayKind(node.kind) &&
+    part.links.some(
+      ({ to }) =>
+        to.nodeId === node.id && mainInputs[node.kind as 'text-display'].includes(to.portId),
+    )
+  const nodes = part.nodes.map(node => {
+    if (!isDisplayKind(node.kind) || node.data?.followInput === false || isFed(node)) return node
+    const content = shownContent(graph, node)
+    return Object.keys(content).length > 0 ? withData(node, { followInput: false }, content) : node
+  })
+  return { ...part, nodes }
+}
+
+/** Where the next paste goes: each one a little further, by screen pixels. */
+export function pasteShift(part: CopiedPart, pastes: number, scale: number): Point {
+  const step = (28 * (pastes + 1)) / scale
+  return shiftWithin([...part.nodes, ...part.notes], { x: step, y: step })
+}
+
+/** Adds a copy under new ids; undefined when it would pass the limits of the canvas. */
+export function pastePart(
+  graph: Dataflow,
+  part: CopiedPart,
+  shift: Point,
+  newId: () => Id,
+): { graph: Dataflow; selection: Id[] } | undefined {
+  const { nodes, notes, links, groups } = part
+  const more = {
+    nodes: nodes.length,
+    notes: notes.length,
+    links: links.length,
+    groups: groups.length,
+  }
+  if (!hasRoomFor(graph, more)) return undefined
+
+  const ids = new Map([...nodes, ...notes, ...groups].map(({ id }) => [id, newId()]))
+  const renamed = (id: Id) => ids.get(id) ?? id
+  const place = <T extends Point & { id: Id }>(item: T): T => ({
+    ...item,
+    id: renamed(item.id),
+    x: item.x + shift.x,
+    y: item.y + shift.y,
+  })
+  const pasted = {
+    nodes: nodes.map(node => pastedNode(place(withoutRunState(node)), ids)),
+    notes: notes.map(place),
+    links: links.map(link => ({
+      ...link,
+      id: newId(),
+      from: { ...link.from, nodeId: renamed(link.from.nodeId) },
+      to: { ...link.to, nodeId: renamed(link.to.nodeId) },
+    })),
+    groups: groups.map(group => ({
+      ...group,
+      id: renamed(group.id),
+      memberIds: group.memberIds.filter(id => ids.has(id)).map(renamed),
+    })),
+  }
+  const grouped = new Set(pasted.groups.flatMap(({ memberIds }) => memberIds))
+  return {
+    graph: {
+      ...graph,
+      nodes: [...graph.nodes, ...pasted.nodes],
+      links: [...graph.links, ...pasted.links],
+      ...(notes.length > 0 && { notes: [...(graph.notes ?? []), ...pasted.notes] }),
+      ...(groups.length > 0 && { groups: [...(graph.groups ?? []), ...pasted.groups] }),
+    },
+    selection: [...pasted.nodes, ...pasted.notes, ...pasted.groups]
+      .map(({ id }) => id)
+      .filter(id => !grouped.has(id)),
+  }
+}
+
+/** Points a copied node at the copies of the nodes it names. */
+function pastedNode(node: DataflowNode, ids: ReadonlyMap<Id, Id>): DataflowNode {
+  const data =
+    node.data &&
+    Object.fromEntries(
+      Object.entries(node.data).map(([key, value]) => [key, ids.get(String(value)) ?? value]),
+    )
+  const copy = data ? { ...node, data } : node
+  if (!node.sourceNodeId) return copy
+  const sourceNodeId = ids.get(node.sourceNodeId)
+  return {
+    ...copy,
+    sourceNodeId,
+    sourceRevision: sourceNodeId ? node.sourceRevision : undefined,
+  }
+}

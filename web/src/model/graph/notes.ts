@@ -1,0 +1,29 @@
+import { clampCoordinate } from '../limits'
+import type { Dataflow, DataflowNote, Id, Point } from '../types'
+import { hasRoomFor } from './edit'
+
+/** Absent for the page's own font and size. */
+export type NoteTypography = Pick<DataflowNote, 'fontFamily' | 'fontSize'>
+
+/** Adds an empty note around `centre`, a little beside the one before. */
+export function addNote(
+  graph: Dataflow,
+  id: Id,
+  centre: Point,
+  typography?: NoteTypography,
+): Dataflow {
+  if (!hasRoomFor(graph, { notes: 1 })) return graph
+  const notes = graph.notes ?? []
+  const step = (notes.length % 5) * 18
+  const { fontFamily, fontSize } = typography ?? notes.at(-1) ?? {}
+  const note: DataflowNote = {
+    id,
+    x: clampCoordinate(centre.x - 114 + step),
+    y: clampCoordinate(centre.y - 10.5 + step),
+    width: 228,
+    text: '',
+    ...(fontFamily && { fontFamily }),
+    ...(fontSize && { fontSize }),
+  }
+  return { ...graph, notes: [...notes, note] }
+}

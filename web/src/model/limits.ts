@@ -1,0 +1,29 @@
+/** Sizes and counts that the whole page keeps to. Larger stored canvases open; only adding is refused. */
+export const CanvasLimits = {
+  nodes: 300,
+  links: 1000,
+  notes: 200,
+  groups: 250,
+
+  /** Largest distance from the origin, in both directions. */
+  coordinate: 1_000_000,
+  /** Largest side of a card, and of a picture in pixels. */
+  size: 100_000,
+  minScale: 0.00001,
+  maxScale: 256,
+
+  nodeImages: 100,
+  imageVersions: 100,
+  titleLength: 120,
+  modelLabelLength: 200,
+  noteFontSize: { default: 14, min: 8, max: 256 },
+  fontFamilyLength: 200,
+} as const
+
+export function clamp(value: number, min: number, max: number): number {
+  return Math.min(max, Math.max(min, value))
+}
+
+export function clampCoordinate(value: number): number {
+  return clamp(value, -CanvasLimits.coordinate, CanvasLimits.coordinate)
+}
