@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useState } from 'react'
 import { mediaUrl } from '../host/media-url'
+import type { Box } from '../model/types'
 import './compare.css'
-import type { Box } from './compared'
 
 interface Side {
   src: string

@@ -1,9 +1,4 @@
-export interface Box {
-  x: number
-  y: number
-  width: number
-  height: number
-}
+import type { Box } from '../model/types'
 
 export interface ComparedImage {
   id: string
