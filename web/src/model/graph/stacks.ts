@@ -2,7 +2,8 @@ import { indexOf } from '../graph-index'
 import { newNode } from '../kinds'
 import { CanvasLimits, clampCoordinate } from '../limits'
 import { withData } from '../node-data'
-import type { Dataflow, DataflowLink, DataflowNode, Id, Point } from '../types'
+import { groupsByMember } from '../selection'
+import type { Box, Dataflow, DataflowLink, DataflowNode, Id, Point } from '../types'
 import { activeIndexIn, linkValue, ownAssets, shownImages, unique } from '../values'
 import { hasRoomFor, markStale, repairGroups } from './edit'
 import { versionsAmong, versionsOf } from './versions'
@@ -13,8 +14,6 @@ const isImageCard = (node?: DataflowNode) =>
 const imagesOn = (graph: Dataflow, node: DataflowNode) =>
   node.kind === 'image-display' ? shownImages(graph, node) : ownAssets(node)
 
-const isPending = (node: DataflowNode) => node.data?.localImagePendingAdoption === true
-
 /** The images of both when one card may be dropped on the other, those of the lower card first. */
 export function stackUnion(graph: Dataflow, fromId: Id, ontoId: Id): Id[] | undefined {
   const { nodes } = indexOf(graph)
@@ -22,12 +21,45 @@ export function stackUnion(graph: Dataflow, fromId: Id, ontoId: Id): Id[] | unde
   const onto = nodes.get(ontoId)
   if (!from || !onto || from === onto) return undefined
   if (!isImageCard(from) || onto.kind !== 'image-display') return undefined
-  if (isPending(from) || isPending(onto)) return undefined
   const dropped = imagesOn(graph, from)
   const present = imagesOn(graph, onto)
   const union = unique([...present, ...dropped])
   const fits = union.length >= 2 && union.length <= CanvasLimits.nodeImages
   return dropped.length > 0 && present.length > 0 && fits ? union : undefined
+}
+
+/** Why two cards must not be stacked yet, although their images would fit. */
+export function stackRefusal(graph: Dataflow, fromId: Id, ontoId: Id): string | undefined {
+  const { nodes } = indexOf(graph)
+  const pending = [nodes.get(fromId), nodes.get(ontoId)].filter(
+    node => node?.data?.localImagePendingAdoption === true,
+  )
+  if (pending.length === 0) return undefined
+  return pending.some(node => node?.status === 'running')
+    ? '图像仍在生成，请完成后采用再堆叠'
+    : '此图像是未采用的预览，请先点击图像上的“采用”，再拖动堆叠'
+}
+
+/** The card under a dragged one that would take its images, the nearest when there are several. */
+export function findStackTarget(
+  graph: Dataflow,
+  draggedId: Id,
+  boxes: ReadonlyMap<Id, Box>,
+): Id | undefined {
+  const dragged = boxes.get(draggedId)
+  if (!dragged) return undefined
+  const grouped = groupsByMember(graph)
+  const centre = (box: Box) => box.x + box.width / 2
+  let nearest: { id: Id; distance: number } | undefined
+  for (const [id, box] of boxes) {
+    const dx = Math.abs(centre(box) - centre(dragged))
+    const dy = Math.abs(box.y - dragged.y)
+    if (dx >= 0.64 * Math.min(box.width, dragged.width) || dy >= 100) continue
+    const distance = Math.hypot(dx, dy)
+    if (nearest && distance >= nearest.distance) continue
+    if (!grouped.has(id) && stackUnion(graph, draggedId, id)) nearest = { id, distance }
+  }
+  return nearest?.id
 }
 
 const expandedOn = (node: DataflowNode) =>
@@ -55,7 +87,7 @@ function withoutRepeats(links: DataflowLink[]): DataflowLink[] {
 export function stackImages(graph: Dataflow, fromId: Id, ontoId: Id): Dataflow {
   const union = stackUnion(graph, fromId, ontoId)
   const from = indexOf(graph).nodes.get(fromId)
-  if (!union || !from) return graph
+  if (!union || !from || stackRefusal(graph, fromId, ontoId)) return graph
   const dropped = imagesOn(graph, from)
   const current = dropped[activeIndexIn(from, dropped)]
 

@@ -1,0 +1,123 @@
+import { CanvasLimits, clamp } from '../limits'
+import type { Background, Box, Point, View } from '../types'
+import { overlap, type Size } from './box'
+
+/** The assistant panel that lies over the stage; it is tall and narrow when widened. */
+export interface PanelSize extends Size {
+  widened: boolean
+}
+
+const clampScale = (scale: number) => clamp(scale, CanvasLimits.minScale, CanvasLimits.maxScale)
+
+export const toScreen = ({ x, y }: Point, view: View): Point => ({
+  x: x * view.scale + view.x,
+  y: y * view.scale + view.y,
+})
+
+export const toGraph = ({ x, y }: Point, view: View): Point => ({
+  x: (x - view.x) / view.scale,
+  y: (y - view.y) / view.scale,
+})
+
+export function boxOnScreen(box: Box, view: View): Box {
+  return { ...toScreen(box, view), width: box.width * view.scale, height: box.height * view.scale }
+}
+
+export const wheelFactor = (deltaY: number): number => Math.exp(-deltaY * 0.001)
+
+/** Zooms so that what lies under a point of the screen stays there. */
+export function zoomAt(view: View, point: Point, factor: number): View {
+  const scale = clampScale(view.scale * factor)
+  if (scale === view.scale) return view
+  const ratio = scale / view.scale
+  return {
+    x: point.x - (point.x - view.x) * ratio,
+    y: point.y - (point.y - view.y) * ratio,
+    scale,
+  }
+}
+
+function centred(box: Box, scale: number, area: Box): View {
+  return {
+    x: area.x + area.width / 2 - (box.x + box.width / 2) * scale,
+    y: area.y + area.height / 2 - (box.y + box.height / 2) * scale,
+    scale,
+  }
+}
+
+/** Shows a box in the part of the stage that no bar covers; undefined when there is no such part. */
+export function fitBox(
+  box: Box,
+  stage: Size,
+  maxScale: number,
+  panel: PanelSize = { width: 0, height: 0, widened: false },
+): View | undefined {
+  const area = {
+    x: 88,
+    y: 80,
+    width: stage.width - 112 - (panel.widened ? panel.width + 16 : 0),
+    height: stage.height - 96 - (panel.widened ? 60 : Math.max(220, panel.height + 72)),
+  }
+  const scale = Math.min(maxScale, area.width / box.width, area.height / box.height)
+  return scale > 0 ? centred(box, clampScale(scale), area) : undefined
+}
+
+/** Shows everything. A canvas without pictures may use the whole stage. */
+export function fitAll(
+  bounds: Box,
+  stage: Size,
+  hasPictures: boolean,
+  panel?: PanelSize,
+): View | undefined {
+  if (hasPictures) return fitBox(bounds, stage, 1.2, panel)
+  const scale = Math.min(
+    1.2,
+    (stage.width - 80) / bounds.width,
+    (stage.height - 80) / bounds.height,
+  )
+  return centred(bounds, clampScale(scale), { x: 0, y: 0, ...stage })
+}
+
+/** The view that brings a card into sight; undefined while it can be seen and read as it is. */
+export function revealCard(
+  card: Box,
+  view: View,
+  stage: Size,
+  panel?: PanelSize & Point,
+): View | undefined {
+  const shown = boxOnScreen(card, view)
+  const isInside =
+    shown.x >= 80 &&
+    shown.y >= 56 &&
+    shown.x + shown.width <= stage.width - 16 &&
+    shown.y + shown.height <= stage.height - 60
+  const isCovered = panel !== undefined && overlap(shown, panel)
+  if (isInside && !isCovered && view.scale >= 0.65) return undefined
+  return fitBox(card, stage, Math.max(0.85, view.scale), panel)
+}
+
+export type ZoomLevel = 'macro' | 'overview' | 'detail'
+
+/** Below this scale a card shows only its icon, heading and status. */
+export const macroScale = 0.35
+
+export function zoomLevel(scale: number): ZoomLevel {
+  if (scale < macroScale) return 'macro'
+  return scale < 0.65 ? 'overview' : 'detail'
+}
+
+export function zoomLabel(scale: number): string {
+  const percent = scale * 100
+  return `${percent.toFixed(percent < 1 ? 3 : percent < 10 ? 1 : 0)}%`
+}
+
+/** Spacing and offset of the stage's pattern, which stays between 18 and 36 pixels wide. */
+export function backgroundPattern(
+  background: Background,
+  view: View,
+): { spacing: number; x: number; y: number } | undefined {
+  if (background === 'plain') return undefined
+  const base = (background === 'grid' ? 32 : 24) * view.scale
+  const spacing = base * 2 ** -Math.floor(Math.log2(base / 18))
+  return { spacing, x: view.x % spacing, y: view.y % spacing }
+}
