@@ -70,6 +70,7 @@ export function followMotionPreference(): void {
       style.setProperty(`--motion-${name}`, `${motionAllowed() ? motion[name] : 0}s`)
     }
     style.setProperty('--motion-easing', motion.easing)
+    style.setProperty('--light-size', `${motion.lightSize}px`)
   }
   apply()
   subscribe(apply)
