@@ -1,0 +1,197 @@
+import { clamp } from '../limits'
+import { dataText } from '../node-data'
+import type { DataflowNode } from '../types'
+import { type ModelEntry, mediaKindOf } from './catalog'
+
+/** What an image model can do, as far as its entry tells. */
+export interface ModelCapabilityProfile {
+  textToImage: boolean
+  imageEdit: boolean
+  nativeMask: boolean
+  /** Marks drawn into a reference are understood. */
+  markup: boolean
+  outpaint?: 'instruction' | 'mask'
+  transparency?: 'prompt' | 'parameter' | 'rgba-input'
+  maxLayers: 0 | 16 | 99
+  referenceLimit?: number
+}
+
+const nothing: ModelCapabilityProfile = {
+  textToImage: false,
+  imageEdit: false,
+  nativeMask: false,
+  markup: false,
+  maxLayers: 0,
+}
+
+const both: ModelCapabilityProfile = { ...nothing, textToImage: true, imageEdit: true }
+
+/** Ids that say which model it is; for others the name at the provider counts. */
+const tellingId =
+  /qwen.*(?:image|2[.-]1)|image-qwen|seedream-\d|gpt-image-|chatgpt-image|gemini-|nano-banana|minimax-h3/i
+
+function qwen(key: string, protocol?: string): ModelCapabilityProfile {
+  if (protocol !== 'openai-v1-images-generations') return nothing
+  if (/qwen[\s_-]*image[\s_-]*3[.-]0/.test(key)) return both
+  if (!/2[.-]1/.test(key)) return nothing
+  return { ...both, outpaint: 'instruction', transparency: 'prompt', referenceLimit: 10 }
+}
+
+function seedream(key: string): ModelCapabilityProfile {
+  const isNewest = /seedream-5[.-]5/.test(key)
+  const isFive = isNewest || /seedream-5(?:[.-]0)?-(?:pro|flash)/.test(key)
+  return {
+    ...both,
+    markup: isFive,
+    outpaint: 'instruction',
+    transparency: isNewest ? 'parameter' : isFive ? 'rgba-input' : undefined,
+    maxLayers: isNewest ? 99 : isFive ? 16 : 0,
+    referenceLimit: /seedream-4[.-]5/.test(key) ? 14 : 10,
+  }
+}
+
+function googleLimit(key: string): number | undefined {
+  if (/gemini-2\.5-flash-image/.test(key)) return 3
+  return /gemini-3|nano-banana/.test(key) ? 14 : undefined
+}
+
+function gptImage(key: string, hasMask: boolean): ModelCapabilityProfile {
+  const isLater = /gpt-image-2\.[56](?:-|\b)/.test(key)
+  const isTransparent = isLater || /\bgpt-image-2(?:-2026-04-21)?$/.test(key)
+  return {
+    ...both,
+    nativeMask: hasMask,
+    markup: hasMask && isLater,
+    outpaint: hasMask ? 'mask' : undefined,
+    transparency: hasMask && isTransparent ? 'parameter' : undefined,
+    referenceLimit: 16,
+  }
+}
+
+export function capabilityProfile(model: ModelEntry): ModelCapabilityProfile {
+  if (mediaKindOf(model) === 'video') return nothing
+  const protocol = model.providerProtocol
+  const key = (
+    tellingId.test(model.id) ? model.id : model.upstreamModelId || model.id
+  ).toLowerCase()
+
+  if (/qwen.*(?:image|2[.-]1)|image-qwen/.test(key)) return qwen(key, protocol)
+  switch (protocol) {
+    case 'adai-v3-async-image':
+      return { ...nothing, imageEdit: true, referenceLimit: 3 }
+    case 'volcengine-seedream-image':
+      return seedream(key)
+    case 'minimax-h3-image':
+      return { ...both, outpaint: 'instruction', referenceLimit: 16 }
+    case 'google-v1beta-image':
+      return { ...both, outpaint: 'instruction', referenceLimit: googleLimit(key) }
+    case 'openai-v1-images-generations':
+    case 'openai-v1-responses-image':
+      return /\bgpt-image-|\bchatgpt-image/.test(key)
+        ? gptImage(key, protocol === 'openai-v1-images-generations')
+        : both
+    default:
+      return both
+  }
+}
+
+/** How many references a provider takes when the profile does not say. */
+function limitByProtocol({ providerProtocol, upstreamModelId = '' }: ModelEntry) {
+  const name = upstreamModelId.toLowerCase()
+  switch (providerProtocol) {
+    case 'openai-v1-images-generations':
+    case 'openai-v1-responses-image':
+      return /gpt-image|chatgpt-image/.test(name) ? 16 : undefined
+    case 'google-v1beta-image':
+      return googleLimit(name)
+    case 'volcengine-seedream-image':
+      return name.includes('seedream') ? 10 : undefined
+    case 'minimax-h3-image':
+      return 16
+    case 'adai-v3-async-image':
+    case 'dashscope-image-inpaint':
+    case 'dashscope-image-edit':
+      return 3
+    default:
+      return undefined
+  }
+}
+
+export function referenceLimit(model: ModelEntry): number | undefined {
+  if (mediaKindOf(model) === 'video') return undefined
+  return capabilityProfile(model).referenceLimit ?? limitByProtocol(model)
+}
+
+/** How many images a node may send with one request, the source included. */
+export function maxInputImages(model: ModelEntry): number {
+  if (mediaKindOf(model) === 'video') return 0
+  const limit = referenceLimit(model)
+  const { maxReferenceImages: own } = model
+  const wanted = typeof own === 'number' && Number.isFinite(own) ? Math.floor(own) : (limit ?? 5)
+  return clamp(wanted, 0, Math.min(16, limit ?? 16))
+}
+
+export function canOutpaint(model: ModelEntry): boolean {
+  return capabilityProfile(model).outpaint !== undefined && maxInputImages(model) > 0
+}
+
+export interface ImageOptions {
+  operation?: 'layers'
+  background?: 'transparent'
+  editMode: string
+  layerMaxImages?: number
+}
+
+export function imageOptionsOf(node: DataflowNode): ImageOptions {
+  const splits = dataText(node, 'imageOperation') === 'layers'
+  const layers = node.data?.layerMaxImages
+  return {
+    operation: splits ? 'layers' : undefined,
+    background: dataText(node, 'imageBackground') === 'transparent' ? 'transparent' : undefined,
+    editMode: dataText(node, 'editMode') || 'auto',
+    layerMaxImages: splits && layers != null && layers !== '' ? Number(layers) : undefined,
+  }
+}
+
+export interface ImageRequest {
+  /** The source included. */
+  referenceCount: number
+  hasSelection: boolean
+  options: ImageOptions
+}
+
+/** The message for the first thing asked that the model cannot do. */
+export function checkImageOptions(
+  model: ModelEntry,
+  { referenceCount, hasSelection, options }: ImageRequest,
+): string | undefined {
+  const can = capabilityProfile(model)
+  const { operation, background, editMode, layerMaxImages } = options
+  const rules: [boolean, string][] = [
+    [referenceCount === 0 && !can.textToImage, '当前模型需要至少一张原图'],
+    [referenceCount > 0 && !can.imageEdit, '当前模型或线路不支持参考图编辑'],
+    [
+      operation === 'layers' &&
+        (can.maxLayers === 0 || referenceCount !== 1 || hasSelection || background !== undefined),
+      '图层拆分需要支持拆层的模型、一张原图，不能同时使用选区或透明背景',
+    ],
+    [
+      layerMaxImages !== undefined &&
+        !(
+          Number.isInteger(layerMaxImages) &&
+          layerMaxImages >= 2 &&
+          layerMaxImages <= can.maxLayers + 1
+        ),
+      '图层输出数量超出当前模型限制',
+    ],
+    [background !== undefined && !can.transparency, '当前模型或线路不支持透明背景'],
+    [
+      background !== undefined && can.transparency === 'rgba-input' && referenceCount !== 1,
+      '当前模型的透明输出需要一张带透明通道的 PNG 原图',
+    ],
+    [hasSelection && editMode === 'mask' && !can.nativeMask, '当前模型或线路不支持原生蒙版'],
+    [hasSelection && editMode === 'markup' && !can.markup, '当前模型或线路不支持标记编辑'],
+    [hasSelection && !can.nativeMask && !can.imageEdit, '当前模型或线路不支持选区编辑'],
+  ]
+  return rules.find(([isBroken]) => isBroken)?.[1]
+}

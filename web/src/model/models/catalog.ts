@@ -1,0 +1,56 @@
+import type { Id } from '../types'
+
+export type MediaKind = 'image' | 'video'
+
+/** A model as the server lists it for canvas nodes. */
+export interface ModelEntry {
+  id: string
+  label?: string
+  /** "image" when absent. */
+  mediaKind?: MediaKind
+  series?: string
+  capabilities?: string[]
+  canvasFeatured?: boolean
+  canvasEnabled?: boolean
+  defaultResolution?: string
+  resolutions?: string[]
+  providerId?: string
+  providerProtocol?: string
+  protocol?: string
+  templateId?: string
+  upstreamModelId?: string
+  maxReferenceImages?: number | null
+  videoMaxReferenceImages?: number | null
+  videoV1VideoReferenceField?: string
+  imagePricesYuan?: Record<string, number | null>
+  pricePerImageYuanMin?: number | null
+}
+
+export interface SeriesEntry {
+  id: string
+  kind: MediaKind
+  label: string
+  hideWhenEmpty: boolean
+  canvasFeatured: boolean
+  available: boolean
+  taskTags: string[] | null
+}
+
+export interface ServiceModels {
+  modelIds: Id[]
+  defaultModelId?: Id
+  models: { id: Id; label: string }[]
+}
+
+export type ServiceKind = 'chat' | 'mark' | 'speech'
+
+export type ModelDefaults = Partial<Record<MediaKind | ServiceKind, Id>>
+
+export interface ModelCatalogView {
+  series: SeriesEntry[]
+  models: ModelEntry[]
+  assistantModels: Partial<Record<ServiceKind, ServiceModels>>
+  modelDefaults: ModelDefaults
+}
+
+export const mediaKindOf = (model: ModelEntry): MediaKind => model.mediaKind ?? 'image'

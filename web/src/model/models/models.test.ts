@@ -1,0 +1,242 @@
+import { describe, expect, test } from 'vitest'
+import { graphOf, node, nodeOf } from '../sample-graph'
+import {
+  capabilityProfile,
+  checkImageOptions,
+  imageOptionsOf,
+  maxInputImages,
+  referenceLimit,
+} from './capabilities'
+import type { ModelEntry } from './catalog'
+import { modelChoices, nodeModel, nodeSeries, nodeTitle, switchNodeSeries } from './choices'
+import { classifyImageSeries, modelSeries } from './series'
+
+const openai = 'openai-v1-images-generations'
+
+test.each<[string, Partial<ModelEntry>]>([
+  ['flux', { id: 'gpt-image', providerProtocol: 'bfl-flux2-image' }],
+  ['luma', { id: 'x', label: 'Uni-1', providerProtocol: openai }],
+  ['adai', { id: 'ad-edit', providerProtocol: 'adai-v3-async-image' }],
+  ['qwen', { id: 'qwen-image', providerProtocol: 'dashscope-image-edit' }],
+  ['image-tools', { id: 'outpaint', providerProtocol: 'dashscope-image-outpaint' }],
+  ['midjourney', { id: 'x', label: 'MJ v8' }],
+  ['seedream', { id: 'x', label: '即梦 4' }],
+  ['minimax', { id: 'h3' }],
+  ['image-tools', { id: 'sam-3' }],
+  ['openai', { id: 'x', upstreamModelId: 'gpt_image_9' }],
+  ['openai', { id: 'mine', protocol: 'OpenAI-v1-responses-image' }],
+  ['other', { id: 'mine', upstreamModelId: 'theirs', protocol: openai }],
+])('%s is told from %o', (series, model) => {
+  expect(classifyImageSeries(model as ModelEntry)).toBe(series)
+})
+
+test('a model without a place on a node has no series', () => {
+  expect(modelSeries({ id: 'outpaint', protocol: 'dashscope-image-outpaint' })).toBeUndefined()
+  expect(modelSeries({ id: 'gpt-image-2', capabilities: ['text'] })).toBeUndefined()
+  expect(modelSeries({ id: 'x', label: '豆包', mediaKind: 'video' })).toBe('seedance-2.5')
+})
+
+describe('abilities', () => {
+  const full = {
+    textToImage: true,
+    imageEdit: true,
+    nativeMask: false,
+    markup: false,
+    maxLayers: 0,
+  }
+  test.each<[string, string, object]>([
+    ['qwen-image-3.0', openai, full],
+    [
+      'qwen-image-2.1',
+      openai,
+      { ...full, outpaint: 'instruction', transparency: 'prompt', referenceLimit: 10 },
+    ],
+    ['qwen-image-2.1', 'dashscope-image-edit', { ...full, textToImage: false, imageEdit: false }],
+    ['fun32', 'adai-v3-async-image', { ...full, textToImage: false, referenceLimit: 3 }],
+    [
+      'seedream-5-5',
+      'volcengine-seedream-image',
+      {
+        ...full,
+        markup: true,
+        outpaint: 'instruction',
+        transparency: 'parameter',
+        maxLayers: 99,
+        referenceLimit: 10,
+      },
+    ],
+    [
+      'seedream-5-0-pro',
+      'volcengine-seedream-image',
+      {
+        ...full,
+        markup: true,
+        outpaint: 'instruction',
+        transparency: 'rgba-input',
+        maxLayers: 16,
+        referenceLimit: 10,
+      },
+    ],
+    [
+      'seedream-4.5',
+      'volcengine-seedream-image',
+      { ...full, outpaint: 'instruction', referenceLimit: 14 },
+    ],
+    [
+      'gemini-2.5-flash-image',
+      'google-v1beta-image',
+      { ...full, outpaint: 'instruction', referenceLimit: 3 },
+    ],
+    [
+      'gpt-image-2.5-flare',
+      openai,
+      {
+        ...full,
+        nativeMask: true,
+        markup: true,
+        outpaint: 'mask',
+        transparency: 'parameter',
+        referenceLimit: 16,
+      },
+    ],
+    ['gpt-image-1', openai, { ...full, nativeMask: true, outpaint: 'mask', referenceLimit: 16 }],
+    ['gpt-image-2', 'openai-v1-responses-image', { ...full, referenceLimit: 16 }],
+    ['flux-2-pro', 'bfl-flux2-image', full],
+  ])('%s over %s', (id, providerProtocol, expected) => {
+    expect(capabilityProfile({ id, providerProtocol })).toEqual(expected)
+  })
+
+  test('the telling one of two names counts', () => {
+    const profile = (id: string, upstreamModelId: string) =>
+      capabilityProfile({ id, upstreamModelId, providerProtocol: 'volcengine-seedream-image' })
+    expect(profile('seedream-5-5', 'ep-123').maxLayers).toBe(99)
+    expect(profile('mine', 'Seedream-5-0-Pro').maxLayers).toBe(16)
+  })
+
+  test.each<[number, Partial<ModelEntry>]>([
+    [
+      14,
+      { id: 'gemini-3-pro-image', providerProtocol: 'google-v1beta-image', maxReferenceImages: 20 },
+    ],
+    [5, { id: 'unknown' }],
+    [16, { id: 'unknown', maxReferenceImages: 40 }],
+    [2, { id: 'unknown', maxReferenceImages: 2.9 }],
+    [0, { id: 'unknown', maxReferenceImages: -1 }],
+    [0, { id: 'film', mediaKind: 'video', maxReferenceImages: 4 }],
+  ])('%i input images for %o', (count, model) => {
+    expect(maxInputImages(model as ModelEntry)).toBe(count)
+  })
+
+  test('the protocol gives a limit where the profile has none', () => {
+    expect(referenceLimit({ id: 'edit', providerProtocol: 'dashscope-image-edit' })).toBe(3)
+  })
+})
+
+test.each<[string | undefined, string, number, boolean, object]>([
+  [undefined, 'gpt-image-2', 0, false, {}],
+  ['当前模型需要至少一张原图', 'fun32', 0, false, {}],
+  ['图层拆分需要支持拆层的模型', 'gpt-image-2', 1, false, { imageOperation: 'layers' }],
+  ['图层拆分需要支持拆层的模型', 'seedream-5-5', 2, false, { imageOperation: 'layers' }],
+  [
+    '图层输出数量超出当前模型限制',
+    'seedream-5-0-pro',
+    1,
+    false,
+    { imageOperation: 'layers', layerMaxImages: 18 },
+  ],
+  [undefined, 'seedream-5-0-pro', 1, false, { imageOperation: 'layers', layerMaxImages: 17 }],
+  [undefined, 'gpt-image-2', 0, false, { layerMaxImages: 500 }],
+  ['当前模型或线路不支持透明背景', 'gpt-image-1', 0, false, { imageBackground: 'transparent' }],
+  [
+    '当前模型的透明输出需要一张带透明通道的 PNG 原图',
+    'seedream-5-0-pro',
+    2,
+    false,
+    { imageBackground: 'transparent' },
+  ],
+  ['当前模型或线路不支持原生蒙版', 'seedream-5-5', 1, true, { editMode: 'mask' }],
+  ['当前模型或线路不支持标记编辑', 'gpt-image-1', 1, true, { editMode: 'markup' }],
+])('%s: %s with %i images', (message, id, referenceCount, hasSelection, data) => {
+  const protocols: Record<string, string> = {
+    f: 'adai-v3-async-image',
+    s: 'volcengine-seedream-image',
+  }
+  const model = { id, providerProtocol: protocols[id[0]] ?? openai }
+  const options = imageOptionsOf(node('n', 'ai-image-openai', { data: data as never }))
+  const answer = checkImageOptions(model, { referenceCount, hasSelection, options })
+  if (message) expect(answer).toContain(message)
+  else expect(answer).toBeUndefined()
+})
+
+describe('models of a node', () => {
+  const models: ModelEntry[] = [
+    { id: 'gpt', series: 'openai', label: 'GPT', canvasFeatured: true },
+    { id: 'old', series: 'openai', canvasFeatured: false },
+    {
+      id: 'dream',
+      series: 'seedream',
+      label: 'Dream',
+      canvasFeatured: true,
+      defaultResolution: '2K',
+    },
+    { id: 'h3', series: 'minimax-h3', mediaKind: 'video', canvasFeatured: true },
+    { id: 'dance', series: 'seedance-2.5', mediaKind: 'video', canvasFeatured: true },
+    { id: 'kling', series: 'kling-form', mediaKind: 'video', canvasFeatured: false },
+  ]
+  const image = (fields = {}) => node('n', 'ai-image-openai', fields)
+  const ids = (choices: ModelEntry[]) => choices.map(({ id }) => id)
+
+  test('a fresh node takes the series of the default model', () => {
+    expect(nodeSeries(image(), models, 'dream')).toBe('seedream')
+    expect(nodeSeries(image(), models, 'old')).toBe('openai')
+    expect(nodeSeries(image({ modelId: 'gone' }), models, 'dream')).toBe('openai')
+    expect(nodeSeries(node('n', 'text-display'), models)).toBeUndefined()
+  })
+
+  test('an own model stays a choice when it is no longer featured', () => {
+    expect(ids(modelChoices(image(), models))).toEqual(['gpt'])
+    expect(ids(modelChoices(image({ modelId: 'old' }), models))).toEqual(['gpt', 'old'])
+    const video = node('v', 'ai-video-minimax', { modelId: 'kling' })
+    expect(ids(modelChoices(video, models))).toEqual(['h3', 'dance', 'kling'])
+    expect(nodeModel(image({ modelId: 'gone' }), models, 'dream').model?.id).toBe('gpt')
+  })
+
+  test('titles name the model until the user chose one', () => {
+    expect(nodeTitle(image(), models, { image: 'dream' })).toBe('AI 生图 · Dream')
+    expect(nodeTitle(image({ title: ' 海报 ' }), models, {})).toBe('海报')
+    expect(nodeTitle(node('n', 'ai-chat'), models, {})).toBe('AI 对话')
+  })
+
+  test('switching the series resets what belonged to the old model', () => {
+    const graph = graphOf(
+      [
+        image({ modelId: 'gpt', assetId: 'x', error: '坏', data: { quantity: 2 } }),
+        node('next', 'ai-image-flux', { status: 'ready' }),
+      ],
+      [['n.images', 'next.reference']],
+    )
+    const switched = switchNodeSeries(graph, 'n', 'image', 'seedream', models)
+    expect(nodeOf(switched, 'n')).toMatchObject({
+      kind: 'ai-image-seedream',
+      title: 'AI 生图 · Seedream',
+      modelId: 'dream',
+      status: 'stale',
+      error: undefined,
+      data: { quantity: 2, modelSeries: 'seedream', resolution: '2K', maskCapable: false },
+    })
+    expect(switched.links).toEqual(graph.links)
+    expect(nodeOf(switched, 'next').status).toBe('stale')
+    const video = graphOf([node('v', 'ai-video-minimax')])
+    const dance = switchNodeSeries(video, 'v', 'video', 'seedance-2.5', models, 'h3')
+    expect(nodeOf(dance, 'v')).toMatchObject({ kind: 'ai-video-dreamina', modelId: 'dance' })
+  })
+
+  test.each([
+    ['running', { status: 'running' }],
+    ['with a request', { data: { requestId: 'r' } }],
+    ['of that series', { modelId: 'dream' }],
+  ])('a node %s stays as it is', (_, fields) => {
+    const graph = graphOf([image(fields)])
+    expect(switchNodeSeries(graph, 'n', 'image', 'seedream', models)).toBe(graph)
+  })
+})
