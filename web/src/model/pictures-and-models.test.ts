@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { imagePrice, isEnhanceModel, isSpecialEditModel, pickResolution } from './models'
+import { imagePrice, isEnhanceModel, isSpecialEditModel, pickResolution } from './models/traits'
 import { newId } from './new-id'
 import { reuseEqual } from './reuse'
 import { isOnScreen, thumbnailWidth } from './thumbnails'

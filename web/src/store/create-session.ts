@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import { createCanvas, readCanvas, StaleRevisionError, saveCanvas } from '../api/canvases'
 import { messageOf } from '../api/request'
+import { convertCanvasToDataflow } from '../model/convert'
 import { followInputs } from '../model/graph/links'
 import { reuseEqual } from '../model/reuse'
 import { keepRunState } from '../model/run-state'
@@ -13,8 +14,6 @@ interface Options {
   /** Told when the first edit has created the canvas. */
   onCreated?: (canvasId: Id) => void
 }
-
-const convertCanvasToDataflow = (canvas: CanvasDocument) => canvas // TEMP
 
 const undoSteps = 30
 const viewRest = 500

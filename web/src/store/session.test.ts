@@ -69,6 +69,19 @@ async function opened(stored?: Partial<CanvasDocument>) {
   return all
 }
 
+test('a canvas of the old item board is converted and saved once', async () => {
+  const items = [
+    { id: 'i', assetId: 'a', kind: 'image', x: 0, y: 0, width: 9, height: 9, visible: true },
+  ]
+  const { session, saves, get } = await opened({ state: { items, selectedId: 'i', view } })
+  expect(get().graph.nodes).toMatchObject([{ id: 'i', kind: 'image-display', assetId: 'a' }])
+  expect([...get().selection]).toEqual(['i'])
+  expect(saves()).toHaveLength(1)
+  expect(saves()[0].body.state).toMatchObject({ items, dataflow: { nodes: [{ id: 'i' }] } })
+  await session.open('c')
+  expect(saves()).toHaveLength(1)
+})
+
 test('two quick edits are two saves, the second on top of the first answer', async () => {
   const { session, saves, get } = await opened()
   const results = [session.edit(note('a')), session.edit(note('b'))]

@@ -1,16 +1,4 @@
-/** A model as the server lists it. */
-export interface ModelEntry {
-  id: string
-  label: string
-  protocol?: string
-  upstreamModelId?: string
-  canvasEnabled?: boolean
-  resolutions?: string[]
-  defaultResolution?: string
-  /** Yuan for one picture, by resolution. */
-  imagePricesYuan?: Record<string, number | null> | null
-  pricePerImageYuanMin?: number | null
-}
+import type { ModelEntry } from './catalog'
 
 export const modelOnCanvas = (model: ModelEntry): boolean => model.canvasEnabled !== false
 
