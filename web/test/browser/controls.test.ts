@@ -1,26 +1,18 @@
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { createServer, type ViteDevServer } from 'vite'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
+import { startDevServer } from './dev-server'
 
-let server: ViteDevServer
+const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 
 beforeAll(async () => {
-  server = await createServer({
-    root: join(import.meta.dirname, '../..'),
-    server: { port: 0, host: '127.0.0.1' },
-    logLevel: 'error',
-  })
-  await server.listen()
   page = await openPage()
 })
-afterAll(() => server.close())
 
 beforeEach(async () => {
-  await page.goto(`${server.resolvedUrls?.local[0]}src/ui/gallery.html`)
+  await page.goto(addressOf('/src/ui/gallery.html'))
   await page.locator('.gallery').waitFor()
 })
 
@@ -185,7 +177,7 @@ test('with reduced motion nothing moves and everything still opens and closes', 
 })
 
 test.each(['light', 'dark'])('is readable and named in the %s theme', async theme => {
-  await page.goto(`${server.resolvedUrls?.local[0]}src/ui/gallery.html#${theme}`)
+  await page.goto(addressOf(`/src/ui/gallery.html#${theme}`))
   await page.reload()
   await page.locator('.gallery').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
