@@ -35,16 +35,20 @@ const maskPath = v.object({
   points: list(v.object(corner), 3000, 1),
 })
 
-const item = v.object({
+const layer = {
   id,
-  assetId: id,
-  kind: v.picklist(['image', 'material', 'result']),
   x: coordinate,
   y: coordinate,
   width: size,
   height: size,
   visible: v.boolean(),
   parentId: optional(id),
+}
+
+const item = v.object({
+  ...layer,
+  assetId: id,
+  kind: v.picklist(['image', 'material', 'result']),
   sourceWidth: optional(imageSize),
   sourceHeight: optional(imageSize),
   outpaintOffsets: optional(
@@ -121,14 +125,8 @@ const stroke = v.object({
 })
 
 const boardObject = v.object({
-  id,
+  ...layer,
   kind: v.picklist(['note', 'ai-text', 'drawing', 'group']),
-  x: coordinate,
-  y: coordinate,
-  width: size,
-  height: size,
-  visible: v.boolean(),
-  parentId: optional(id),
   text: optional(text(20_000)),
   messages: optional(list(v.object(message), 500)),
   color: optional(colour),
@@ -154,9 +152,9 @@ function isInside({ sourceWidth = 0, sourceHeight = 0 }: Item, area: Area): bool
   return area.x + (area.width ?? 0) <= sourceWidth && area.y + (area.height ?? 0) <= sourceHeight
 }
 
-function itemFault(layer: Item): string | undefined {
-  const { editRegions = [], subjects = [], maskPaths = [], selection, baseSelection } = layer
-  const inside = (area: Area) => isInside(layer, area)
+function itemFault(image: Item): string | undefined {
+  const { editRegions = [], subjects = [], maskPaths = [], selection, baseSelection } = image
+  const inside = (area: Area) => isInside(image, area)
   if (!haveOwnIds(editRegions) || !editRegions.every(({ box }) => inside(box))) {
     return '修改对象重复或超出原图范围'
   }
@@ -185,7 +183,7 @@ export function boardFault(state: CanvasState): string | undefined {
   const objects = (state.objects ?? []) as v.InferOutput<typeof boardObject>[]
   const connections = (state.connections ?? []) as v.InferOutput<typeof connection>[]
   const nodeIds = (state.dataflow?.nodes ?? []).map(node => node.id)
-  const itemIds = new Set(items.map(layer => layer.id))
+  const itemIds = new Set(items.map(image => image.id))
   const known = new Set([...itemIds, ...objects.map(object => object.id), ...nodeIds])
 
   const isSound = ({ id: own, from, to }: v.InferOutput<typeof connection>) =>

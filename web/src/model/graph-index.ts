@@ -1,24 +1,20 @@
 import { portsOf } from './kinds'
 import type { Dataflow, DataflowLink, DataflowNode, Id, PortRef } from './types'
 
-type LinksByPort = Map<Id, Map<string, DataflowLink[]>>
+type LinksByNode = Map<Id, DataflowLink[]>
 
-const noLinks: readonly DataflowLink[] = []
-
-function put(links: LinksByPort, port: PortRef, link: DataflowLink) {
-  const ports = links.get(port.nodeId) ?? new Map<string, DataflowLink[]>()
-  const present = ports.get(port.portId) ?? []
-  present.push(link)
-  ports.set(port.portId, present)
-  links.set(port.nodeId, ports)
+function put(links: LinksByNode, nodeId: Id, link: DataflowLink) {
+  const present = links.get(nodeId)
+  if (present) present.push(link)
+  else links.set(nodeId, [link])
 }
 
-/** A graph's nodes by id, and its links by the ports at their ends, in link order. */
+/** A graph's nodes by id, and its links by their ends, in link order. */
 export class GraphIndex {
   readonly nodes: ReadonlyMap<Id, DataflowNode>
   readonly linkIds = new Set<Id>()
-  private readonly into: LinksByPort = new Map()
-  private readonly from: LinksByPort = new Map()
+  private readonly into: LinksByNode = new Map()
+  private readonly from: LinksByNode = new Map()
 
   constructor(nodes: readonly DataflowNode[], links: readonly DataflowLink[]) {
     this.nodes = new Map(nodes.map(node => [node.id, node]))
@@ -28,16 +24,16 @@ export class GraphIndex {
   /** For an index of one's own only, never for one that `indexOf` gave. */
   add(link: DataflowLink) {
     this.linkIds.add(link.id)
-    put(this.into, link.to, link)
-    put(this.from, link.from, link)
+    put(this.into, link.to.nodeId, link)
+    put(this.from, link.from.nodeId, link)
   }
 
-  linksInto(port: PortRef): readonly DataflowLink[] {
-    return this.into.get(port.nodeId)?.get(port.portId) ?? noLinks
+  linksInto({ nodeId, portId }: PortRef): DataflowLink[] {
+    return this.into.get(nodeId)?.filter(({ to }) => to.portId === portId) ?? []
   }
 
-  linksFrom(port: PortRef): readonly DataflowLink[] {
-    return this.from.get(port.nodeId)?.get(port.portId) ?? noLinks
+  linksFrom({ nodeId, portId }: PortRef): DataflowLink[] {
+    return this.from.get(nodeId)?.filter(({ from }) => from.portId === portId) ?? []
   }
 }
 
@@ -53,7 +49,7 @@ export function indexOf(graph: Dataflow): GraphIndex {
 }
 
 /** The outputs of a node that depend on one of its inputs. */
-export function outputsFedBy(node: DataflowNode, inputId: string): PortRef[] {
+export function outputsFedBy(node: DataflowNode, inputId: string): readonly PortRef[] {
   // A crop can be edited and pasted back into the node it came from.
   if (node.kind === 'image-local-edit' && inputId === 'edited') {
     return [{ nodeId: node.id, portId: 'output' }]
@@ -61,14 +57,23 @@ export function outputsFedBy(node: DataflowNode, inputId: string): PortRef[] {
   return outputsOf(node)
 }
 
-export function outputsOf(node: DataflowNode): PortRef[] {
-  return portsOf(node)
+const knownOutputs = new WeakMap<DataflowNode, PortRef[]>()
+
+export function outputsOf(node: DataflowNode): readonly PortRef[] {
+  const present = knownOutputs.get(node)
+  if (present) return present
+  const outputs = portsOf(node)
     .filter(port => port.direction === 'output')
     .map(port => ({ nodeId: node.id, portId: port.id }))
+  knownOutputs.set(node, outputs)
+  return outputs
 }
 
 /** The links that carry on from these outputs, near ones first, each once. */
-export function* linksDownstream(index: GraphIndex, outputs: PortRef[]): Generator<DataflowLink> {
+export function* linksDownstream(
+  index: GraphIndex,
+  outputs: readonly PortRef[],
+): Generator<DataflowLink> {
   const waiting = [...outputs]
   const entered = new Set<string>()
   for (const output of waiting) {

@@ -1,3 +1,5 @@
+import type { Point } from './types'
+
 /** Sizes and counts that the whole page keeps to. Larger stored canvases open; only adding is refused. */
 export const CanvasLimits = {
   nodes: 300,
@@ -24,6 +26,8 @@ export function clamp(value: number, min: number, max: number): number {
   return Math.min(max, Math.max(min, value))
 }
 
-export function clampCoordinate(value: number): number {
-  return clamp(value, -CanvasLimits.coordinate, CanvasLimits.coordinate)
+/** The nearest place on the canvas. */
+export function clampPlace({ x, y }: Point): Point {
+  const limit = CanvasLimits.coordinate
+  return { x: clamp(x, -limit, limit), y: clamp(y, -limit, limit) }
 }

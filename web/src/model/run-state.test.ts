@@ -26,6 +26,10 @@ test('undo of a delivery does not start waiting again', () => {
   const now = { status: 'ready' as const, assetIds: ['x'], data: { requestId: null } }
   expect(undo(earlier, now)).toMatchObject({ status: 'ready', data: { requestId: null } })
   expect(undo(earlier, now).assetIds).toBeUndefined()
+  const started = { generationStartedAt: 5 }
+  expect(undo({ data: started }, { ...now, data: started }).data).toEqual({
+    generationStartedAt: null,
+  })
 })
 
 test('without a run the status belongs to the edit', () => {

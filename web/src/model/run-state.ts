@@ -38,7 +38,12 @@ function keptInNode(restored: DataflowNode, current: DataflowNode): DataflowNode
   const keep = (key: string, value: NodeDataValue) => {
     if (value !== (restored.data?.[key] ?? null)) changes[key] = value
   }
-  for (const key of runStateKeys) keep(key, current.data?.[key] ?? null)
+  // A card whose results were taken back does not wait for them.
+  const isTakenBack = !hasRun(current) && ownAssets(restored).length === 0
+  for (const key of runStateKeys) {
+    const forgotten = isTakenBack && key === 'generationStartedAt'
+    keep(key, forgotten ? null : (current.data?.[key] ?? null))
+  }
   for (const key of waitingResultKeys) {
     keep(key, current.data?.[key] ?? restored.data?.[key] ?? null)
   }

@@ -97,8 +97,9 @@ function followsInput(graph: Dataflow, node: DataflowNode): boolean {
   return node.data?.followInput === true && mainLinks(indexOf(graph), node).length > 0
 }
 
-/** The images on a display card. Unlike its outputs it also shows what is not adopted yet. */
-export function shownImages(graph: Dataflow, node: DataflowNode): Id[] {
+/** The media on a card. Unlike its outputs it also shows an image that is not adopted yet. */
+export function shownAssets(graph: Dataflow, node: DataflowNode): Id[] {
+  if (node.kind !== 'image-display') return [...portValue(graph, node.id, 'output').assetIds]
   const own = ownAssets(node)
   if (node.data?.localImagePendingAdoption === true) return own
   const takesInput = own.length === 0 && node.data?.followInput !== false
@@ -175,7 +176,7 @@ function outputOf(graph: Dataflow, node: DataflowNode, portId: string): PortValu
 function displayedImages(graph: Dataflow, node: DataflowNode, portId: string): PortValue {
   const type = portId === 'outputs' ? 'Images' : 'Image'
   if (node.data?.localImagePendingAdoption === true) return { type, assetIds: [] }
-  const shown = shownImages(graph, node)
+  const shown = shownAssets(graph, node)
   const active = shown[activeIndexIn(node, shown)]
   const localEdit = localEditOf(node, active)
   return type === 'Images' ? { type, assetIds: shown, localEdit } : image(active, { localEdit })

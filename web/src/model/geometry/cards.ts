@@ -3,7 +3,7 @@ import { imageDisplaySize, isMediaKind, isPictureSize, portsOf } from '../kinds'
 import { CanvasLimits } from '../limits'
 import { dataNumber } from '../node-data'
 import type { Box, Dataflow, DataflowNode, DataflowNote, Id } from '../types'
-import { ownAssets, shownImages } from '../values'
+import { shownAssets } from '../values'
 import type { Size } from './box'
 
 /** A rendered card or note, in graph units. */
@@ -26,7 +26,7 @@ function pictureSize(
   node: DataflowNode,
   pictures?: PictureSizes,
 ): Size | undefined {
-  const shown = node.kind === 'image-display' ? shownImages(graph, node) : ownAssets(node)
+  const shown = shownAssets(graph, node)
   if (shown.length !== 1) return undefined
   const stored = {
     width: dataNumber(node, 'sourceWidth') ?? 0,

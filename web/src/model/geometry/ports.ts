@@ -2,7 +2,7 @@ import { indexOf } from '../graph-index'
 import { isMediaKind, isRemovedKind, type Port, portsOf } from '../kinds'
 import { dataText } from '../node-data'
 import type { Box, Dataflow, DataflowNode, Id, Point } from '../types'
-import { shownImages } from '../values'
+import { shownAssets } from '../values'
 import { firstPortOffset, portSpacing } from './cards'
 
 export interface ShownPort extends Port {
@@ -33,7 +33,7 @@ export function shownPorts(graph: Dataflow, node: DataflowNode, protocol?: strin
     const connected = links.length > 0
     const inactive = framesOnly && multimodalPorts.includes(port.id)
     const isSpare = node.kind === 'image-display' && port.id === 'outputs'
-    const isHidden = inactive || (isSpare && shownImages(graph, node).length < 2)
+    const isHidden = inactive || (isSpare && shownAssets(graph, node).length < 2)
     if (isHidden && !connected) return []
     return [{ ...port, connected, ...(inactive && { inactive }) }]
   })

@@ -4,7 +4,7 @@ import { findFreeSpot } from '../geometry/free-spot'
 import { layoutItems, type Measures } from '../geometry/items'
 import { indexOf } from '../graph-index'
 import { type DisplayKind, mediaPortType, newNode, type PortType, portsOf } from '../kinds'
-import { clampCoordinate } from '../limits'
+import { clampPlace } from '../limits'
 import { checkLink, portType, typesCompatible } from '../links'
 import { withData } from '../node-data'
 import type { Dataflow, DataflowLink, DataflowNode, Id, Point, PortRef } from '../types'
@@ -19,8 +19,6 @@ const displays: Partial<Record<PortType, { kind: DisplayKind; input: string }>> 
   Video: { kind: 'video-display', input: 'video' },
   Audio: { kind: 'audio-display', input: 'audio' },
 }
-
-const clamped = ({ x, y }: Point): Point => ({ x: clampCoordinate(x), y: clampCoordinate(y) })
 
 /** Adds a node, and the link to it where the link rules allow one. */
 function addLinked(graph: Dataflow, node: DataflowNode, link?: DataflowLink): Dataflow {
@@ -38,7 +36,7 @@ export function createDisplayForPort(
   const type = portType(indexOf(graph).nodes.get(from.nodeId), from.portId)
   const display = type && displays[type]
   if (!display || !hasRoomFor(graph, { nodes: 1, links: 1 })) return graph
-  const node = withData(newNode(display.kind, ids.nodeId, clamped(point)), { followInput: true })
+  const node = withData(newNode(display.kind, ids.nodeId, clampPlace(point)), { followInput: true })
   const to = { nodeId: node.id, portId: display.input }
   return followInputs(addLinked(graph, node, { id: ids.linkId, from, to }))
 }
@@ -58,7 +56,7 @@ export function createAssetNode(
   if (type === 'Text' || !display || !hasRoomFor(graph, { nodes: 1, links: 1 })) return graph
   const defaultTitles = { Image: '提取的图像', Video: '截取片段', Audio: '音频' }
   const node = withData(
-    newNode(display.kind, ids.nodeId, clamped(point)),
+    newNode(display.kind, ids.nodeId, clampPlace(point)),
     { followInput: false, mimeType },
     {
       title: title || defaultTitles[type],

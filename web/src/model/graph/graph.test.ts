@@ -7,6 +7,7 @@ import { createAssetNode, createDisplayForPort, openToolNode } from './create'
 import { markStale, repairGroups } from './edit'
 import { groupItems, renameGroup, ungroupItems } from './groups'
 import { connect, followInputs, linksOutOf, removeLinks } from './links'
+import { addNote } from './notes'
 import { removeItems } from './remove'
 import { deliverResults, labelImages, reserveResultNode } from './results'
 import { splitImage, stackImages } from './stacks'
@@ -387,4 +388,13 @@ test('groups merge, dissolve and lose what is gone', () => {
   expect(renameGroup(graph, 'g', '海报').groups?.[0].title).toBe('海报')
   expect(repairGroups({ ...graph, nodes: graph.nodes.slice(1) }).groups).toEqual([])
   expect(repairGroups(graph)).toBe(graph)
+})
+
+test('notes step aside and take over the typography of the last one', () => {
+  let graph = graphOf([])
+  for (let i = 0; i < 6; i++) {
+    graph = addNote(graph, `n${i}`, { x: 114, y: 10.5 }, i === 0 ? { fontSize: 20 } : undefined)
+  }
+  expect(graph.notes?.map(({ x }) => x)).toEqual([0, 18, 36, 54, 72, 0])
+  expect(graph.notes?.[5]).toMatchObject({ fontSize: 20, width: 228, text: '' })
 })

@@ -2,7 +2,7 @@ import { indexOf } from '../graph-index'
 import { isDisplayKind, mainInputs } from '../kinds'
 import { dataText, withData } from '../node-data'
 import type { Dataflow, DataflowLink, DataflowNode, Id } from '../types'
-import { activeIndexIn, mainLinks, ownAssets, portValue, shownImages } from '../values'
+import { activeIndexIn, mainLinks, ownAssets, portValue, shownAssets } from '../values'
 import { mapNodes, markStale, updateNode } from './edit'
 
 /** What a display node shows, as content of its own. Nothing arriving leaves it as it is. */
@@ -11,15 +11,16 @@ export function shownContent(graph: Dataflow, node: DataflowNode): Partial<Dataf
     const text = portValue(graph, node.id, 'output').text
     return text ? { prompt: text } : {}
   }
-  const value = portValue(graph, node.id, 'output')
-  const shown = node.kind === 'image-display' ? shownImages(graph, node) : [...value.assetIds]
+  const shown = shownAssets(graph, node)
   if (shown.length === 0) return {}
   const content: Partial<DataflowNode> = {
     assetId: shown[0],
     assetIds: shown,
     activeIndex: activeIndexIn(node, shown),
   }
-  if (node.kind === 'audio-display') content.audioEdit = value.audioEdit
+  if (node.kind === 'audio-display') {
+    content.audioEdit = portValue(graph, node.id, 'output').audioEdit
+  }
   return content
 }
 

@@ -1,4 +1,4 @@
-import { clampCoordinate } from '../limits'
+import { clampPlace } from '../limits'
 import type { Dataflow, DataflowNote, Id, Point } from '../types'
 import { hasRoomFor } from './edit'
 
@@ -18,8 +18,7 @@ export function addNote(
   const { fontFamily, fontSize } = typography ?? notes.at(-1) ?? {}
   const note: DataflowNote = {
     id,
-    x: clampCoordinate(centre.x - 114 + step),
-    y: clampCoordinate(centre.y - 10.5 + step),
+    ...clampPlace({ x: centre.x - 114 + step, y: centre.y - 10.5 + step }),
     width: 228,
     text: '',
     ...(fontFamily && { fontFamily }),

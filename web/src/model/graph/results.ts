@@ -4,7 +4,7 @@ import { CanvasLimits } from '../limits'
 import { dataNumber, dataText, withData } from '../node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id, NodeKind } from '../types'
-import { ownAssets, portValue, shownImages, unique } from '../values'
+import { ownAssets, shownAssets, unique } from '../values'
 import { hasRoomFor, markStale, type NewIds, updateNode } from './edit'
 import { usedAssetIds } from './versions'
 
@@ -27,13 +27,8 @@ function routeOf(kind: NodeKind): ResultRoute {
 }
 
 /** Everything a display node holds or shows, so that taking results over loses nothing. */
-function heldAssets(graph: Dataflow, node: DataflowNode): Id[] {
-  const shown =
-    node.kind === 'image-display'
-      ? shownImages(graph, node)
-      : portValue(graph, node.id, 'output').assetIds
-  return unique([...ownAssets(node), ...shown])
-}
+const heldAssets = (graph: Dataflow, node: DataflowNode): Id[] =>
+  unique([...ownAssets(node), ...shownAssets(graph, node)])
 
 /** Whether a display node still waits for the results of some other request. */
 function waitsForOther(display: DataflowNode, requestId: string): boolean {

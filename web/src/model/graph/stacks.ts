@@ -1,18 +1,15 @@
 import { indexOf } from '../graph-index'
 import { newNode } from '../kinds'
-import { CanvasLimits, clampCoordinate } from '../limits'
+import { CanvasLimits, clampPlace } from '../limits'
 import { withData } from '../node-data'
 import { groupsByMember } from '../selection'
 import type { Box, Dataflow, DataflowLink, DataflowNode, Id, Point } from '../types'
-import { activeIndexIn, linkValue, ownAssets, shownImages, unique } from '../values'
+import { activeIndexIn, linkValue, ownAssets, shownAssets, unique } from '../values'
 import { hasRoomFor, markStale, repairGroups } from './edit'
 import { versionsAmong, versionsOf } from './versions'
 
 const isImageCard = (node?: DataflowNode) =>
   node?.kind === 'image-display' || node?.kind === 'image-expand'
-
-const imagesOn = (graph: Dataflow, node: DataflowNode) =>
-  node.kind === 'image-display' ? shownImages(graph, node) : ownAssets(node)
 
 /** The images of both when one card may be dropped on the other, those of the lower card first. */
 export function stackUnion(graph: Dataflow, fromId: Id, ontoId: Id): Id[] | undefined {
@@ -21,8 +18,8 @@ export function stackUnion(graph: Dataflow, fromId: Id, ontoId: Id): Id[] | unde
   const onto = nodes.get(ontoId)
   if (!from || !onto || from === onto) return undefined
   if (!isImageCard(from) || onto.kind !== 'image-display') return undefined
-  const dropped = imagesOn(graph, from)
-  const present = imagesOn(graph, onto)
+  const dropped = shownAssets(graph, from)
+  const present = shownAssets(graph, onto)
   const union = unique([...present, ...dropped])
   const fits = union.length >= 2 && union.length <= CanvasLimits.nodeImages
   return dropped.length > 0 && present.length > 0 && fits ? union : undefined
@@ -88,7 +85,7 @@ export function stackImages(graph: Dataflow, fromId: Id, ontoId: Id): Dataflow {
   const union = stackUnion(graph, fromId, ontoId)
   const from = indexOf(graph).nodes.get(fromId)
   if (!union || !from || stackRefusal(graph, fromId, ontoId)) return graph
-  const dropped = imagesOn(graph, from)
+  const dropped = shownAssets(graph, from)
   const current = dropped[activeIndexIn(from, dropped)]
 
   const nodes = graph.nodes
@@ -129,7 +126,7 @@ export function splitImage(
 ): Dataflow {
   const node = indexOf(graph).nodes.get(nodeId)
   if (!node || !isImageCard(node) || !hasRoomFor(graph, { nodes: 1 })) return graph
-  const shown = imagesOn(graph, node)
+  const shown = shownAssets(graph, node)
   const assetId = shown[index]
   if (shown.length < 2 || !assetId) return graph
 
@@ -151,10 +148,7 @@ export function splitImage(
   const at = position ?? { x: node.x, y: node.y - 210 }
   const versions = versionsOf(node, assetId)
   const taken = withData(
-    newNode(isExpanded ? 'image-expand' : node.kind, newNodeId, {
-      x: clampCoordinate(at.x),
-      y: clampCoordinate(at.y),
-    }),
+    newNode(isExpanded ? 'image-expand' : node.kind, newNodeId, clampPlace(at)),
     { followInput: false },
     {
       title: isExpanded ? '扩图结果' : '提取的图像',
