@@ -97,6 +97,13 @@ std::optional<std::uint64_t> as_unsigned(const Json& value)
     return std::nullopt;
 }
 
+std::optional<std::int64_t> as_signed(const Json& value)
+{
+    if (!value.is_number_integer()) return std::nullopt;
+    if (value.is_number_unsigned() && value.get<std::uint64_t>() > INT64_MAX) return std::nullopt;
+    return value.get<std::int64_t>();
+}
+
 bool json_equal(const Json& left, const Json& right)
 {
     if (left.is_number() && right.is_number()) {

@@ -41,6 +41,9 @@ bool get_json_flag(const Json& value, std::string_view key);
 /// A whole number of at least 0, whichever of nlohmann's two integer forms holds it. 1.0 is none.
 std::optional<std::uint64_t> as_unsigned(const Json& value);
 
+/// A whole number that fits 64 bits with a sign. 1.0 is none.
+std::optional<std::int64_t> as_signed(const Json& value);
+
 /// Equal in kind and value, at every depth: 1 and 1.0 differ, which operator== does not see.
 bool json_equal(const Json& left, const Json& right);
 

@@ -41,6 +41,11 @@ std::string_view trim(std::string_view text)
     return text.substr(begin, end - begin);
 }
 
+std::string_view trim_end(std::string_view text, char unwanted)
+{
+    return text.substr(0, text.find_last_not_of(unwanted) + 1);
+}
+
 std::string ascii_lower(std::string_view text)
 {
     std::string result(text);

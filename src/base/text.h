@@ -8,6 +8,9 @@
 /// Without Unicode white space (U+3000 included) at both ends. A view into `text`.
 std::string_view trim(std::string_view text);
 
+/// Without any `unwanted` at the end. A view into `text`.
+std::string_view trim_end(std::string_view text, char unwanted);
+
 /// Only the letters A to Z change.
 std::string ascii_lower(std::string_view text);
 bool equal_ignoring_ascii_case(std::string_view left, std::string_view right);

@@ -43,7 +43,7 @@ struct Call {
     std::function<bool(std::string_view piece)> on_data;
     /// Called when the head of the answer is there: status and headers.
     std::function<void(int status, const Headers& headers)> on_head;
-    /// Asked several times a second; true ends the call with Failure::cancelled.
+    /// Asked about once a second; true ends the call with Failure::cancelled.
     std::function<bool()> cancelled;
     /// "file:" addresses are refused unless this is set.
     bool allow_file = false;
@@ -59,7 +59,14 @@ struct Answer {
 /// A call without a complete answer.
 class CallError : public InternalError {
 public:
-    enum class Failure { bad_request, unreachable, timeout, broken_off, too_large, cancelled };
+    enum class Failure {
+        bad_request, // nothing was sent: the address or a header cannot be used
+        unreachable, // nothing was sent: no connection came about in time
+        timeout,
+        broken_off,
+        too_large,
+        cancelled,
+    };
 
     CallError(Failure failure, bool head_arrived, std::string message)
         : InternalError(std::move(message))
@@ -75,8 +82,5 @@ public:
 /// Sends a call and waits for the answer. Any HTTP status is an answer. Throws CallError. Idle
 /// connections are reused, except for paid orders. May be called from many threads at once.
 Answer send(Call call);
-
-/// Must run once, before the first thread starts.
-void start_client();
 
 }

@@ -1,0 +1,29 @@
+#include <algorithm>
+#include <iostream>
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+#include "base/text.h"
+#include "server/start.h"
+
+int main(int count, char** values)
+{
+    const std::vector<std::string> arguments(values, values + count);
+    for (const std::string& argument : arguments) {
+        if (make_valid_utf8(argument) == argument) continue;
+        std::cerr << "an argument is not valid Unicode\n";
+        return 1;
+    }
+    if (std::ranges::find(arguments, "--headless") == arguments.end()) {
+        std::cerr << "画布启动失败：此版本没有桌面窗口，请使用 --headless\n";
+        return 1;
+    }
+    try {
+        run_headless(arguments);
+        return 0;
+    } catch (const std::exception& error) {
+        std::cerr << describe_error(error) + "\n";
+        return 1;
+    }
+}
