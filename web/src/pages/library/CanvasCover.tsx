@@ -16,7 +16,7 @@ export function CanvasCover({ canvas }: { canvas: Covered }) {
   const place = useRef<HTMLDivElement>(null)
   const isNearby = useNearby(place)
   return (
-    <div ref={place} className="cover">
+    <div ref={place} className="cover" aria-hidden="true">
       {isNearby && <Content canvas={canvas} />}
     </div>
   )
