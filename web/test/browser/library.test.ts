@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { listCanvases, renameCanvas } from '../../src/api/canvases'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
 import { type Program, startProgram } from './program'
@@ -18,7 +19,7 @@ beforeEach(async () => {
   await page.getByRole('heading', { name: '全部画布' }).waitFor()
 })
 
-const canvases = async () => (await (await program.call('/api/ai-canvases')).json()).canvases
+const canvases = () => listCanvases(program.request)
 const titles = () => page.getByRole('listitem').getByRole('button').allTextContents()
 
 test('a new user finds the tutorial with a preview, searches and renames it', async () => {
@@ -45,9 +46,7 @@ test('a new user finds the tutorial with a preview, searches and renames it', as
 
 test('a name changed elsewhere is shown before it is overwritten', async () => {
   const [canvas] = await canvases()
-  const body = JSON.stringify({ revision: canvas.revision, title: '别处的名字' })
-  const headers = { 'content-type': 'application/json' }
-  await program.call(`/api/ai-canvases/${canvas.id}`, { method: 'PATCH', headers, body })
+  await renameCanvas(program.request, canvas, '别处的名字')
 
   await page.getByRole('button', { name: `重命名画布 ${canvas.title}` }).click()
   const field = page.getByRole('textbox', { name: '画布名称' })

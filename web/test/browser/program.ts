@@ -11,8 +11,8 @@ export interface Program {
   origin: string
   /** Opens the page for the first time; the server then sets its cookie. */
   startAddress: string
-  /** A call to the API as the page would make it. */
-  call: (path: string, init?: RequestInit) => Promise<Response>
+  /** Calls the API as the page does, by path. */
+  request: typeof fetch
   stop: () => Promise<void>
 }
 
@@ -41,7 +41,7 @@ export async function startProgram(): Promise<Program> {
   return {
     origin,
     startAddress: `${origin}/?desktopToken=${token}`,
-    call(path, init = {}) {
+    request(path, init = {}) {
       const headers = new Headers(init.headers)
       headers.set('x-canvas-desktop-token', token)
       return fetch(origin + path, { ...init, headers })

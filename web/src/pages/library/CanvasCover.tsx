@@ -60,7 +60,7 @@ function Text({ canvas }: { canvas: Covered }) {
   const note = coverNote(canvas.state)
   if (note) {
     return (
-      <div className="paper" data-light>
+      <div className={note.text ? 'paper' : 'paper is-title'} data-light>
         <p>
           <b>{note.title}</b>
           {note.text}
