@@ -1,16 +1,10 @@
-import {
-  type HTMLAttributes,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
+import { type HTMLAttributes, type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes'
 import './floating.css'
 import { animate, motion } from './motion'
 import { contained, Portal, PortalHost } from './Portal'
 import { hasLeft, type PlacementOptions, placeBeside } from './placement'
+import { useShown } from './use-shown'
 
 interface Props extends HTMLAttributes<HTMLDivElement>, PlacementOptions {
   open: boolean
@@ -40,8 +34,9 @@ export function Floating({
   children,
   ...rest
 }: Props) {
-  const [shown, setShown] = useState(open)
-  if (open && !shown) setShown(true)
+  const shown = useShown(open, ref, panel =>
+    animate(panel, [visible, hidden(panel)], motion.exit, { hold: true }),
+  )
   const close = useRef(onClose)
   close.current = onClose
 
@@ -89,19 +84,6 @@ export function Floating({
       openPanels.delete(panel)
     }
   }, [open, anchor, ref])
-
-  useEffect(() => {
-    const panel = ref.current
-    if (open || !panel) return
-    let reopened = false
-    animate(panel, [visible, hidden(panel)], motion.exit, { hold: true }).then(() => {
-      if (!reopened) setShown(false)
-    })
-    return () => {
-      reopened = true
-      for (const animation of panel.getAnimations()) animation.cancel()
-    }
-  }, [open, ref])
 
   if (!shown) return null
   return (
