@@ -1,6 +1,7 @@
 import { type HTMLAttributes, type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes'
 import './floating.css'
+import { isComposing } from './keys'
 import { animate, motion } from './motion'
 import { contained, Portal, PortalHost } from './Portal'
 import { hasLeft, type PlacementOptions, placeBeside } from './placement'
@@ -9,8 +10,10 @@ import { useShown } from './use-shown'
 interface Props extends HTMLAttributes<HTMLDivElement>, PlacementOptions {
   open: boolean
   anchor: RefObject<HTMLElement | null>
-  /** A press outside, another floating panel, or the anchor leaving the window. */
+  /** Escape, a press outside, another floating panel, or the anchor leaving the window. */
   onClose: () => void
+  /** Keys pressed inside. No other than Tab gets out, which a dialog around may have to hold back. */
+  onKey?: (event: KeyboardEvent) => void
   ref: RefObject<HTMLDivElement | null>
 }
 
@@ -25,6 +28,7 @@ export function Floating({
   open,
   anchor,
   onClose,
+  onKey,
   minWidth,
   preferAbove,
   alignEnd,
@@ -78,9 +82,19 @@ export function Floating({
       const path = event.composedPath()
       if (!path.includes(panel) && !path.includes(button)) close.current()
     }
+    const escaped = (event: KeyboardEvent) => {
+      const isTopmost = [...openPanels.keys()].at(-1) === panel
+      if (event.key !== 'Escape' || isComposing(event) || !isTopmost) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (panel.contains(document.activeElement)) button.focus()
+      close.current()
+    }
     window.addEventListener('pointerdown', pressed, true)
+    window.addEventListener('keydown', escaped, true)
     return () => {
       window.removeEventListener('pointerdown', pressed, true)
+      window.removeEventListener('keydown', escaped, true)
       openPanels.delete(panel)
     }
   }, [open, anchor, ref])
@@ -94,6 +108,10 @@ export function Floating({
         className={classes('floating', className)}
         {...contained}
         {...rest}
+        onKeyDown={event => {
+          onKey?.(event.nativeEvent)
+          if (event.key !== 'Tab') event.stopPropagation()
+        }}
         inert={!open}
       >
         <PortalHost value={ref}>{children}</PortalHost>

@@ -117,10 +117,7 @@ export function Select({
     }
     const focused = enabled.findIndex(option => elementOf(option) === document.activeElement)
     const target = moveByKey(key, focused, enabled.length)
-    if (key === 'Escape') {
-      if (!opened) return
-      close(true)
-    } else if (key === 'Enter' || key === ' ') {
+    if (key === 'Enter' || key === ' ') {
       if (!opened) setOpened({ by: 'key' })
       else if (focused >= 0) choose(enabled[focused])
       else close(true)
@@ -208,10 +205,7 @@ export function Select({
         preferAbove={preferAbove}
         onPointerEnter={event => hovered(true, event.pointerType)}
         onPointerLeave={event => hovered(false, event.pointerType)}
-        onKeyDown={event => {
-          onKey(event.nativeEvent)
-          event.stopPropagation()
-        }}
+        onKey={onKey}
       >
         {ungrouped.map(item)}
         {groups.length > 0 && (

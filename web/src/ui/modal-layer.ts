@@ -52,8 +52,6 @@ export function useModalLayer(
 function handleKey(event: KeyboardEvent, layer: HTMLElement, close: () => void): void {
   if (event.defaultPrevented || isComposing(event)) return
   if (event.key === 'Escape') {
-    // An open list or menu inside takes the key for itself.
-    if (layer.querySelector('[aria-haspopup][aria-expanded="true"]')) return
     event.preventDefault()
     close()
   } else if (event.key === 'Tab') {

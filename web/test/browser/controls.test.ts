@@ -96,6 +96,17 @@ describe('dialog', () => {
     await page.getByRole('listbox').waitFor({ state: 'detached' })
     expect(await dialog.isVisible(), 'Escape closed the list alone').toBe(true)
 
+    await page.getByRole('textbox', { name: '名称' }).focus()
+    await protocol.hover()
+    await page.getByRole('listbox').waitFor()
+    await page.keyboard.press('Escape')
+    await page.getByRole('listbox').waitFor({ state: 'detached' })
+    expect(await dialog.isVisible(), 'also when a mouse opened it').toBe(true)
+
+    await dialog.getByRole('button', { name: '添加连接' }).focus()
+    await page.keyboard.press('Tab')
+    expect(await inside(), 'the last control leads to the first').toBe(true)
+
     await page.keyboard.press('Escape')
     await dialog.waitFor({ state: 'detached' })
     expect(await opener.evaluate(element => element === document.activeElement)).toBe(true)
