@@ -68,6 +68,7 @@ void list_300_canvases(benchmark::State& run)
 {
     static Library library(300);
     const bool first = run.range(0);
+    if (!first) send(library, "GET", "/api/ai-canvases");
     for (auto _ : run) {
         if (first) {
             AppState restarted;
