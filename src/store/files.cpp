@@ -83,6 +83,16 @@ void write_all(int descriptor, std::string_view bytes)
     }
 }
 
+/// A new name in the folder then survives a power cut: a paid order may follow as soon as its journal is
+/// written. What is written counts even where this fails.
+void sync_folder(const fs::path& folder)
+{
+    const int descriptor = ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0) return;
+    ::fsync(descriptor);
+    ::close(descriptor);
+}
+
 /// As append_all, without a byte-order mark.
 void append_text(int descriptor, std::uint64_t size, std::string& target)
 {
@@ -211,6 +221,7 @@ FileIdentity write_file_atomically(const fs::path& path, std::string_view bytes)
         ::unlink(temporary.c_str());
         throw;
     }
+    sync_folder(folder);
     // Asked only now, since the rename counts as a change. The open file is surely the one written here.
     return identify(file);
 }
