@@ -4,12 +4,19 @@
 
 #include "image/image.h"
 
+/// Levels of compression for PNG. Stored pictures take the fast one: more effort makes them a little
+/// smaller and takes many times as long.
+inline constexpr int fast_png_level = 1;
+inline constexpr int smallest_png_level = 9;
+
 /// 8-bit RGBA PNG without metadata. Large pictures are compressed in strips, side by side.
-std::string encode_png(const Image& image);
+std::string encode_png(const Image& image, int level = fast_png_level);
+/// One grey channel of 8 bits.
+std::string encode_grey_png(const GreyImage& image);
 
 /// Lossless, with exact colours under transparent pixels, at its fastest setting.
 std::string encode_webp_lossless(const Image& image);
 std::string encode_webp(const Image& image, int quality);
 
-/// Alpha is dropped. Quality 1 to 100.
+/// Alpha is dropped, colours keep their full resolution. Quality 1 to 100.
 std::string encode_jpeg(const Image& image, int quality);
