@@ -33,9 +33,10 @@ void check_canvas(const Json& canvas, std::string_view id)
     }
 }
 
-CanvasSummary summarize(const Json& canvas)
+CanvasSummary summarize(const Json& canvas, std::size_t text_size)
 {
     CanvasSummary summary;
+    summary.text_size = text_size;
     summary.fields = copy_without(canvas, {"state", "published"});
 
     const Json& state = get_json_member(canvas, "state");
@@ -69,9 +70,7 @@ std::shared_ptr<const CanvasSummary> load_summary(AppState& state, const std::fi
     return state.shared<CanvasTables>().summaries.get(path, [](const auto& changed, FileIdentity& identity) {
         const Json canvas = read_json_guarded(changed, &identity);
         check_canvas(canvas, changed.stem().native());
-        CanvasSummary summary = summarize(canvas);
-        summary.text_size = identity.size;
-        return summary;
+        return summarize(canvas, identity.size);
     });
 }
 
@@ -143,7 +142,10 @@ StoredDocument write_canvas(const DataLock& lock, Json canvas)
 {
     AppState& state = lock.state();
     const auto path = resolve_canvas_path(state, get_json_str(canvas, "id"));
-    return state.shared<CanvasTables>().documents.write(path, std::move(canvas));
+    auto& tables = state.shared<CanvasTables>();
+    StoredDocument stored = tables.documents.write(path, std::move(canvas));
+    tables.summaries.put(path, stored.identity, summarize(*stored, stored.text->size()));
+    return stored;
 }
 
 Json new_canvas_document(std::string_view owner_id, Json project_id)
