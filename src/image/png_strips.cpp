@@ -145,7 +145,8 @@ bool decode_png_strips(std::string_view png, const ImageHeader& header, RowTarge
             checksums[i] = adler32_z(adler32(0, nullptr, 0), rows.data(), rows.size());
             for (std::size_t y = 0; y < height_of(i) && fits && target.keeps_rows(); ++y) {
                 std::uint8_t* row = target.row(std::uint32_t(i * strip_height + y));
-                fits = restore_row(&rows[y * (row_size + 1)], row - row_size, row, header.width);
+                const std::uint8_t* above = y > 0 ? row - row_size : nullptr;
+                fits = restore_row(&rows[y * (row_size + 1)], above, row, header.width);
             }
             if (!fits) is_whole = false;
         }
