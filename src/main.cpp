@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <csignal>
 #include <iostream>
 #include <string>
 #include <vector>
@@ -9,6 +10,8 @@
 
 int main(int count, char** values)
 {
+    // A client that leaves must not end the program.
+    std::signal(SIGPIPE, SIG_IGN);
     const std::vector<std::string> arguments(values, values + count);
     for (const std::string& argument : arguments) {
         if (make_valid_utf8(argument) == argument) continue;

@@ -70,6 +70,12 @@ std::string get_trimmed_str(const Json& value)
     return value.is_string() ? std::string(trim(value.get_ref<const std::string&>())) : std::string();
 }
 
+std::string get_trimmed_str(const Json& value, std::string_view key, std::string_view fallback)
+{
+    std::string text = get_trimmed_str(get_json_member(value, key));
+    return text.empty() ? std::string(fallback) : text;
+}
+
 const Json& get_json_array(const Json& value, std::string_view key)
 {
     static const Json empty = Json::array();

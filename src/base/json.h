@@ -28,6 +28,8 @@ const std::string& get_json_str(const Json& value, std::string_view key);
 
 /// A text without white space around it; empty when `value` is no text.
 std::string get_trimmed_str(const Json& value);
+/// The same of the member `key`; `fallback` when it is empty.
+std::string get_trimmed_str(const Json& value, std::string_view key, std::string_view fallback = {});
 
 /// The array under `key`; an empty one when it is missing or no array. Valid as long as `value`.
 const Json& get_json_array(const Json& value, std::string_view key);

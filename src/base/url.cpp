@@ -10,11 +10,6 @@
 
 namespace {
 
-bool is_alphanumeric(char c)
-{
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
-
 void append_percent(std::string& text, char byte)
 {
     constexpr char digits[] = "0123456789ABCDEF";

@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include <curl/curl.h>
+#include <sys/socket.h>
 
 #include "base/text.h"
 
@@ -33,7 +34,8 @@ struct CurlFree {
 template <class T>
 using CurlPointer = std::unique_ptr<T, CurlFree>;
 
-/// Scheme, host and port of an address; empty when it has none.
+/// Scheme, host and port of an address; empty when it has none. Read by libcurl, since what counts is
+/// where libcurl would send the keys.
 std::string server_of(const std::string& address)
 {
     const CurlPointer<CURLU> url(curl_url());
@@ -46,6 +48,12 @@ std::string server_of(const std::string& address)
         curl_free(text);
     }
     return server;
+}
+
+/// Programs that are started meanwhile must not hold the connection open.
+curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address)
+{
+    return ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }
 
 /// Handles that have finished a call and keep its connection open, by server.
@@ -69,7 +77,8 @@ public:
     {
         curl_easy_reset(handle.get());
         const std::lock_guard lock(mutex_);
-        if (handles_.size() < most_idle_handles) handles_.emplace(server, std::move(handle));
+        if (handles_.size() == most_idle_handles) handles_.erase(handles_.begin());
+        handles_.emplace(server, std::move(handle));
     }
 
 private:
@@ -106,6 +115,7 @@ public:
         const CURLcode code = curl_easy_perform(handle_.get());
         if (thrown_) std::rethrow_exception(thrown_);
         if (code != CURLE_OK) throw failure(code);
+        if (!head_arrived_) take_file_head();
 
         char* text = nullptr;
         curl_easy_getinfo(handle_.get(), CURLINFO_EFFECTIVE_URL, &text);
@@ -139,6 +149,7 @@ private:
         // Without it a hanging name lookup holds the call past its time limit.
         set(CURLOPT_QUICK_EXIT, 1L);
         set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+        set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
         if (const char* certificates = std::getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, certificates);
         if (call_.paid) {
             // On a reused connection that closes without an answer libcurl sends a request again.
@@ -267,12 +278,25 @@ private:
 
         long status = 0;
         curl_easy_getinfo(handle_.get(), CURLINFO_RESPONSE_CODE, &status);
-        if (status < 200) return;
-        answer_->status = static_cast<int>(status);
+        if (status >= 200) finish_head(static_cast<int>(status));
+    }
+
+    /// libcurl tells no head for a file.
+    void take_file_head()
+    {
+        curl_off_t size = 0;
+        curl_easy_getinfo(handle_.get(), CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &size);
+        answer_->headers.add("content-length", std::to_string(size));
+        finish_head(200);
+    }
+
+    void finish_head(int status)
+    {
+        answer_->status = status;
         head_arrived_ = true;
         redirects_ = call_.follow_redirects && !call_.paid && answer_->headers.get("location")
             && (status == 301 || status == 302 || status == 303 || status == 307 || status == 308);
-        if (call_.on_head && !redirects_) call_.on_head(answer_->status, answer_->headers);
+        if (call_.on_head && !redirects_) call_.on_head(status, answer_->headers);
     }
 
     static std::size_t on_data(const char* data, std::size_t, std::size_t size, Exchange* self)
@@ -282,6 +306,7 @@ private:
 
     bool take_data(std::string_view piece)
     {
+        if (!head_arrived_) take_file_head();
         received_ += piece.size();
         if (received_ > call_.most_bytes) {
             stopped_ = Failure::too_large;

@@ -45,7 +45,7 @@ struct Call {
     std::function<void(int status, const Headers& headers)> on_head;
     /// Asked about once a second; true ends the call with Failure::cancelled.
     std::function<bool()> cancelled;
-    /// "file:" addresses are refused unless this is set.
+    /// "file:" addresses are refused unless this is set. A file that is there answers with status 200.
     bool allow_file = false;
 };
 

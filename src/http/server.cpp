@@ -21,7 +21,7 @@ namespace net = Poco::Net;
 namespace {
 
 /// Every connection has a thread, and a generation holds its own for minutes.
-constexpr int most_connections = 1000;
+constexpr int most_connections = 500;
 
 /// An unread body is read on and discarded up to here; after a longer one the connection is closed.
 constexpr std::uint64_t most_discarded = 1u << 30;
@@ -187,6 +187,19 @@ public:
     }
 };
 
+net::ServerSocket listen(std::uint16_t port)
+{
+    try {
+        net::ServerSocket listener;
+        // With port reuse a second program could take the same port.
+        listener.bind(net::SocketAddress("127.0.0.1", port), true, false);
+        listener.listen(256);
+        return listener;
+    } catch (const Poco::Exception& error) {
+        throw InternalError(std::error_code(error.code(), std::generic_category()));
+    }
+}
+
 }
 
 struct Server::Parts {
@@ -195,16 +208,14 @@ struct Server::Parts {
 };
 
 Server::Server(std::uint16_t port)
-    : parts_(std::make_unique<Parts>())
+    : Server(listen(port))
 {
-    try {
-        // With port reuse a second program could take the same port.
-        parts_->listener.bind(net::SocketAddress("127.0.0.1", port), true, false);
-        parts_->listener.listen(256);
-    } catch (const Poco::Exception& error) {
-        throw InternalError(std::error_code(error.code(), std::generic_category()));
-    }
-    close_on_exec(parts_->listener);
+}
+
+Server::Server(const net::ServerSocket& listener)
+    : parts_(new Parts{listener})
+{
+    close_on_exec(listener);
 }
 
 Server::~Server() = default;

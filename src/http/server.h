@@ -7,6 +7,10 @@
 #include "http/request.h"
 #include "http/response.h"
 
+namespace Poco::Net {
+class ServerSocket;
+}
+
 namespace http {
 
 /// The listener on 127.0.0.1. It listens from the moment it exists; connections wait until serve().
@@ -15,6 +19,8 @@ public:
     /// Port 0: any free one. Throws InternalError with the operating system's text when the port
     /// cannot be had.
     explicit Server(std::uint16_t port);
+    /// On a listener made elsewhere, such as one that speaks TLS.
+    explicit Server(const Poco::Net::ServerSocket& listener);
     ~Server();
 
     std::uint16_t port() const;

@@ -5,8 +5,8 @@
 #include "base/json.h"
 
 /// The models, providers and migrations that the program ships with: models/catalog.json, parsed at
-/// the first call and then only read.
-const Json& builtin_catalog();
+/// the first call. A fault in it is a fault of the build and ends the program.
+const Json& builtin_catalog() noexcept;
 
 /// Image versions that are never offered. The text is compared trimmed and without regard to case.
 bool is_hidden_image_version_id(std::string_view id);

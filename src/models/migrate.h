@@ -9,5 +9,5 @@
 SharedJson load_and_migrate_model_settings(const DataLock& lock);
 
 /// The same document with current version-2 settings under "apiSettingsV2". Saves it only when they had
-/// to be made or repaired. Throws ApiError with status 500.
+/// to be made or repaired; what an older version left is copied aside first. Throws InternalError.
 SharedJson ensure_api_settings_v2(const DataLock& lock, SharedJson document);

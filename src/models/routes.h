@@ -45,6 +45,10 @@ private:
 std::shared_ptr<const EffectiveSettings> compute_effective_api_settings(
     AppState& state, const SharedJson& document);
 
+/// The effective settings of the stored data, its older settings brought up to date first. Takes the data
+/// lock. Throws InternalError.
+std::shared_ptr<const EffectiveSettings> load_effective_api_settings(AppState& state);
+
 /// One way to reach a model: a usable connection and what the model is called there.
 struct ResolvedModelRoute {
     std::string connection_id;

@@ -140,18 +140,25 @@ private:
     std::unordered_map<std::string, Row> rows_;
 };
 
-JournalFacts read_facts(FactTable& table, const std::filesystem::path& path)
+/// What the table knows of a file, else what `read` finds in it.
+template <class Read>
+std::optional<JournalFacts> find_facts(AppState& state, const std::filesystem::path& path, const Read& read)
 {
+    // Taken before reading: a journal that changes in between is read again the next time.
+    const auto identity = identify_file(path);
+    if (!identity) return std::nullopt;
+    auto& table = state.shared<FactTable>();
+    if (auto facts = table.known(path, *identity)) return facts;
+
     JournalFacts facts;
-    FileIdentity identity;
     try {
-        facts = describe(path, read_json_guarded(path, &identity));
+        facts = describe(path, read());
     } catch (const InternalError& error) {
         facts.path = path;
         facts.problem = error.full_text();
-        if (identity == FileIdentity()) return facts; // not read at all: no property of the file
+        if (error.code()) return facts; // not read at all: no property of the file
     }
-    table.keep(identity, facts);
+    table.keep(*identity, facts);
     return facts;
 }
 
@@ -235,17 +242,14 @@ bool is_output_undelivered(const Json& output)
 
 std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path)
 {
-    const auto identity = identify_file(path);
-    if (!identity) return std::nullopt;
-    auto& table = state.shared<FactTable>();
-    auto facts = table.known(path, *identity);
-    return facts ? std::move(facts) : read_facts(table, path);
+    return find_facts(state, path, [&] { return read_json_guarded(path); });
 }
 
 std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder)
 {
     const auto root = validate_data_root(state.data_root, folder);
-    std::vector<std::string> names = DataFolder(root).names();
+    const DataFolder journals(root);
+    std::vector<std::string> names = journals.names();
     std::erase_if(
         names, [](const std::string& name) { return std::filesystem::path(name).extension() != ".json"; });
     std::ranges::sort(names);
@@ -253,7 +257,8 @@ std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view f
     std::vector<JournalFacts> all;
     all.reserve(names.size());
     for (const std::string& name : names) {
-        if (auto facts = find_journal_facts(state, root / name)) all.push_back(std::move(*facts));
+        auto facts = find_facts(state, root / name, [&] { return journals.read_json(name); });
+        if (facts) all.push_back(std::move(*facts));
     }
     return all;
 }

@@ -1,7 +1,6 @@
 #include "server/start.h"
 
 #include <algorithm>
-#include <csignal>
 #include <optional>
 
 #include "base/error.h"
@@ -56,11 +55,15 @@ std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data
     return state;
 }
 
+void serve_program(http::Server& server, AppState& state)
+{
+    const http::Router router = build_router();
+    const auto handle = [&](http::Request& request) { return router.handle(state, request); };
+    server.serve([&](http::Request& request) { return guard_local_request(state, request, handle); });
+}
+
 void run_headless(const std::vector<std::string>& arguments)
 {
-    // A client that leaves must not end the program.
-    std::signal(SIGPIPE, SIG_IGN);
-
     const auto profile = option_value(arguments, "--profile");
     if (!profile) throw InternalError("--headless 必须指定隔离的 --profile 目录");
     const std::string app_dir = resolve_app_dir(*profile).string();
@@ -77,9 +80,5 @@ void run_headless(const std::vector<std::string>& arguments)
     if (const auto ready_file = option_value(arguments, "--ready-file")) {
         write_json_file(*ready_file, {{"origin", origin}, {"profile", app_dir}, {"runtime", server_runtime}});
     }
-    const http::Router router = build_router();
-    server.serve([&](http::Request& request) {
-        return guard_local_request(
-            *state, request, [&](http::Request& own) { return router.handle(*state, own); });
-    });
+    serve_program(server, *state);
 }

@@ -145,6 +145,15 @@ LockedKeys unprotect_keys(Json& document)
     return locked;
 }
 
+bool has_plain_keys(Json& document)
+{
+    bool found = false;
+    visit_keys(document, [&](const std::string& text, const Place&) {
+        found = found || (!text.empty() && !text.starts_with(marker));
+    });
+    return found;
+}
+
 std::string serialize_protected(Json& document, LockedKeys& locked)
 {
     std::vector<std::pair<std::string*, std::string>> plain_keys;

@@ -23,6 +23,9 @@ using LockedKeys = std::map<std::string, std::string>;
 /// Makes every protected key of outside services in the document plain again.
 LockedKeys unprotect_keys(Json& document);
 
+/// True when the document, as read from a file, holds a key in plain text. Older versions wrote them so.
+bool has_plain_keys(Json& document);
+
 /// The document's text with every such key protected; the document itself keeps its plain keys. A locked
 /// key goes back to its record (same `id`, same `baseUrl`) if that still has none; one without such a
 /// record is dropped from `locked`. Throws InternalError when the key file is unusable.

@@ -68,6 +68,7 @@ TEST(Text, TrimsCountsAndRepairsUnicode)
     EXPECT_EQ(make_valid_utf8("a\xFF\xE7\x94z"), "a\uFFFD\uFFFDz");
     EXPECT_EQ(make_valid_utf8("甲"), "甲");
     EXPECT_EQ(unicode_lower("ÄB"), "äb");
+    EXPECT_EQ(split_words("\u3000甲  乙\t丙"), (std::vector<std::string_view>{"甲", "乙", "丙"}));
 }
 
 TEST(Error, KeepsCausesAndTheKindOfRefusal)

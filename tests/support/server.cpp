@@ -128,9 +128,15 @@ http::Answer Server::send(const std::string& method, const std::string& path, co
 }
 
 AiServices::AiServices()
-    : process_("ai_services", {})
+    : process_("ai_services", {"--https", folder_.path()})
     , origin_("http://127.0.0.1:" + process_.read_line())
+    , secure_origin_("https://127.0.0.1:" + process_.read_line())
 {
+}
+
+std::vector<std::string> AiServices::secure_environment() const
+{
+    return {"SSL_CERT_FILE=" + (folder_ / "certificate.pem").string()};
 }
 
 void AiServices::answer(const Json& answer)

@@ -73,14 +73,19 @@ public:
     AiServices();
 
     const std::string& origin() const { return origin_; }
+    /// The same services over HTTPS. A program trusts them when it is started with secure_environment().
+    const std::string& secure_origin() const { return secure_origin_; }
+    std::vector<std::string> secure_environment() const;
     /// Queues an answer for the next request that fits.
     void answer(const Json& answer);
     /// What has arrived, in order.
     Json requests();
 
 private:
+    TemporaryFolder folder_;
     Process process_;
     std::string origin_;
+    std::string secure_origin_;
 };
 
 }
