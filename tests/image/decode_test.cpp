@@ -12,7 +12,7 @@
 #include <zlib.h>
 
 #include "image/encode.h"
-#include "support/failure.h"
+#include "support/errors.h"
 
 namespace {
 
@@ -151,8 +151,7 @@ TEST(Decode, SizeIsRefusedFromTheHeaderAlone)
     webp += little(9999, 3) + little(9999, 3);
     for (const std::string& bytes : {png_header(6001, 4000), png_header(0, 5), png_header(5, 0),
              png_header(100000, 100000), gif, bmp, webp}) {
-        EXPECT_EQ(
-            failure_of([&] { decode_image_limited(bytes, small_pixel_cap); }), "图片像素过大或尺寸无效");
+        EXPECT_EQ(error_of([&] { decode_image_limited(bytes, small_pixel_cap); }), "图片像素过大或尺寸无效");
     }
 }
 
@@ -164,7 +163,7 @@ TEST(Decode, CutOffPicturesFail)
         EXPECT_EQ(check_image_decodes(whole, small_pixel_cap).height, 300u);
         for (const std::size_t size : {whole.size() / 2, whole.size() * 9 / 10, std::size_t(20)}) {
             const std::string_view part = std::string_view(whole).substr(0, size);
-            const std::string text = failure_of([&] { decode_image_limited(part, small_pixel_cap); });
+            const std::string text = error_of([&] { decode_image_limited(part, small_pixel_cap); });
             EXPECT_NE(text, "") << image_media_type(whole) << size;
             EXPECT_NE(text, "图片像素过大或尺寸无效");
             EXPECT_THROW(check_image_decodes(part, small_pixel_cap), InternalError);

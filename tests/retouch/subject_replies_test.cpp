@@ -7,7 +7,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "image/encode.h"
-#include "support/failure.h"
+#include "support/errors.h"
 
 namespace {
 
@@ -60,7 +60,7 @@ TEST(SubjectReplies, ListsWhatMakesSense)
     EXPECT_EQ(subject["caption"], caption);
     EXPECT_EQ(subject["label"], caption.substr(0, 48 * 3));
     for (const Json& answer : {Json(nullptr), Json({{"results", nullptr}, {"bboxes", {square}}})}) {
-        EXPECT_EQ(failure_of([&] { subjects(answer); }), "主体服务未返回有效列表");
+        EXPECT_EQ(error_of([&] { subjects(answer); }), "主体服务未返回有效列表");
     }
 }
 
@@ -88,7 +88,7 @@ TEST(SubjectReplies, ReadsMasksByTheClick)
     // "left" or "right": the selected half of a picture of 40 × 40.
     const auto selected = [](const std::string& mask, std::optional<Click> click) {
         std::string side;
-        const std::string text = failure_of([&] {
+        const std::string text = error_of([&] {
             const SelectionMask result = interpret_sam_mask(mask, 40, 40, click);
             EXPECT_NE(result.row(0)[19], result.row(0)[20]);
             side = result.row(39)[0] ? "left" : "right";
