@@ -75,8 +75,9 @@ private:
     {
         std::uint8_t* output = rows_[filter].data();
         std::uint64_t sum = 0;
-        for (std::size_t i = 0; i < pixel_size; ++i)
+        for (std::size_t i = 0; i < pixel_size; ++i) {
             output[i] = std::uint8_t(row[i] - predict(0, above[i], 0));
+        }
         constexpr std::size_t block = 4096; // short enough for a sum of 32 bits
         for (std::size_t begin = pixel_size; begin < size_; begin += block) {
             const std::size_t end = std::min(begin + block, size_);
@@ -103,8 +104,9 @@ std::string compress(const std::vector<std::uint8_t>& bytes, int level, bool is_
     // repetitions and gives smaller files.
     const int strategy = level == fast_png_level ? Z_RLE : Z_DEFAULT_STRATEGY;
     z_stream stream{};
-    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL, strategy) != Z_OK)
+    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL, strategy) != Z_OK) {
         throw std::bad_alloc();
+    }
     std::string output(deflateBound(&stream, bytes.size()) + 16, '\0');
     stream.next_in = const_cast<Bytef*>(bytes.data());
     stream.avail_in = uInt(bytes.size());

@@ -39,10 +39,11 @@ std::vector<std::string> words_of(std::string_view caption)
 {
     std::vector<std::string> words(1);
     for (const char c : ascii_lower(caption)) {
-        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'))
+        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9')) {
             words.back() += c;
-        else if (!words.back().empty())
+        } else if (!words.back().empty()) {
             words.emplace_back();
+        }
     }
     if (words.back().empty()) words.pop_back();
     return words;

@@ -12,6 +12,7 @@
 #include <zlib.h>
 
 #include "image/encode.h"
+#include "image/png_strips.h"
 #include "support/errors.h"
 
 namespace {
@@ -97,6 +98,10 @@ TEST(Decode, PngKeepsPixelsAcrossStrips)
             EXPECT_TRUE(same_pixels(decode_plain_png(png), image));
         }
     }
+    const std::string large = encode_png(large_picture(1500, 1201));
+    Image read(1500, 1201);
+    EXPECT_TRUE(decode_png_strips(large, {1500, 1201}, {read.row(0), 1500 * 4})); // the quick way
+
     GreyImage mask(3000, 1000, 200);
     mask.values[4] = 7;
     const Image grey = decode_image_limited(encode_grey_png(mask), large_pixel_cap);
@@ -275,8 +280,8 @@ TEST(Decode, TiffSamplesOfEveryKind)
             {128, 128, 128, 255}},
         {"one bit, white is 0", make_tiff(2, 1, 1, 1, whole, PHOTOMETRIC_MINISWHITE, {0x40}),
             {255, 255, 255, 255}, {0, 0, 0, 255}},
-        {"palette", make_tiff(2, 1, 1, 4, whole, PHOTOMETRIC_PALETTE, {0x50}, palette), {0, 255, 0, 255},
-            {0, 0, 0, 255}},
+        {"palette", make_tiff(2, 2, 1, 4, whole, PHOTOMETRIC_PALETTE, {0x50, 0x50}, palette),
+            {0, 255, 0, 255}, {0, 0, 0, 255}},
         {"inks", make_tiff(2, 1, 4, 8, whole, PHOTOMETRIC_SEPARATED, {255, 0, 0, 0, 0, 0, 0, 255}),
             {0, 255, 255, 255}, {0, 0, 0, 255}},
         {"planes", make_tiff(2, 1, 3, 8, whole, PHOTOMETRIC_RGB, {1, 2, 3, 4, 5, 6}, separate),

@@ -19,8 +19,9 @@ std::string subjects(const Json& answer)
         EXPECT_TRUE(is_uuid_text(subject["id"].get<std::string>()));
         const Json& box = subject["box"];
         text += subject["label"].get<std::string>();
-        for (const char* key : {"x", "y", "width", "height"})
+        for (const char* key : {"x", "y", "width", "height"}) {
             text += (*key == 'x' ? " " : ",") + box[key].dump();
+        }
         text += "; ";
     }
     return text;
