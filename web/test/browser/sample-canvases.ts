@@ -54,7 +54,7 @@ async function script(): Promise<Partial<Dataflow>> {
     ],
   ] as const
   return {
-    nodes: rows.flat(),
+    nodes: rows.flatMap(row => [row[0], row[1]]),
     links: rows.map(([from, to, [output, input]]) => ({
       id: newId(),
       from: { nodeId: from.id, portId: output },
