@@ -1,4 +1,4 @@
-import { type HTMLAttributes, type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { type HTMLAttributes, type RefObject, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes'
 import './floating.css'
 import { isComposing } from './keys'
@@ -70,7 +70,7 @@ export function Floating({
     return () => cancelAnimationFrame(frame)
   }, [open, anchor, ref, minWidth, preferAbove, alignEnd, maxHeight])
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const panel = ref.current
     const button = anchor.current
     if (!open || !panel || !button) return

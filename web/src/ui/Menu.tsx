@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect, useId, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from 'react'
 import { Floating } from './Floating'
 import { Icon, type LucideIcon } from './Icon'
 import { isComposing, moveByKey } from './keys'
@@ -37,7 +37,7 @@ export function Menu({ entries, label, children }: Props) {
   const list = useRef<HTMLDivElement>(null)
   const id = useId()
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (open) enabledItems(list.current).at(open.at)?.focus()
   }, [open])
 

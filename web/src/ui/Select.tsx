@@ -1,5 +1,5 @@
 import { Check, ChevronDown } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { classes } from './classes'
 import { Floating } from './Floating'
 import { Icon } from './Icon'
@@ -89,7 +89,7 @@ export function Select({
   useEffect(() => () => window.clearTimeout(hover.current), [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for every opening
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!opened) return
     const start = elementOf(opened.at === undefined ? (chosen ?? enabled[0]) : enabled[opened.at])
     start?.scrollIntoView({ block: 'nearest' })

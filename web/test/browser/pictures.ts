@@ -38,7 +38,9 @@ try {
     for (const { name, path, prepare } of pictures) {
       await page.goto(program.origin + path)
       await prepare(page)
-      await page.waitForLoadState('networkidle')
+      await page.waitForFunction(() =>
+        [...document.images].every(({ currentSrc, complete }) => currentSrc && complete),
+      )
       // Whatever still moves comes to rest.
       await page.waitForTimeout(500)
       await page.screenshot({ path: join(folder, `${name}-${colorScheme}.png`) })

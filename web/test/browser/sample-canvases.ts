@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { createCanvas, saveCanvas } from '../../src/api/canvases'
+import { createCanvas, listCanvases, saveCanvas } from '../../src/api/canvases'
 import { requestJson } from '../../src/api/request'
 import { newNode } from '../../src/model/kinds'
 import { newId } from '../../src/model/new-id'
@@ -36,27 +36,30 @@ const prints = (...names: string[]): Sample['graph'] => {
 }
 
 async function script(): Promise<Partial<Dataflow>> {
-  const [spoken, voice, titles] = [
-    node('text-display', 0, 0, { title: '口播稿', prompt: '各位好，今天带大家看一座茶山。' }),
-    node('ai-tts', 0, 200, { prompt: '温润男声' }),
-    node('text-display', 0, 400, { title: '字幕', prompt: '逐句分行' }),
-  ]
-  const [film, sound] = [
-    node('ai-video-minimax', 380, 100, { prompt: '对口型，近景' }),
-    node('audio-display', 380, 300, { title: '成片声音' }),
-  ]
-  const link = (from: DataflowNode, output: string, to: DataflowNode, input: string) => ({
-    id: newId(),
-    from: { nodeId: from.id, portId: output },
-    to: { nodeId: to.id, portId: input },
-  })
-  return {
-    nodes: [spoken, voice, titles, film, sound],
-    links: [
-      link(spoken, 'output', film, 'prompt'),
-      link(spoken, 'output', voice, 'text'),
-      link(voice, 'audio', sound, 'audio'),
+  const rows = [
+    [
+      node('text-display', 0, 0, { title: '口播稿', prompt: '各位好，今天去看一座茶山。' }),
+      node('ai-video-minimax', 400, 100, { prompt: '对口型，近景' }),
+      ['output', 'prompt'],
     ],
+    [
+      node('ai-tts', 0, 200, { prompt: '温润男声' }),
+      node('audio-display', 400, 300, { title: '旁白', prompt: '混响少一点' }),
+      ['audio', 'audio'],
+    ],
+    [
+      node('text-display', 0, 400, { title: '字幕', prompt: '逐句分行' }),
+      node('text-display', 400, 500, { title: '上屏文字', prompt: '白字，无描边' }),
+      ['output', 'text'],
+    ],
+  ] as const
+  return {
+    nodes: rows.flatMap(row => [row[0], row[1]]),
+    links: rows.map(([from, to, [output, input]]) => ({
+      id: newId(),
+      from: { nodeId: from.id, portId: output },
+      to: { nodeId: to.id, portId: input },
+    })),
   }
 }
 
@@ -81,6 +84,8 @@ const samples: Sample[] = [
 
 /** Fills a new profile with work as its user would have made it. */
 export async function createSampleCanvases({ request }: Program): Promise<void> {
+  // The first look at the library brings the tutorial; it shall stand behind the others.
+  await listCanvases(request)
   for (const { title, graph } of samples.toReversed()) {
     const canvas = await createCanvas(request)
     const dataflow = {
