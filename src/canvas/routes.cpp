@@ -8,7 +8,7 @@ std::vector<http::Route> canvas_routes()
     return {
         {"GET", "/api/ai-canvases", list_canvases, media_limit},
         {"POST", "/api/ai-canvases", create_canvas, media_limit},
-        {"POST", "/api/ai-canvases/import", http::not_built, media_limit},
+        {"POST", "/api/ai-canvases/import", import_legacy_work, media_limit},
         {"GET", "/api/ai-canvases/published", list_published_canvases, media_limit},
         {"GET", "/api/ai-canvases/{id}", get_canvas, media_limit},
         {"PATCH", "/api/ai-canvases/{id}", patch_canvas, media_limit},
