@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/parallel.h"
+#include "image/vectors.h"
 
 /// The blur is separable: each new row is first made as a weighted sum of whole rows, then summed along
 /// itself. Where nothing changes within reach the sum is the value itself, and that is most of a mask.
@@ -85,7 +86,8 @@ public:
     }
 
 private:
-    void sum_rows(std::uint32_t y, std::size_t left, std::size_t right, float* output) const
+    FOR_WIDE_PROCESSORS void sum_rows(
+        std::uint32_t y, std::size_t left, std::size_t right, float* output) const
     {
         const std::uint32_t last_row = image_.height - 1;
         const std::uint32_t top = y > reach_ ? y - reach_ : 0;
@@ -105,7 +107,7 @@ private:
     }
 
     /// `row` begins `reach_` values before the first pixel.
-    void sum_columns(const std::vector<float>& row, std::uint8_t* output) const
+    FOR_WIDE_PROCESSORS void sum_columns(const std::vector<float>& row, std::uint8_t* output) const
     {
         std::size_t same_until = 0; // row[i] == row[i - 1] for all i from `same_from` + 1 to here
         std::size_t same_from = 0;

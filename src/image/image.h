@@ -43,12 +43,7 @@ struct GreyImage {
     std::vector<std::uint8_t> values;
 
     GreyImage() = default;
-    GreyImage(std::uint32_t width, std::uint32_t height, std::uint8_t value = 0)
-        : width(width)
-        , height(height)
-        , values(std::size_t(width) * height, value)
-    {
-    }
+    GreyImage(std::uint32_t width, std::uint32_t height, std::uint8_t value = 0);
 
     std::uint8_t* row(std::uint32_t y) { return values.data() + std::size_t(y) * width; }
     const std::uint8_t* row(std::uint32_t y) const { return values.data() + std::size_t(y) * width; }

@@ -1,4 +1,5 @@
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <new>
 #include <string>
@@ -38,9 +39,9 @@ public:
         for (auto& row : rows_) row.resize(row_size);
     }
 
-    /// Appends the number of the filter and the differences.
-    void append(const std::uint8_t* row, const std::uint8_t* above, bool may_refer_above,
-        std::vector<std::uint8_t>& output)
+    /// Appends the number of the filter and the differences. `above` is null for a row that must not refer
+    /// to the one before it.
+    void append(const std::uint8_t* row, const std::uint8_t* above, std::vector<std::uint8_t>& output)
     {
         int best = 0;
         std::uint64_t smallest = apply(0, row, row, [](int left, int, int) { return left; });
@@ -51,7 +52,7 @@ public:
                 best = filter;
             }
         };
-        if (may_refer_above) {
+        if (above) {
             consider(1, [](int, int up, int) { return up; });
             consider(2, [](int left, int up, int) { return (left + up) >> 1; });
             consider(3, nearest_neighbour);
@@ -75,8 +76,9 @@ private:
     {
         std::uint8_t* output = rows_[filter].data();
         std::uint64_t sum = 0;
-        for (std::size_t i = 0; i < pixel_size; ++i)
+        for (std::size_t i = 0; i < pixel_size; ++i) {
             output[i] = std::uint8_t(row[i] - predict(0, above[i], 0));
+        }
         constexpr std::size_t block = 4096; // short enough for a sum of 32 bits
         for (std::size_t begin = pixel_size; begin < size_; begin += block) {
             const std::size_t end = std::min(begin + block, size_);
@@ -103,8 +105,9 @@ std::string compress(const std::vector<std::uint8_t>& bytes, int level, bool is_
     // repetitions and gives smaller files.
     const int strategy = level == fast_png_level ? Z_RLE : Z_DEFAULT_STRATEGY;
     z_stream stream{};
-    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL, strategy) != Z_OK)
+    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL, strategy) != Z_OK) {
         throw std::bad_alloc();
+    }
     std::string output(deflateBound(&stream, bytes.size()) + 16, '\0');
     stream.next_in = const_cast<Bytef*>(bytes.data());
     stream.avail_in = uInt(bytes.size());
@@ -123,36 +126,40 @@ struct Strip {
 };
 
 template <int pixel_size>
-std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_t height, int level)
+std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_t height, int level,
+    std::size_t most_bytes = SIZE_MAX)
 {
     if (width == 0 || height == 0) throw InternalError("PNG: no pixels");
     const std::size_t row_size = std::size_t(width) * pixel_size;
     const std::uint32_t strip_height = png_rows_per_strip(row_size);
     std::vector<Strip> strips((height + strip_height - 1) / strip_height);
 
+    constexpr std::size_t frame_size = 8 + 25 + 16 + 12; // signature, header, checksum, end
+    std::atomic<std::size_t> size = frame_size;
     run_in_parallel(strips.size(), 1, [&](std::size_t begin, std::size_t end) {
         RowFilter<pixel_size> filter(row_size);
         std::vector<std::uint8_t> filtered;
         filtered.reserve(strip_height * (row_size + 1));
-        for (std::size_t i = begin; i < end; ++i) {
+        for (std::size_t i = begin; i < end && size <= most_bytes; ++i) {
             filtered.clear();
             const std::size_t top = i * strip_height;
             for (std::size_t y = top; y < std::min<std::size_t>(top + strip_height, height); ++y) {
                 const std::uint8_t* row = pixels + y * row_size;
-                filter.append(row, row - row_size, y > top, filtered);
+                filter.append(row, y > top ? row - row_size : nullptr, filtered);
             }
             strips[i].size = filtered.size();
             strips[i].checksum = adler32_z(adler32(0, nullptr, 0), filtered.data(), filtered.size());
             const std::string head = i == 0 ? "\x78\x01" : "";
             append_chunk(strips[i].chunk, "IDAT", head + compress(filtered, level, i + 1 == strips.size()));
+            size += strips[i].chunk.size();
         }
     });
 
-    std::size_t size = 100;
+    if (size > most_bytes) return {};
+
     uLong checksum = adler32(0, nullptr, 0);
     for (const Strip& strip : strips) {
         checksum = adler32_combine(checksum, strip.checksum, z_off_t(strip.size));
-        size += strip.chunk.size();
     }
     std::string png;
     png.reserve(size);
@@ -175,9 +182,9 @@ std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_
 
 }
 
-std::string encode_png(const Image& image, int level)
+std::string encode_png(const Image& image, int level, std::size_t most_bytes)
 {
-    return encode<4>(image.bytes().data(), image.width(), image.height(), level);
+    return encode<4>(image.bytes().data(), image.width(), image.height(), level, most_bytes);
 }
 
 std::string encode_grey_png(const GreyImage& image)

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/parallel.h"
+#include "image/vectors.h"
 
 namespace {
 
@@ -88,7 +89,8 @@ Axis weigh(std::uint32_t source, std::uint32_t target, Filter filter)
 using Pixel = float __attribute__((vector_size(16)));
 
 /// The weighted sum of the rows that make up one new row.
-void sum_rows(const Image& source, const Axis& rows, const Taps& taps, std::vector<Pixel>& output)
+FOR_WIDE_PROCESSORS void sum_rows(
+    const Image& source, const Axis& rows, const Taps& taps, std::vector<Pixel>& output)
 {
     constexpr std::size_t block = 4096; // of channels: the sums stay in the fastest cache
     auto* sums = reinterpret_cast<float*>(output.data());
@@ -104,7 +106,7 @@ void sum_rows(const Image& source, const Axis& rows, const Taps& taps, std::vect
     }
 }
 
-void sum_columns(const std::vector<Pixel>& row, const Axis& columns, std::uint8_t* output)
+FOR_WIDE_PROCESSORS void sum_columns(const std::vector<Pixel>& row, const Axis& columns, std::uint8_t* output)
 {
     constexpr Pixel darkest = {0, 0, 0, 0}, brightest = {255, 255, 255, 255}, half = {0.5, 0.5, 0.5, 0.5};
     for (const Taps& taps : columns.taps) {
@@ -121,8 +123,9 @@ void sum_columns(const std::vector<Pixel>& row, const Axis& columns, std::uint8_
 std::vector<std::uint32_t> nearest_positions(std::uint32_t source, std::uint32_t target)
 {
     std::vector<std::uint32_t> positions(target);
-    for (std::uint64_t i = 0; i < target; ++i)
+    for (std::uint64_t i = 0; i < target; ++i) {
         positions[i] = std::uint32_t((2 * i + 1) * source / (2ull * target));
+    }
     return positions;
 }
 

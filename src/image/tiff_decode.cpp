@@ -243,13 +243,15 @@ void convert_pixel(const Layout& layout, std::uint8_t* pixel)
         break;
     }
     case PHOTOMETRIC_SEPARATED:
-        for (int i = 0; i < 3; ++i)
+        for (int i = 0; i < 3; ++i) {
             pixel[i] = std::uint8_t(((255 - pixel[i]) * (255 - pixel[3]) + 127) / 255);
+        }
         break;
     }
     if (layout.alpha_multiplied_in && alpha > 0) {
-        for (int i = 0; i < 3; ++i)
+        for (int i = 0; i < 3; ++i) {
             pixel[i] = std::uint8_t(std::min(255, (pixel[i] * 255 + alpha / 2) / alpha));
+        }
     }
     pixel[3] = alpha;
 }
@@ -309,6 +311,7 @@ void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
         const auto read = TIFFIsTiled(file.get()) ? read_tiles : read_scanlines;
         read(file.get(), source, layout, header, plane, target);
     }
+    if (!target.keeps_rows()) return;
     for (std::uint32_t y = 0; y < header.height; ++y) {
         std::uint8_t* row = target.row(y);
         for (std::size_t x = 0; x < header.width; ++x) convert_pixel(layout, row + x * 4);
