@@ -49,14 +49,7 @@ void make_poster(AppState& state, const std::filesystem::path& video, const std:
 std::optional<std::string> take_video_poster(
     AppState& state, const std::filesystem::path& video, MediaTools tools)
 {
-    auto poster = extract_video_poster(state, video, tools);
-    if (!poster) return std::nullopt;
-    try {
-        save_video_poster_asset(state, video, *poster);
-    } catch (const InternalError&) {
-        // The poster is as good without its place in the history.
-    }
-    return poster;
+    return extract_video_poster(state, video, tools);
 }
 
 void prepare_video_poster(AppState& state, const std::filesystem::path& video)
