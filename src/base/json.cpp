@@ -6,45 +6,6 @@
 #include "base/error.h"
 #include "base/text.h"
 
-namespace {
-
-constexpr int deepest_level = 128;
-
-/// Copying and destroying a value recurse, so a very deep one would end the program.
-bool is_too_deep(std::string_view text)
-{
-    int depth = 0;
-    bool in_string = false;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const char c = text[i];
-        if (in_string) {
-            if (c == '\\')
-                ++i;
-            else if (c == '"')
-                in_string = false;
-        } else if (c == '"') {
-            in_string = true;
-        } else if (c == '[' || c == '{') {
-            if (++depth > deepest_level) return true;
-        } else if (c == ']' || c == '}') {
-            --depth;
-        }
-    }
-    return false;
-}
-
-}
-
-Json parse_json(std::string_view text)
-{
-    if (is_too_deep(text)) throw InternalError("JSON nesting is deeper than 128 levels");
-    try {
-        return Json::parse(text);
-    } catch (const Json::exception& error) {
-        throw InternalError(error.what());
-    }
-}
-
 std::string json_value_to_string(const Json& value)
 {
     return value.dump(-1, ' ', false, Json::error_handler_t::replace);
@@ -184,4 +145,15 @@ std::uint32_t require_u32_field(const Json& value, std::string_view key)
 Json make_optional_json_string(const std::optional<std::string>& text)
 {
     return text ? Json(*text) : Json(nullptr);
+}
+
+const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths)
+{
+    for (const char* path : paths) {
+        const Json::json_pointer pointer(path);
+        if (!value.contains(pointer)) continue;
+        const Json& member = value.at(pointer);
+        if (member.is_string()) return &member.get_ref<const std::string&>();
+    }
+    return nullptr;
 }

@@ -68,3 +68,7 @@ std::uint32_t require_u32_field(const Json& value, std::string_view key);
 
 /// Null when there is no text.
 Json make_optional_json_string(const std::optional<std::string>& text);
+
+/// The first text that one of the paths leads to, even an empty one; null when none does. "/data/0/id" is the
+/// `id` of the first element of `data`.
+const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths);

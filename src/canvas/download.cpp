@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "canvas/handlers.h"
 #include "canvas/thumbnail.h"
+#include "canvas/video_poster.h"
 #include "http/ranges.h"
 #include "media/audio_edit.h"
 #include "records/canvas_assets.h"
@@ -42,6 +43,7 @@ http::Content read_content(AppState& state, const StoredFile& file, const http::
         return {thumbnail.webp, "image/webp", quote(thumbnail.digest)};
     }
     const std::string digest = state.shared<DigestTable>().digest(file.path);
+    if (is_video) prepare_video_poster(state, file.path);
     http::Content content{
         http::FileSlice{file.path, 0, std::filesystem::file_size(file.path)}, file.mime_type, quote(digest)};
     if (file.mime_type.starts_with("text/") || file.mime_type == "application/pdf")

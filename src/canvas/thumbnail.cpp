@@ -7,6 +7,7 @@
 
 #include "base/error.h"
 #include "base/hash.h"
+#include "canvas/video_poster.h"
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
@@ -115,7 +116,7 @@ Thumbnail make_video_thumbnail(
     auto& cache = state.shared<ThumbnailCache>();
     const std::string key = cache_key(file, size);
     if (const auto known = cache.find(key)) return *known;
-    const auto poster = extract_video_poster(state, file, tools);
+    const auto poster = take_video_poster(state, file, tools);
     if (!poster) throw ApiError(422, "视频缩略图无法生成");
     return draw_once(cache, key, size, [&]() -> std::string_view { return *poster; });
 }

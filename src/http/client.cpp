@@ -9,6 +9,7 @@
 #include <curl/curl.h>
 #include <sys/socket.h>
 
+#include "base/number.h"
 #include "base/text.h"
 
 namespace http {
@@ -20,6 +21,7 @@ using Failure = CallError::Failure;
 
 constexpr int most_redirects = 10;
 constexpr std::size_t most_idle_handles = 32;
+constexpr std::uint64_t most_reserved_bytes = 256 << 20;
 
 /// Headers that may follow a redirect to another server. Any other one may hold a key: its name is
 /// the user's own choice.
@@ -195,6 +197,11 @@ private:
             set(CURLOPT_POSTFIELDS, text->data());
         } else if (const auto* fields = std::get_if<std::vector<FormField>>(&call_.body)) {
             set_form(*fields);
+        } else if (const auto* streamed = std::get_if<StreamedBody>(&call_.body)) {
+            set(CURLOPT_POST, 1L);
+            set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(streamed->size));
+            set(CURLOPT_READFUNCTION, &Exchange::on_read);
+            set(CURLOPT_READDATA, this);
         } else if (call_.method == "POST") {
             set(CURLOPT_POSTFIELDSIZE, 0L);
             set(CURLOPT_POSTFIELDS, "");
@@ -254,6 +261,16 @@ private:
         }
     }
 
+    static std::size_t on_read(char* target, std::size_t, std::size_t size, Exchange* self)
+    {
+        std::size_t count = CURL_READFUNC_ABORT;
+        self->guarded([&] {
+            count = std::get<StreamedBody>(self->call_.body).read(target, size);
+            return true;
+        });
+        return count;
+    }
+
     static std::size_t on_header(const char* data, std::size_t, std::size_t size, Exchange* self)
     {
         const bool goes_on = self->guarded([&] {
@@ -294,8 +311,13 @@ private:
     {
         answer_->status = status;
         head_arrived_ = true;
-        redirects_ = call_.follow_redirects && !call_.paid && answer_->headers.get("location")
+        redirects_ = call_.follow_redirects && !call_.paid
+            && !std::holds_alternative<StreamedBody>(call_.body) && answer_->headers.get("location")
             && (status == 301 || status == 302 || status == 303 || status == 307 || status == 308);
+        if (const auto size = parse_u64(answer_->headers.get("content-length").value_or(""));
+            size && !call_.on_data) {
+            answer_->body.reserve(std::min({*size, call_.most_bytes, most_reserved_bytes}));
+        }
         if (call_.on_head && !redirects_) call_.on_head(status, answer_->headers);
     }
 
@@ -386,6 +408,16 @@ void follow(Call& call, int status, std::string target)
     call.allow_file = false;
 }
 
+}
+
+StreamedBody stream_text(std::shared_ptr<const std::string> text)
+{
+    const std::uint64_t size = text->size();
+    return {size, [text = std::move(text), at = std::size_t(0)](char* target, std::size_t size) mutable {
+                const std::size_t count = text->copy(target, size, at);
+                at += count;
+                return count;
+            }};
 }
 
 Answer send(Call call)

@@ -23,11 +23,21 @@ struct FormField {
     std::optional<std::string> content_type;
 };
 
+/// A body that is made while it is sent: `read` fills the target and says how much it wrote, from the
+/// beginning to the end. It can be read once, so no redirect is followed.
+struct StreamedBody {
+    std::uint64_t size = 0;
+    std::function<std::size_t(char* target, std::size_t size)> read;
+};
+
+/// A shared text as a body, read where it lies.
+StreamedBody stream_text(std::shared_ptr<const std::string> text);
+
 struct Call {
     std::string method = "GET";
     std::string url;
     Headers headers;
-    std::variant<std::monostate, std::string, std::vector<FormField>> body;
+    std::variant<std::monostate, std::string, std::vector<FormField>, StreamedBody> body;
 
     std::chrono::milliseconds connect_timeout{20'000};
     std::chrono::milliseconds timeout{600'000}; // until the whole answer is there

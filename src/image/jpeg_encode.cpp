@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <new>
 #include <string>
 
 #include <jpeglib.h>
@@ -17,6 +18,7 @@ struct Encoder {
     std::jmp_buf back;
     unsigned char* output = nullptr; // allocated by the library
     unsigned long size = 0;
+    bool is_too_long = false;
 
     ~Encoder()
     {
@@ -27,7 +29,7 @@ struct Encoder {
 
 }
 
-std::string encode_jpeg(const Image& image, int quality)
+std::string encode_jpeg(const Image& image, int quality, std::size_t most_bytes)
 {
     const auto encoder = std::make_unique<Encoder>();
     jpeg_compress_struct& info = encoder->info;
@@ -37,13 +39,27 @@ std::string encode_jpeg(const Image& image, int quality)
     encoder->errors.error_exit
         = [](j_common_ptr failed) { std::longjmp(static_cast<Encoder*>(failed->client_data)->back, 1); };
     if (setjmp(encoder->back)) {
+        if (encoder->is_too_long) return {};
         char text[JMSG_LENGTH_MAX];
         encoder->errors.format_message(reinterpret_cast<j_common_ptr>(&info), text);
         throw InternalError(std::string("JPEG: ") + text);
     }
 
     jpeg_create_compress(&info);
+    if (most_bytes != SIZE_MAX) {
+        encoder->size = most_bytes + 1;
+        encoder->output = static_cast<unsigned char*>(std::malloc(encoder->size));
+        if (!encoder->output) throw std::bad_alloc();
+    }
     jpeg_mem_dest(&info, &encoder->output, &encoder->size);
+    if (most_bytes != SIZE_MAX) {
+        // Instead of getting more room when its buffer is full.
+        info.dest->empty_output_buffer = [](j_compress_ptr full) -> boolean {
+            auto* const encoder = static_cast<Encoder*>(full->client_data);
+            encoder->is_too_long = true;
+            std::longjmp(encoder->back, 1);
+        };
+    }
     info.image_width = image.width();
     info.image_height = image.height();
     info.input_components = 4;

@@ -1,4 +1,5 @@
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <new>
 #include <string>
@@ -125,18 +126,21 @@ struct Strip {
 };
 
 template <int pixel_size>
-std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_t height, int level)
+std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_t height, int level,
+    std::size_t most_bytes = SIZE_MAX)
 {
     if (width == 0 || height == 0) throw InternalError("PNG: no pixels");
     const std::size_t row_size = std::size_t(width) * pixel_size;
     const std::uint32_t strip_height = png_rows_per_strip(row_size);
     std::vector<Strip> strips((height + strip_height - 1) / strip_height);
 
+    constexpr std::size_t frame_size = 8 + 25 + 16 + 12; // signature, header, checksum, end
+    std::atomic<std::size_t> size = frame_size;
     run_in_parallel(strips.size(), 1, [&](std::size_t begin, std::size_t end) {
         RowFilter<pixel_size> filter(row_size);
         std::vector<std::uint8_t> filtered;
         filtered.reserve(strip_height * (row_size + 1));
-        for (std::size_t i = begin; i < end; ++i) {
+        for (std::size_t i = begin; i < end && size <= most_bytes; ++i) {
             filtered.clear();
             const std::size_t top = i * strip_height;
             for (std::size_t y = top; y < std::min<std::size_t>(top + strip_height, height); ++y) {
@@ -147,14 +151,15 @@ std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_
             strips[i].checksum = adler32_z(adler32(0, nullptr, 0), filtered.data(), filtered.size());
             const std::string head = i == 0 ? "\x78\x01" : "";
             append_chunk(strips[i].chunk, "IDAT", head + compress(filtered, level, i + 1 == strips.size()));
+            size += strips[i].chunk.size();
         }
     });
 
-    std::size_t size = 100;
+    if (size > most_bytes) return {};
+
     uLong checksum = adler32(0, nullptr, 0);
     for (const Strip& strip : strips) {
         checksum = adler32_combine(checksum, strip.checksum, z_off_t(strip.size));
-        size += strip.chunk.size();
     }
     std::string png;
     png.reserve(size);
@@ -177,9 +182,9 @@ std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_
 
 }
 
-std::string encode_png(const Image& image, int level)
+std::string encode_png(const Image& image, int level, std::size_t most_bytes)
 {
-    return encode<4>(image.bytes().data(), image.width(), image.height(), level);
+    return encode<4>(image.bytes().data(), image.width(), image.height(), level, most_bytes);
 }
 
 std::string encode_grey_png(const GreyImage& image)
