@@ -9,19 +9,6 @@
 
 namespace {
 
-/// Runs `work` and gives InternalErrors the status and the text that these records answer with.
-template <class Work>
-auto coded(Work work)
-{
-    try {
-        return work();
-    } catch (const ApiError&) {
-        throw;
-    } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
-    }
-}
-
 CodedApiError missing_job()
 {
     return {404, "任务不存在"};
@@ -51,7 +38,7 @@ std::filesystem::path resolve_canvas_job_path(
     const AppState& state, std::string_view canvas_id, std::string_view kind, std::string_view request_id)
 {
     if (!is_uuid_text(canvas_id) || !is_uuid_text(request_id)) throw CodedApiError(400, "画布任务编号无效");
-    return coded([&] {
+    return with_coded_errors([&] {
         return validate_data_root(state.data_root,
             "ai-canvases/" + std::string(canvas_id) + "/" + std::string(kind) + "/" + std::string(request_id)
                 + ".json");
@@ -79,7 +66,7 @@ Json load_canvas_job(AppState& state, std::string_view canvas_id, std::string_vi
 
 void save_canvas_job(AppState& state, const Json& job)
 {
-    coded([&] {
+    with_coded_errors([&] {
         const DataLock lock(state);
         const std::string& canvas_id = require_str_field(job, "canvasId");
         const std::string& request_id = require_str_field(job, "requestId");
@@ -92,7 +79,7 @@ void save_canvas_job(AppState& state, const Json& job)
 
 std::vector<Json> list_job_records(AppState& state, std::string_view canvas_id, std::string_view kind)
 {
-    return coded([&] {
+    return with_coded_errors([&] {
         const DataLock lock(state);
         const SharedJson canvas = load_edit_canvas(lock, canvas_id);
         const auto folder = validate_data_root(
