@@ -255,11 +255,21 @@ const std::string& process_instance_id()
     return id;
 }
 
+std::string journal_media_kind(const Json& journal)
+{
+    const Json& kind = get_json_member(journal, "mediaKind");
+    return kind.is_string() ? kind : "image";
+}
+
+bool is_output_delivered(const Json& output)
+{
+    return get_json_member(output, "provisionalPath").is_string()
+        || get_json_member(output, "savedAsset").is_object();
+}
+
 bool is_output_undelivered(const Json& output)
 {
-    return get_json_member(output, "pendingImageUrl").is_string()
-        && !get_json_member(output, "provisionalPath").is_string()
-        && !get_json_member(output, "savedAsset").is_object();
+    return get_json_member(output, "pendingImageUrl").is_string() && !is_output_delivered(output);
 }
 
 std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path)

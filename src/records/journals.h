@@ -35,6 +35,12 @@ void write_new_journal(const DataLock& lock, const std::filesystem::path& path, 
 /// One id for this run of the program. A running journal with another one was cut off by a restart.
 const std::string& process_instance_id();
 
+/// "image" or "video": what was ordered.
+std::string journal_media_kind(const Json& journal);
+
+/// The file of the result is here, whatever became of it then.
+bool is_output_delivered(const Json& output);
+
 /// The address is known, but neither is the file downloaded nor saved.
 bool is_output_undelivered(const Json& output);
 

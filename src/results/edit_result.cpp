@@ -41,10 +41,11 @@ void put_into_source(AppState& state, const Json& journal, EditResult& result)
 
 }
 
-EditResult finish_edit(AppState& state, const Json& journal, const Image& picture)
+EditResult finish_edit(AppState& state, const Json& journal, Image picture)
 {
     return with_coded_errors([&] {
         EditResult result{.png = encode_png(picture), .size = {picture.width(), picture.height()}};
+        picture = {}; // the steps below need room for several of this size
         try {
             paste_back(state, journal, result);
             put_into_source(state, journal, result);

@@ -8,6 +8,7 @@
 #include "providers/call.h"
 #include "providers/outputs.h"
 #include "providers/task_reply.h"
+#include "records/journals.h"
 #include "results/adai_task.h"
 #include "results/download.h"
 #include "results/interrupted.h"
@@ -84,15 +85,14 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
     try {
         reply = ask_provider(state, route, task);
     } catch (const CodedApiError& error) {
-        if (error.status() == 402 || error.status() == 422) return failed(error.full_text());
-        journal["lastRecoveryError"] = error.full_text();
+        if (error.status() == 402 || error.status() == 422) return failed(error.message());
+        journal["lastRecoveryError"] = error.message();
         return {.running = true};
     }
     merge_hosted_billing(journal, reply);
     if (is_upstream_task_failed(reply)) return failed(extract_upstream_error_text(reply, route));
 
-    const Json& kind = get_json_member(journal, "mediaKind");
-    auto results = extract_output_refs(reply, kind.is_string() ? kind.get<std::string>() : "image");
+    auto results = extract_output_refs(reply, journal_media_kind(journal));
     if (!results.empty()) return {.results = std::move(results)};
     if (const auto reason = explain_missing_output(route, reply)) return failed(*reason);
     return {.running = true};

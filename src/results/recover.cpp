@@ -36,12 +36,6 @@ private:
     std::map<std::string, std::mutex> locks_;
 };
 
-bool is_delivered(const Json& output)
-{
-    return get_json_member(output, "provisionalPath").is_string()
-        || get_json_member(output, "savedAsset").is_object();
-}
-
 Json answer_from_history(AppState& state, const Json& journal)
 {
     const std::string& id = require_str_field(journal, "generationId");
@@ -70,7 +64,7 @@ public:
         ask_for_tasks();
         fetch_pending();
 
-        const bool nothing_delivered = count(is_delivered) == 0;
+        const bool nothing_delivered = count(is_output_delivered) == 0;
         const std::size_t pending = count(is_output_undelivered);
         if (nothing_delivered && !task_running_ && !unusable_.empty() && pending == unusable_.size()) {
             throw CodedApiError(400, unusable_.begin()->second);
@@ -132,7 +126,7 @@ private:
             save_generation_journal(state_, journal_);
             return;
         }
-        auto results = extract_output_refs(reply, media_kind());
+        auto results = extract_output_refs(reply, journal_media_kind(journal_));
         if (results.empty()) return;
         merge_hosted_billing(journal_, reply);
         journal_["outcomeUnknown"] = false;
@@ -166,7 +160,7 @@ private:
     bool has_delivered(std::uint64_t index) const
     {
         return std::ranges::any_of(journal_["outputs"], [&](const Json& output) {
-            return as_unsigned(get_json_member(output, "index")) == index && is_delivered(output);
+            return as_unsigned(get_json_member(output, "index")) == index && is_output_delivered(output);
         });
     }
 
@@ -208,12 +202,6 @@ private:
             {"outcomeUnknown", get_json_member(journal_, "outcomeUnknown")}};
     }
 
-    std::string media_kind() const
-    {
-        const Json& kind = get_json_member(journal_, "mediaKind");
-        return kind.is_string() ? kind.get<std::string>() : "image";
-    }
-
     AppState& state_;
     Json& journal_;
     bool task_running_ = false;
@@ -236,8 +224,7 @@ Json recover_generation(AppState& state, Json journal)
     return with_coded_errors([&] {
         const std::string key = require_str_field(journal, "key");
         const std::lock_guard lock(state.shared<RecoveryLocks>().of(key));
-        // Asked before the journal is read, or the copy could be older than the last one of a run that ends
-        // now.
+        // Asked first: the journal of a run that ends in between would be older than its last one.
         const bool is_submitting = is_submission_running(state, key);
         auto stored = load_generation_journal(
             state, require_str_field(journal, "userId"), require_str_field(journal, "requestId"));

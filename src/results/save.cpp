@@ -53,7 +53,7 @@ public:
         }
     }
 
-    std::vector<Json> patches; // the models' own pictures of local edits
+    std::vector<Json> patches; // the models' own pictures of local edits, as inputs
     std::string refusal; // see SavedResults
     std::vector<std::string> damages; // why files could not be read as pictures
 
@@ -84,7 +84,7 @@ private:
             journal_["errors"].push_back(error.full_text());
             return;
         }
-        EditResult result = finish_edit(state_, journal_, picture);
+        EditResult result = finish_edit(state_, journal_, std::move(picture));
         if (!result.refusal.empty()) {
             refusal = result.refusal;
             journal_["errors"].push_back(refusal);
@@ -140,15 +140,6 @@ HistoryFiles collect_files(const Json& journal, std::vector<Json> patches)
     return files;
 }
 
-/// True when a file of the journal has arrived, whether it could be used or not.
-bool has_delivery(const Json& journal)
-{
-    return std::ranges::any_of(journal["outputs"], [](const Json& output) {
-        return get_json_member(output, "savedAsset").is_object()
-            || get_json_member(output, "provisionalPath").is_string();
-    });
-}
-
 }
 
 SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_expected)
@@ -159,7 +150,7 @@ SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_e
         ResultFiles results(state, journal);
         results.store_all();
         if (!results.damages.empty()) {
-            if (!still_expected && !has_delivery(journal)) {
+            if (!still_expected && std::ranges::none_of(journal["outputs"], is_output_delivered)) {
                 save_generation_journal(state, journal); // so that the next call fetches the result again
                 throw CodedApiError(400, results.damages.front());
             }
