@@ -11,12 +11,13 @@
 
 namespace {
 
-/// As large as the limits allow.
-Json make_large_state(const std::string& asset_id)
+/// As large as the limits allow. `make_asset` gives an id for each item.
+template <class MakeAsset>
+Json make_large_state(const MakeAsset& make_asset)
 {
     Json items = Json::array(), nodes = Json::array(), links = Json::array();
     for (int i = 0; i < 200; ++i) {
-        items.push_back({{"id", new_uuid()}, {"assetId", asset_id}, {"x", i * 1.25}, {"y", 2.0},
+        items.push_back({{"id", new_uuid()}, {"assetId", make_asset()}, {"x", i * 1.25}, {"y", 2.0},
             {"width", 512}, {"height", 512}});
     }
     for (int i = 0; i < 500; ++i) {
@@ -50,8 +51,8 @@ struct Library : CanvasState {
     explicit Library(int count)
     {
         const Json first = put_canvas();
-        const std::string asset = store_canvas_asset(*this, first, "png", "image/png")["id"];
-        content = make_large_state(asset);
+        content = make_large_state(
+            [&] { return store_canvas_asset(*this, first, "png", "image/png")["id"].get<std::string>(); });
         id = put_canvas({{"id", first["id"]}, {"state", content}})["id"];
         // A prompt of some length brings each canvas to 1,000 KB.
         Json large = content;
@@ -68,6 +69,7 @@ void list_300_canvases(benchmark::State& run)
 {
     static Library library(300);
     const bool first = run.range(0);
+    if (!first) send(library, "GET", "/api/ai-canvases");
     for (auto _ : run) {
         if (first) {
             AppState restarted;

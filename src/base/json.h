@@ -55,7 +55,10 @@ bool is_json_value_in_list(const Json& value, const Json& list);
 
 /// `patch` merged into `base`: objects member by member, elements of arrays by their `id`; an array
 /// in the patch is the whole new list; everything else, null included, replaces what was there.
-Json merge_json_values(const Json& base, const Json& patch);
+Json merge_json_values(const Json& base, Json patch);
+
+/// An object without some of its members, which are not copied first.
+Json copy_without(const Json& object, std::initializer_list<std::string_view> keys);
 
 /// The non-empty text under `key`, else InternalError "参数 {} 无效".
 const std::string& require_str_field(const Json& value, std::string_view key);

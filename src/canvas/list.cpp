@@ -11,12 +11,17 @@ http::Response list_canvases(AppState& state, const http::Request&)
     const std::string user = ensure_local_user(state);
     const DataLock lock(state);
     seed_tutorial_canvas(lock, user);
+    const auto canvases = list_user_canvases(state, user);
+    std::size_t size = 0;
+    for (const auto& canvas : canvases) size += canvas->text_size + 1;
     std::string body = "{\"canvases\":[";
-    for (const auto& canvas : list_user_canvases(state, user)) {
-        if (!body.ends_with('[')) body += ',';
-        body += read_canvas_text(state, *canvas);
+    body.reserve(body.size() + size + 2);
+    for (const auto& canvas : canvases) {
+        if (canvas != canvases.front()) body += ',';
+        append_canvas_text(state, *canvas, body);
     }
-    return http::bytes(200, "application/json", body + "]}");
+    body += "]}";
+    return http::bytes(200, "application/json", std::move(body));
 }
 
 http::Response list_published_canvases(AppState& state, const http::Request&)

@@ -43,7 +43,7 @@ void move_to_project(Json& canvas, const Json& project_id)
 
 http::Response patch_canvas(AppState& state, const http::Request& request)
 {
-    const Json patch = request.json();
+    Json patch = request.json();
     const std::string user = ensure_local_user(state);
     check_patch(patch);
 
@@ -53,7 +53,7 @@ http::Response patch_canvas(AppState& state, const http::Request& request)
     if (!json_equal((*stored)["revision"], patch["revision"])) {
         return canvas_reply(409, *stored.text, {{"status", 409}});
     }
-    Json canvas = *stored;
+    Json canvas = copy_without(*stored, {"state"});
     if (patch.contains("projectId")) {
         if (!user_project_exists(*load_app_data(lock), user, patch["projectId"])) {
             throw bad_request_error("项目不存在");
@@ -61,10 +61,15 @@ http::Response patch_canvas(AppState& state, const http::Request& request)
         move_to_project(canvas, patch["projectId"]);
     }
     if (patch.contains("title")) canvas["title"] = get_trimmed_str(patch["title"]);
-    if (patch.contains("state")) {
+    const Json& content = (*stored)["state"];
+    if (!patch.contains("state")) {
+        canvas["state"] = content;
+    } else {
         check_canvas_assets_accessible(state, id, user, patch["state"]);
-        if (get_json_flag(patch, "replaceDataflow")) canvas["state"]["dataflow"] = nullptr;
-        canvas["state"] = merge_json_values(canvas["state"], patch["state"]);
+        Json& changes = patch["state"];
+        canvas["state"] = get_json_flag(patch, "replaceDataflow")
+            ? merge_json_values(copy_without(content, {"dataflow"}), std::move(changes))
+            : merge_json_values(content, std::move(changes));
     }
     return canvas_reply(200, *save_canvas(lock, std::move(canvas)).text, {{"status", 200}});
 }

@@ -9,6 +9,7 @@
 #include <curl/curl.h>
 #include <sys/socket.h>
 
+#include "base/number.h"
 #include "base/text.h"
 
 namespace http {
@@ -20,6 +21,7 @@ using Failure = CallError::Failure;
 
 constexpr int most_redirects = 10;
 constexpr std::size_t most_idle_handles = 32;
+constexpr std::uint64_t most_reserved_bytes = 256 << 20;
 
 /// Headers that may follow a redirect to another server. Any other one may hold a key: its name is
 /// the user's own choice.
@@ -312,6 +314,10 @@ private:
         redirects_ = call_.follow_redirects && !call_.paid
             && !std::holds_alternative<StreamedBody>(call_.body) && answer_->headers.get("location")
             && (status == 301 || status == 302 || status == 303 || status == 307 || status == 308);
+        if (const auto size = parse_u64(answer_->headers.get("content-length").value_or(""));
+            size && !call_.on_data) {
+            answer_->body.reserve(std::min({*size, call_.most_bytes, most_reserved_bytes}));
+        }
         if (call_.on_head && !redirects_) call_.on_head(status, answer_->headers);
     }
 

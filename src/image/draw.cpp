@@ -45,10 +45,11 @@ void draw_over(Image& target, const Image& layer, std::int64_t x, std::int64_t y
             const std::uint8_t* from = layer.at(std::uint32_t(left - x), std::uint32_t(row - y));
             std::uint8_t* to = target.at(std::uint32_t(left), std::uint32_t(row));
             for (std::int64_t i = left; i < right; ++i, from += 4, to += 4) {
-                if (from[3] == 255)
+                if (from[3] == 255) {
                     std::memcpy(to, from, 4);
-                else
+                } else {
                     draw_pixel(to, from, from[3] / 255.0);
+                }
             }
         }
     });

@@ -30,8 +30,9 @@ std::string_view find_largest(std::string_view bytes)
         const std::size_t size = little32(bytes, entry + 8);
         const std::size_t offset = little32(bytes, entry + 12);
         const std::tuple rank(side(0) * side(1), little16(bytes, entry + 6));
-        if (offset >= bytes.size() || size > bytes.size() - offset || (!largest.empty() && rank <= best))
+        if (offset >= bytes.size() || size > bytes.size() - offset || (!largest.empty() && rank <= best)) {
             continue;
+        }
         best = rank;
         largest = bytes.substr(offset, size);
     }

@@ -40,8 +40,9 @@ Image transpose(const Image& image)
             for (std::uint32_t left = 0; left < turned.width(); left += side) {
                 const std::uint32_t right = std::min(left + side, turned.width());
                 for (std::uint32_t y = top; y < std::min(top + side, last_y); ++y) {
-                    for (std::uint32_t x = left; x < right; ++x)
+                    for (std::uint32_t x = left; x < right; ++x) {
                         std::memcpy(turned.at(x, y), image.at(y, x), 4);
+                    }
                 }
             }
         }

@@ -39,9 +39,9 @@ public:
         for (auto& row : rows_) row.resize(row_size);
     }
 
-    /// Appends the number of the filter and the differences.
-    void append(const std::uint8_t* row, const std::uint8_t* above, bool may_refer_above,
-        std::vector<std::uint8_t>& output)
+    /// Appends the number of the filter and the differences. `above` is null for a row that must not refer
+    /// to the one before it.
+    void append(const std::uint8_t* row, const std::uint8_t* above, std::vector<std::uint8_t>& output)
     {
         int best = 0;
         std::uint64_t smallest = apply(0, row, row, [](int left, int, int) { return left; });
@@ -52,7 +52,7 @@ public:
                 best = filter;
             }
         };
-        if (may_refer_above) {
+        if (above) {
             consider(1, [](int, int up, int) { return up; });
             consider(2, [](int left, int up, int) { return (left + up) >> 1; });
             consider(3, nearest_neighbour);
@@ -76,8 +76,9 @@ private:
     {
         std::uint8_t* output = rows_[filter].data();
         std::uint64_t sum = 0;
-        for (std::size_t i = 0; i < pixel_size; ++i)
+        for (std::size_t i = 0; i < pixel_size; ++i) {
             output[i] = std::uint8_t(row[i] - predict(0, above[i], 0));
+        }
         constexpr std::size_t block = 4096; // short enough for a sum of 32 bits
         for (std::size_t begin = pixel_size; begin < size_; begin += block) {
             const std::size_t end = std::min(begin + block, size_);
@@ -104,8 +105,9 @@ std::string compress(const std::vector<std::uint8_t>& bytes, int level, bool is_
     // repetitions and gives smaller files.
     const int strategy = level == fast_png_level ? Z_RLE : Z_DEFAULT_STRATEGY;
     z_stream stream{};
-    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL, strategy) != Z_OK)
+    if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL, strategy) != Z_OK) {
         throw std::bad_alloc();
+    }
     std::string output(deflateBound(&stream, bytes.size()) + 16, '\0');
     stream.next_in = const_cast<Bytef*>(bytes.data());
     stream.avail_in = uInt(bytes.size());
@@ -143,7 +145,7 @@ std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_
             const std::size_t top = i * strip_height;
             for (std::size_t y = top; y < std::min<std::size_t>(top + strip_height, height); ++y) {
                 const std::uint8_t* row = pixels + y * row_size;
-                filter.append(row, row - row_size, y > top, filtered);
+                filter.append(row, y > top ? row - row_size : nullptr, filtered);
             }
             strips[i].size = filtered.size();
             strips[i].checksum = adler32_z(adler32(0, nullptr, 0), filtered.data(), filtered.size());

@@ -13,7 +13,7 @@
 namespace {
 
 constexpr std::size_t signature_size = 8;
-constexpr std::size_t header_end = 33; // of the IHDR chunk
+constexpr std::size_t details = 24; // of the pixels, behind width and height
 
 std::uint32_t big32(std::string_view bytes, std::size_t offset)
 {
@@ -122,13 +122,14 @@ bool restore_row(const std::uint8_t* from, const std::uint8_t* above, std::uint8
 bool decode_png_strips(std::string_view png, const ImageHeader& header, RowTarget target)
 {
     constexpr std::string_view rgba_of_8_bits("\x08\x06\0\0\0", 5);
-    if (png.substr(0, header_end - 4).substr(header_end - 9) != rgba_of_8_bits) return false;
+    if (png.substr(details, rgba_of_8_bits.size()) != rgba_of_8_bits) return false;
     const std::size_t row_size = std::size_t(header.width) * 4;
     const std::uint32_t strip_height = png_rows_per_strip(row_size);
     const std::size_t count = (header.height + strip_height - 1) / strip_height;
     std::vector<std::string_view> chunks = find_data_chunks(png);
-    if (count < 2 || chunks.size() != count + 1 || chunks.back().size() != 4 || chunks[0].size() < 2)
+    if (count < 2 || chunks.size() != count + 1 || chunks.back().size() != 4 || chunks[0].size() < 2) {
         return false;
+    }
     chunks[0].remove_prefix(2);
 
     std::vector<uLong> checksums(count);
@@ -145,7 +146,8 @@ bool decode_png_strips(std::string_view png, const ImageHeader& header, RowTarge
             checksums[i] = adler32_z(adler32(0, nullptr, 0), rows.data(), rows.size());
             for (std::size_t y = 0; y < height_of(i) && fits && target.keeps_rows(); ++y) {
                 std::uint8_t* row = target.row(std::uint32_t(i * strip_height + y));
-                fits = restore_row(&rows[y * (row_size + 1)], row - row_size, row, header.width);
+                const std::uint8_t* above = y > 0 ? row - row_size : nullptr;
+                fits = restore_row(&rows[y * (row_size + 1)], above, row, header.width);
             }
             if (!fits) is_whole = false;
         }

@@ -123,8 +123,9 @@ FOR_WIDE_PROCESSORS void sum_columns(const std::vector<Pixel>& row, const Axis& 
 std::vector<std::uint32_t> nearest_positions(std::uint32_t source, std::uint32_t target)
 {
     std::vector<std::uint32_t> positions(target);
-    for (std::uint64_t i = 0; i < target; ++i)
+    for (std::uint64_t i = 0; i < target; ++i) {
         positions[i] = std::uint32_t((2 * i + 1) * source / (2ull * target));
+    }
     return positions;
 }
 

@@ -95,10 +95,13 @@ std::string prepared_task_id(const Json& journal)
 
 bool is_out_of_coins(const Json& reply, const UpstreamRoute& route)
 {
+    for (const char* key : {"code", "Code"}) {
+        if (as_unsigned(get_json_member(reply, key)) == 450) return true;
+    }
+    // An order that was accepted is never placed again, whatever its message speaks of.
+    if (is_adai_success(reply)) return false;
     const std::string message = adai_error_message(reply, route);
-    return as_unsigned(get_json_member(reply, "code")) == 450
-        || as_unsigned(get_json_member(reply, "Code")) == 450
-        || (message.find("金币") != std::string::npos && message.find("不足") != std::string::npos);
+    return message.find("金币") != std::string::npos && message.find("不足") != std::string::npos;
 }
 
 }

@@ -59,7 +59,8 @@ Json ask_for_token(const UpstreamRoute& route)
         answer = send_login({.method = "POST",
             .url = url,
             .headers = {{"Content-Type", "application/json"}},
-            .body = json_value_to_string({{"api_key", route.api_key}})});
+            .body = json_value_to_string({{"api_key", route.api_key}}),
+            .follow_redirects = false}); // the key would travel on
     }
     return read_upstream_response(std::move(answer), route);
 }

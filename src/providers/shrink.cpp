@@ -1,11 +1,12 @@
 #include "providers/shrink.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
-#include <optional>
 
+#include "base/parallel.h"
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/resample.h"
@@ -25,18 +26,17 @@ struct Encoded {
 /// about as long as the whole. With a photograph the first ones show that the effort is in vain.
 bool may_fit_as_webp(const Image& picture, std::size_t limit)
 {
-    constexpr std::size_t band_pixels = 4'000'000;
     if (std::max(picture.width(), picture.height()) > longest_webp_side) return false;
-    const auto band_height = std::uint32_t(std::max<std::size_t>(band_pixels / picture.width(), 1));
-    std::size_t size = 0;
-    for (std::uint32_t top = 0; top < picture.height() && band_height < picture.height();
-         top += band_height) {
-        Image band(picture.width(), std::min(band_height, picture.height() - top));
-        std::memcpy(band.row(0), picture.row(top), band.bytes().size());
-        size += encode_webp_lossless(band).size();
-        if (size > limit + limit / 4) return false;
-    }
-    return true;
+    const std::uint32_t band_height = 500'000 / picture.width() + 1;
+    std::atomic<std::size_t> size = 0;
+    run_in_parallel(picture.height() / band_height, 1, [&](std::size_t begin, std::size_t end) {
+        Image band(picture.width(), band_height);
+        for (std::size_t i = begin; i < end && size <= limit + limit / 4; ++i) {
+            std::memcpy(band.row(0), picture.row(std::uint32_t(i) * band_height), band.bytes().size());
+            size += encode_webp_lossless(band).size();
+        }
+    });
+    return size <= limit + limit / 4;
 }
 
 std::string encode_webp_within(const Image& picture, std::size_t limit)
@@ -78,17 +78,40 @@ std::string encode_largest(std::uint32_t lowest, std::uint32_t highest, const En
     return best;
 }
 
-std::string encode_smaller(const Image& picture, std::size_t limit)
+Image scale_to(const Image& picture, std::uint32_t side)
 {
-    const std::uint32_t longest = std::max(picture.width(), picture.height());
-    return encode_largest(1, longest - 1, [&](std::uint32_t side) {
-        const auto scaled = [&](std::uint32_t length) {
-            return std::uint32_t(std::max(std::round(length * (double(side) / longest)), 1.0));
-        };
-        return encode_jpeg(
-            resample(picture, scaled(picture.width()), scaled(picture.height()), Filter::lanczos3), 90,
-            limit);
-    });
+    const double scale = double(side) / std::max(picture.width(), picture.height());
+    const auto scaled
+        = [&](std::uint32_t length) { return std::uint32_t(std::max(std::round(length * scale), 1.0)); };
+    return resample(picture, scaled(picture.width()), scaled(picture.height()), Filter::lanczos3);
+}
+
+/// The largest smaller picture that fits; `size` is what the whole one takes. Files grow evenly with the
+/// side, so guesses from the last two sizes need a third of the attempts that halving would.
+std::string encode_smaller(const Image& picture, std::size_t size, std::size_t limit)
+{
+    std::string best;
+    std::uint32_t side = std::max(picture.width(), picture.height());
+    std::uint32_t fits = 0, too_large = side;
+    double growth = 2; // the size is about side to the power of this
+    for (int attempt = 1; too_large - fits > 1 && best.size() < limit - limit / 100; ++attempt) {
+        const double guess = side * std::pow(double(limit) / double(size), 1 / growth);
+        const std::uint32_t next = attempt > 5
+            ? fits + (too_large - fits) / 2
+            : std::uint32_t(std::clamp<double>(guess * 0.998, fits + 1, too_large - 1));
+        std::string jpeg = encode_jpeg(scale_to(picture, next), 90);
+        growth = std::clamp(
+            std::log(double(size) / double(jpeg.size())) / std::log(double(side) / next), 1.0, 3.0);
+        side = next;
+        size = jpeg.size();
+        if (size <= limit) {
+            fits = side;
+            best = std::move(jpeg);
+        } else {
+            too_large = side;
+        }
+    }
+    return best;
 }
 
 /// Empty when nothing fits.
@@ -102,8 +125,10 @@ Encoded encode_within(Image picture, std::size_t limit)
 
     flatten(picture);
     bytes = encode_jpeg(picture, 100, limit);
-    if (bytes.empty()) bytes = encode_jpeg(picture, 90, limit);
-    if (bytes.empty()) return {encode_smaller(picture, limit), "image/jpeg"};
+    if (!bytes.empty()) return {std::move(bytes), "image/jpeg"};
+
+    bytes = encode_jpeg(picture, 90);
+    if (bytes.size() > limit) return {encode_smaller(picture, bytes.size(), limit), "image/jpeg"};
 
     std::string better = encode_largest(
         91, 99, [&](std::uint32_t quality) { return encode_jpeg(picture, int(quality), limit); });

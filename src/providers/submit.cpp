@@ -56,10 +56,10 @@ SubmissionSettings read_settings(const Json& journal, const UpstreamRoute& route
 
 Json submit(GenerationFiles& files, AppState& state, const UpstreamRoute& route, const Json& journal)
 {
-    Submission submission{files, state, route, journal, read_settings(journal, route)};
     if (get_json_str(route.extra, "mediaKind") == "video")
         return submit_video_upstream(files, route, journal);
 
+    Submission submission{files, state, route, journal, read_settings(journal, route)};
     const auto protocol = std::ranges::find(protocols, route.protocol, &Protocol::id);
     if (protocol == std::end(protocols)) {
         throw upstream_rejected_error("暂不支持模型协议 " + route.protocol + "，此次未发送收费请求");

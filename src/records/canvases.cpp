@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "base/ids.h"
+#include "base/parallel.h"
 #include "base/time.h"
 #include "store/app_data.h"
 #include "store/file_table.h"
@@ -32,13 +33,11 @@ void check_canvas(const Json& canvas, std::string_view id)
     }
 }
 
-CanvasSummary summarize(const Json& canvas)
+CanvasSummary summarize(const Json& canvas, std::size_t text_size)
 {
     CanvasSummary summary;
-    summary.fields = Json::object();
-    for (const auto& [key, value] : canvas.items()) {
-        if (key != "state" && key != "published") summary.fields[key] = value;
-    }
+    summary.text_size = text_size;
+    summary.fields = copy_without(canvas, {"state", "published"});
 
     const Json& state = get_json_member(canvas, "state");
     summary.item_count = get_json_array(state, "items").size();
@@ -51,20 +50,28 @@ CanvasSummary summarize(const Json& canvas)
     }
 
     const Json& published = get_json_member(canvas, "published");
-    if (!published.is_object()) {
-        if (canvas.contains("published")) summary.fields["published"] = published;
-        return summary;
-    }
-    Json& fields = summary.fields["published"] = Json::object();
-    for (const auto& [key, value] : published.items()) {
-        if (key != "state") fields[key] = value;
-    }
+    if (!published.is_object()) return summary;
+    summary.fields["published"] = copy_without(published, {"state"});
     const Json& items = get_json_array(get_json_member(published, "state"), "items");
     summary.published_item_count = items.size();
     const auto cover = std::find_if(items.begin(), items.end(),
         [](const Json& item) { return get_json_str(item, "kind") != "material"; });
     if (cover != items.end()) summary.published_cover = get_json_member(*cover, "assetId");
     return summary;
+}
+
+bool is_canvas_file(std::string_view name)
+{
+    return name.size() == 41 && name.ends_with(".json") && is_uuid_text(name.substr(0, 36));
+}
+
+std::shared_ptr<const CanvasSummary> load_summary(AppState& state, const std::filesystem::path& path)
+{
+    return state.shared<CanvasTables>().summaries.get(path, [](const auto& changed, FileIdentity& identity) {
+        const Json canvas = read_json_guarded(changed, &identity);
+        check_canvas(canvas, changed.stem().native());
+        return summarize(canvas, identity.size);
+    });
 }
 
 }
@@ -135,7 +142,10 @@ StoredDocument write_canvas(const DataLock& lock, Json canvas)
 {
     AppState& state = lock.state();
     const auto path = resolve_canvas_path(state, get_json_str(canvas, "id"));
-    return state.shared<CanvasTables>().documents.write(path, std::move(canvas));
+    auto& tables = state.shared<CanvasTables>();
+    StoredDocument stored = tables.documents.write(path, std::move(canvas));
+    tables.summaries.put(path, stored.identity, summarize(*stored, stored.text->size()));
+    return stored;
 }
 
 Json new_canvas_document(std::string_view owner_id, Json project_id)
@@ -152,29 +162,25 @@ Json new_canvas_document(std::string_view owner_id, Json project_id)
 std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(
     AppState& state, std::string_view owner_id, DeletedCanvases deleted)
 {
-    auto& summaries = state.shared<CanvasTables>().summaries;
     const auto folder = validate_data_root(state.data_root, folder_name);
-    const DataFolder files(folder);
-    std::vector<std::shared_ptr<const CanvasSummary>> canvases;
-    for (const std::string& name : files.names()) {
-        const std::string_view id = std::string_view(name).substr(0, 36);
-        if (!is_uuid_text(id) || name.substr(36) != ".json") continue;
-        auto canvas = summaries.get(folder / name, [&](const auto& path, FileIdentity& identity) {
-            const Json document = read_json_guarded(path, &identity);
-            check_canvas(document, id);
-            return summarize(document);
-        });
-        if (get_json_str(canvas->fields, "ownerId") != owner_id) continue;
-        if (deleted == DeletedCanvases::hidden && get_json_flag(canvas->fields, "historyDeleted")) continue;
-        canvases.push_back(std::move(canvas));
-    }
-    std::stable_sort(canvases.begin(), canvases.end(), [](const auto& a, const auto& b) {
-        return get_json_str(a->fields, "updatedAt") > get_json_str(b->fields, "updatedAt");
+    std::vector<std::string> names = DataFolder(folder).names();
+    std::erase_if(names, [](const std::string& name) { return !is_canvas_file(name); });
+
+    std::vector<std::shared_ptr<const CanvasSummary>> canvases(names.size());
+    // After a start all of them have to be parsed, which takes 20 ms for each of the largest.
+    run_in_parallel(names.size(), 4, [&](std::size_t begin, std::size_t end) {
+        for (std::size_t i = begin; i < end; ++i) canvases[i] = load_summary(state, folder / names[i]);
     });
+    std::erase_if(canvases, [&](const auto& canvas) {
+        return get_json_str(canvas->fields, "ownerId") != owner_id
+            || (deleted == DeletedCanvases::hidden && get_json_flag(canvas->fields, "historyDeleted"));
+    });
+    std::ranges::stable_sort(canvases, std::greater(),
+        [](const auto& canvas) { return get_json_str(canvas->fields, "updatedAt"); });
     return canvases;
 }
 
-std::string read_canvas_text(const AppState& state, const CanvasSummary& canvas)
+void append_canvas_text(const AppState& state, const CanvasSummary& canvas, std::string& answer)
 {
-    return read_json_text(resolve_canvas_path(state, get_json_str(canvas.fields, "id")));
+    append_json_text(resolve_canvas_path(state, get_json_str(canvas.fields, "id")), answer);
 }

@@ -46,7 +46,8 @@ Json new_canvas_document(std::string_view owner_id, Json project_id);
 /// What lists need of a canvas. It stays in memory while the file is unchanged; whole documents would
 /// take too much.
 struct CanvasSummary {
-    Json fields; // the document without `state`, and without the one in `published`
+    Json fields; // the document without `state`; `published` only if it is an object, without its state
+    std::size_t text_size = 0; // of the whole document
     std::size_t item_count = 0; // of state.items
     std::size_t object_count = 0; // of state.objects
     std::size_t node_count = 0; // of state.dataflow.nodes
@@ -60,8 +61,8 @@ struct CanvasSummary {
 std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(
     AppState& state, std::string_view owner_id, DeletedCanvases deleted = DeletedCanvases::hidden);
 
-/// The stored text of a listed canvas, to be put into an answer as it is. Throws InternalError.
-std::string read_canvas_text(const AppState& state, const CanvasSummary& canvas);
+/// Puts the stored text of a listed canvas at the end of an answer. Throws InternalError.
+void append_canvas_text(const AppState& state, const CanvasSummary& canvas, std::string& answer);
 
 /// The limits of a state that comes from outside. Throws ApiError 400.
 void validate_canvas_state(const Json& canvas_state);

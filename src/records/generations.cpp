@@ -1,6 +1,7 @@
 #include "records/generations.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/error.h"
 #include "base/ids.h"
@@ -43,6 +44,15 @@ const Json* find_video_record(const AppState& state, const Json& document, const
         if (generation && !get_json_flag(*generation, "historyDeleted")) return &asset;
     }
     return nullptr;
+}
+
+/// The part of a stored path below the data root; nothing for an absolute path that lies elsewhere.
+std::optional<std::string> relative_to_data(const AppState& state, std::string_view file_path)
+{
+    const std::filesystem::path path = replace_all(std::string(file_path), "\\", "/");
+    if (!path.is_absolute()) return path;
+    if (!is_below(path, state.data_root)) return std::nullopt;
+    return path.lexically_relative(state.data_root);
 }
 
 }
@@ -118,16 +128,40 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
 
 std::filesystem::path resolve_asset_file(const AppState& state, std::string_view file_path)
 {
-    std::filesystem::path path = replace_all(std::string(file_path), "\\", "/");
-    if (path.is_absolute()) {
-        if (!is_below(path, state.data_root)) throw CodedApiError(404, "素材路径不在本机数据目录内");
-        path = path.lexically_relative(state.data_root);
-    }
-    try {
-        return validate_data_root(state.data_root, path.native());
-    } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
-    }
+    const auto relative = relative_to_data(state, file_path);
+    if (!relative) throw CodedApiError(404, "素材路径不在本机数据目录内");
+    return with_coded_errors([&] { return validate_data_root(state.data_root, *relative); });
+}
+
+std::filesystem::path resolve_data_file_path(const AppState& state, std::string_view file_path)
+{
+    const auto relative = relative_to_data(state, file_path);
+    if (!relative) throw bad_request_error("素材路径超出本机数据目录");
+    return validate_data_root(state.data_root, *relative);
+}
+
+const Json& find_owned_generation_asset(
+    const Json& document, std::string_view user_id, std::string_view asset_id)
+{
+    const ApiError missing = make_not_found_error("图片不存在");
+    const Json& assets = get_json_array(document, "assets");
+    const auto asset = std::ranges::find_if(
+        assets, [&](const Json& known) { return get_json_str(known, "id") == asset_id; });
+    if (asset == assets.end()) throw missing;
+    const Json& generation_id = get_json_member(*asset, "generationId");
+    const bool shown = std::ranges::any_of(get_json_array(document, "generations"), [&](const Json& known) {
+        return json_equal(get_json_member(known, "id"), generation_id)
+            && get_json_str(known, "userId") == user_id && !get_json_flag(known, "historyDeleted");
+    });
+    if (!shown) throw missing;
+    return *asset;
+}
+
+std::string load_owned_generation_asset(
+    const AppState& state, const Json& document, std::string_view user_id, std::string_view asset_id)
+{
+    const Json& asset = find_owned_generation_asset(document, user_id, asset_id);
+    return read_file(resolve_data_file_path(state, get_json_str(asset, "filePath")));
 }
 
 std::string read_asset_file(AppState& state, std::string_view file_path)

@@ -25,6 +25,18 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
 /// 404 "素材路径不在本机数据目录内".
 std::filesystem::path resolve_asset_file(const AppState& state, std::string_view file_path);
 
+/// The same for what the user looks at or imports. Throws ApiError 400 "素材路径超出本机数据目录", else
+/// InternalError.
+std::filesystem::path resolve_data_file_path(const AppState& state, std::string_view file_path);
+
+/// The record of a file whose work the user still sees in the history. Throws ApiError 404 "图片不存在".
+const Json& find_owned_generation_asset(
+    const Json& document, std::string_view user_id, std::string_view asset_id);
+
+/// Its whole content. Throws as the two above, and InternalError.
+std::string load_owned_generation_asset(
+    const AppState& state, const Json& document, std::string_view user_id, std::string_view asset_id);
+
 /// The whole file. Throws CodedApiError.
 std::string read_asset_file(AppState& state, std::string_view file_path);
 

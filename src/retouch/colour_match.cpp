@@ -117,8 +117,9 @@ std::optional<Colour> find_reference(
     const Image& source, const EditRect& area, const Json& settings, const Colour& patch)
 {
     const Json& reference = settings["reference"];
-    if (reference.is_null())
+    if (reference.is_null()) {
         return nearest_group(sample_color_points(source, surroundings(source, area)), patch);
+    }
     const EditRect rect = parse_edit_rect(reference);
     const Sample sample = sample_color_points(source, {&rect, 1});
     return sample.empty() ? std::nullopt : std::optional(color_stats_of(sample));

@@ -22,8 +22,9 @@ namespace {
 void check_ratio(const Image& result, double width, double height, double tolerance)
 {
     const double ratio = double(result.width()) / result.height() / (width / height);
-    if (!(std::abs(ratio - 1) <= tolerance))
+    if (!(std::abs(ratio - 1) <= tolerance)) {
         throw InternalError("扩图结果比例与提交画幅不一致，无法准确对齐原图");
+    }
 }
 
 /// The borders of margin, source and margin along one axis.
@@ -109,8 +110,9 @@ Image cut_out_frame(const Image& result, const Json& geometry, const OutpaintFra
 
 Image fit_to_frame(const Image& result, const Json& geometry, const Image& source, const OutpaintFrame& frame)
 {
-    if (json_equal(get_json_member(geometry, "version"), 1))
+    if (json_equal(get_json_member(geometry, "version"), 1)) {
         return fit_by_geometry(result, geometry, source, frame);
+    }
     if (get_json_member(geometry, "frameWidth").is_number()) return cut_out_frame(result, geometry, frame);
     check_ratio(result, frame.width, frame.height, 0.02);
     return resample(result, frame.width, frame.height, Filter::lanczos3);

@@ -33,8 +33,9 @@ void add_region(const Image& region, SelectionMask& mask)
         throw InternalError("对象遮罩与原图尺寸不一致");
     }
     const std::uint8_t* alpha = region.bytes().data() + 3;
-    for (std::size_t i = 0; i < mask.values.size(); ++i)
+    for (std::size_t i = 0; i < mask.values.size(); ++i) {
         mask.values[i] = std::max(mask.values[i], alpha[i * 4]);
+    }
 }
 
 std::uint64_t area(std::uint32_t width, std::uint32_t height)

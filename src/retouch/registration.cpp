@@ -258,8 +258,9 @@ void warp_by_registration(Image& frame, const RegistrationTransform& transform, 
         for (auto y = std::uint32_t(begin); y < end; ++y) {
             const std::uint8_t* from = content.row(mirror(y + shift_y, content.height()));
             std::uint8_t* to = frame.row(y);
-            for (std::size_t x = 0; x < columns.size(); ++x)
+            for (std::size_t x = 0; x < columns.size(); ++x) {
                 std::memcpy(to + x * 4, from + std::size_t(columns[x]) * 4, 4);
+            }
         }
     });
 }

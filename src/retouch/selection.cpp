@@ -23,8 +23,9 @@ void fill_base_rectangle(const Json& selection, SelectionMask& mask)
     const Json& base = get_json_member(selection, "baseSelection");
     const SelectionRect rect = parse_selection_rect(
         base.is_object() ? base : get_json_member(selection, "selection"), mask.width, mask.height);
-    for (std::uint32_t y = rect.y; y < rect.y + rect.height; ++y)
+    for (std::uint32_t y = rect.y; y < rect.y + rect.height; ++y) {
         std::memset(mask.row(y) + rect.x, 255, rect.width);
+    }
 }
 
 }

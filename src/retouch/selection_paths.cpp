@@ -42,8 +42,9 @@ Point parse_selection_point(const Json& point)
 Path parse_path(const Json& value)
 {
     const Json& points = get_json_member(value, "points");
-    if (!points.is_array() || points.empty() || points.size() > most_points)
+    if (!points.is_array() || points.empty() || points.size() > most_points) {
         throw InternalError("选区路径无效");
+    }
     Path path;
     for (const Json& point : points) path.points.push_back(parse_selection_point(point));
     const Json& size = get_json_member(value, "size");
@@ -81,8 +82,9 @@ public:
 
     void cross(double x)
     {
-        if (const std::uint32_t count = columns_before(x, width_))
+        if (const std::uint32_t count = columns_before(x, width_)) {
             marks_[(count - 1) / 64] ^= 1ull << (count - 1) % 64;
+        }
     }
 
     /// Paints the row and forgets the crossings.
@@ -120,8 +122,9 @@ void paint_polygon(const Path& path, const Band& band)
     std::vector<Edge> edges;
     Point previous = path.points.back();
     for (const Point& point : path.points) {
-        if (band.meets(std::min(previous.y, point.y), std::max(previous.y, point.y)))
+        if (band.meets(std::min(previous.y, point.y), std::max(previous.y, point.y))) {
             edges.push_back({previous, point});
+        }
         previous = point;
     }
     if (edges.empty()) return;
@@ -165,8 +168,9 @@ public:
         if (!band.meets(low, high)) return;
         const auto first = std::max(band.top, std::uint32_t(std::max(low - 1, 0.0)));
         const auto last = std::min(band.bottom, std::uint32_t(std::min(high + 1, double(band.bottom))));
-        for (std::uint32_t y = first; y < last; ++y)
+        for (std::uint32_t y = first; y < last; ++y) {
             paint_row(band.mask.row(y), y + 0.5, band.mask.width, value);
+        }
     }
 
 private:

@@ -8,29 +8,27 @@ StoredDocument DocumentCache::read(const fs::path& path)
     if (const auto identity = identify_file(path)) {
         const std::lock_guard lock(mutex_);
         const auto known = by_path_.find(path.native());
-        if (known != by_path_.end() && known->second->identity == *identity) {
+        if (known != by_path_.end() && known->second->document.identity == *identity) {
             entries_.splice(entries_.begin(), entries_, known->second);
             return known->second->document;
         }
     }
     JsonFile file = read_json_file(path);
-    const StoredDocument document{std::make_shared<const Json>(std::move(file.value)),
-        std::make_shared<const std::string>(std::move(file.text))};
-    keep({path.native(), file.identity, document});
-    return document;
+    return keep({path.native(),
+        {std::make_shared<const Json>(std::move(file.value)),
+            std::make_shared<const std::string>(std::move(file.text)), file.identity}});
 }
 
 StoredDocument DocumentCache::write(const fs::path& path, Json value)
 {
     auto text = std::make_shared<const std::string>(json_value_to_string(value));
     const FileIdentity identity = write_file_atomically(path, *text);
-    const StoredDocument document{std::make_shared<const Json>(std::move(value)), std::move(text)};
-    keep({path.native(), identity, document});
-    return document;
+    return keep({path.native(), {std::make_shared<const Json>(std::move(value)), std::move(text), identity}});
 }
 
-void DocumentCache::keep(Entry entry)
+StoredDocument DocumentCache::keep(Entry entry)
 {
+    const StoredDocument document = entry.document;
     const std::lock_guard lock(mutex_);
     const auto drop = [&](std::list<Entry>::iterator old) {
         bytes_ -= old->document.text->size();
@@ -42,4 +40,5 @@ void DocumentCache::keep(Entry entry)
     entries_.push_front(std::move(entry));
     by_path_.emplace(entries_.front().path, entries_.begin());
     while (bytes_ > most_bytes_) drop(std::prev(entries_.end()));
+    return document;
 }

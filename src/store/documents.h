@@ -15,6 +15,7 @@
 struct StoredDocument {
     SharedJson value;
     std::shared_ptr<const std::string> text;
+    FileIdentity identity; // the state of the file that it was read from or written to
 
     const Json& operator*() const { return *value; }
     const Json* operator->() const { return value.get(); }
@@ -38,11 +39,10 @@ public:
 private:
     struct Entry {
         std::string path;
-        FileIdentity identity;
         StoredDocument document;
     };
 
-    void keep(Entry entry);
+    StoredDocument keep(Entry entry);
 
     std::uint64_t most_bytes_;
     std::uint64_t bytes_ = 0;

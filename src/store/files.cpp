@@ -65,11 +65,12 @@ std::size_t read_some(int descriptor, char* target, std::size_t size)
     return filled;
 }
 
-std::string read_all(int descriptor, std::uint64_t size)
+/// Puts the rest of the file at the end of `target`.
+void append_all(int descriptor, std::uint64_t size, std::string& target)
 {
-    std::string bytes(size, '\0');
-    bytes.resize(read_some(descriptor, bytes.data(), bytes.size()));
-    return bytes;
+    const std::size_t before = target.size();
+    target.resize(before + size);
+    target.resize(before + read_some(descriptor, target.data() + before, size));
 }
 
 void write_all(int descriptor, std::string_view bytes)
@@ -82,22 +83,35 @@ void write_all(int descriptor, std::string_view bytes)
     }
 }
 
-std::string without_mark(std::string text)
+/// A new name in the folder then survives a power cut: a paid order may follow as soon as its journal is
+/// written. What is written counts even where this fails.
+void sync_folder(const fs::path& folder)
 {
-    if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
-    return text;
+    const int descriptor = ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0) return;
+    ::fsync(descriptor);
+    ::close(descriptor);
+}
+
+/// As append_all, without a byte-order mark.
+void append_text(int descriptor, std::uint64_t size, std::string& target)
+{
+    const std::size_t before = target.size();
+    append_all(descriptor, size, target);
+    if (std::string_view(target).substr(before).starts_with("\xEF\xBB\xBF")) target.erase(before, 3);
 }
 
 JsonFile read_json(const Descriptor& file)
 {
-    const FileIdentity identity = identify(file);
-    std::string text = without_mark(read_all(file, identity.size));
+    JsonFile content;
+    content.identity = identify(file);
+    append_text(file, content.identity.size, content.text);
     try {
-        Json value = parse_json(text);
-        return {std::move(value), std::move(text), identity};
+        content.value = parse_json(content.text);
     } catch (const InternalError& error) {
         throw InternalError("本机数据文件损坏，已停止读取", error);
     }
+    return content;
 }
 
 bool is_plain_name(std::string_view name)
@@ -153,7 +167,9 @@ std::optional<FileIdentity> identify_file(const fs::path& path)
 std::string read_file(const fs::path& path)
 {
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    return read_all(file, identify(file).size);
+    std::string bytes;
+    append_all(file, identify(file).size, bytes);
+    return bytes;
 }
 
 FileIdentity read_file_pieces(const fs::path& path, const std::function<void(std::string_view)>& take)
@@ -180,9 +196,10 @@ JsonFile read_json_file(const fs::path& path)
     return read_json(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)));
 }
 
-std::string read_json_text(const fs::path& path)
+void append_json_text(const fs::path& path, std::string& answer)
 {
-    return without_mark(read_file(path));
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    append_text(file, identify(file).size, answer);
 }
 
 FileIdentity write_file_atomically(const fs::path& path, std::string_view bytes)
@@ -221,6 +238,7 @@ FileIdentity StagedFile::commit()
     check_data_path(path_);
     if (::rename(temporary_.c_str(), path_.c_str()) != 0) throw_last_error();
     temporary_.clear();
+    sync_folder(path_.parent_path());
     // Asked only now, since the rename counts as a change. The open file is surely the one written here.
     return identify(file_);
 }

@@ -51,8 +51,8 @@ struct JsonFile {
 };
 JsonFile read_json_file(const std::filesystem::path& path);
 
-/// The text of a JSON file that is known to be sound, to be put into an answer as it is.
-std::string read_json_text(const std::filesystem::path& path);
+/// Puts the text of a JSON file that is known to be sound at the end of an answer.
+void append_json_text(const std::filesystem::path& path, std::string& answer);
 
 /// Replaces the file in one step: readers see the old or the new content, never a part. Missing
 /// folders are made. Returns the state that was written.

@@ -55,7 +55,7 @@ TEST(Hash, KnownDigestsAndStrictBase64)
     EXPECT_NE(hash_id_pair("a", "b"), hash_id_pair("b", "a"));
     EXPECT_EQ(base64_encode("ab"), "YWI=");
     EXPECT_EQ(base64_decode("YWI="), "ab");
-    for (const char* text : {"YWI", "YW I=", "YWJ=", "YWI=\n", "*"})
+    for (const char* text : {"YWI", "YW I=", "YWJ=", "YWI=\n", "*", "    ", "\nYWI", "Y=I=", "====", "YW=="})
         EXPECT_FALSE(base64_decode(text)) << text;
 }
 

@@ -1,17 +1,13 @@
 #include "http/client.h"
 
-#include <atomic>
 #include <filesystem>
 #include <thread>
 
-#include <arpa/inet.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include "support/folder.h"
+#include "support/impatient_server.h"
 #include "support/local_server.h"
 #include "support/server.h"
 
@@ -30,70 +26,20 @@ std::optional<http::CallError> failure_of(http::Call call)
     }
 }
 
-/// Answers the first request of each connection and closes at the second one without a word, as servers
-/// do whose patience with an idle connection ends at the wrong moment.
-class ImpatientServer {
-public:
-    ImpatientServer()
-    {
-        sockaddr_in address{.sin_family = AF_INET};
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        ::bind(listener_, reinterpret_cast<sockaddr*>(&address), size);
-        ::listen(listener_, 8);
-        ::getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
-        url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/";
-        thread_ = std::thread([this] { run(); });
-    }
-    ~ImpatientServer()
-    {
-        ::shutdown(listener_, SHUT_RDWR);
-        thread_.join();
-        ::close(listener_);
-    }
-
-    std::string url;
-    std::atomic<int> orders = 0;
-
-private:
-    void run()
-    {
-        for (int client; (client = ::accept(listener_, nullptr, nullptr)) >= 0; ::close(client)) {
-            if (!take_request(client)) continue;
-            const std::string_view answer = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok";
-            ::send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
-            take_request(client);
-        }
-    }
-
-    bool take_request(int client)
-    {
-        const timeval patience{0, 200'000};
-        ::setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-        char request[4096];
-        const ssize_t size = ::recv(client, request, sizeof request, 0);
-        if (size > 0 && std::string_view(request, size).starts_with("POST")) ++orders;
-        return size > 0;
-    }
-
-    int listener_ = ::socket(AF_INET, SOCK_STREAM, 0);
-    std::thread thread_;
-};
-
 TEST(Client, NeverSendsAPaidOrderTwice)
 {
     const auto order = [](const std::string& url, bool paid) {
         return http::Call{.method = "POST", .url = url, .body = "{}", .paid = paid};
     };
     {
-        ImpatientServer server;
-        EXPECT_EQ(http::send({.url = server.url}).body, "ok");
-        EXPECT_EQ(http::send(order(server.url, false)).body, "ok");
+        support::ImpatientServer server;
+        EXPECT_EQ(http::send({.url = server.url()}).body, "{}");
+        EXPECT_EQ(http::send(order(server.url(), false)).body, "{}");
         EXPECT_EQ(server.orders, 2) << "the fault that paid orders avoid is gone";
     }
-    ImpatientServer server;
-    EXPECT_EQ(http::send({.url = server.url}).body, "ok");
-    EXPECT_EQ(http::send(order(server.url, true)).body, "ok");
+    support::ImpatientServer server;
+    EXPECT_EQ(http::send({.url = server.url()}).body, "{}");
+    EXPECT_EQ(http::send(order(server.url(), true)).body, "{}");
     EXPECT_EQ(server.orders, 1);
 }
 

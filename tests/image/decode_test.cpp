@@ -12,7 +12,8 @@
 #include <zlib.h>
 
 #include "image/encode.h"
-#include "support/failure.h"
+#include "image/png_strips.h"
+#include "support/errors.h"
 
 namespace {
 
@@ -97,6 +98,10 @@ TEST(Decode, PngKeepsPixelsAcrossStrips)
             EXPECT_TRUE(same_pixels(decode_plain_png(png), image));
         }
     }
+    const std::string large = encode_png(large_picture(1500, 1201));
+    Image read(1500, 1201);
+    EXPECT_TRUE(decode_png_strips(large, {1500, 1201}, {read.row(0), 1500 * 4})); // the quick way
+
     GreyImage mask(3000, 1000, 200);
     mask.values[4] = 7;
     const Image grey = decode_image_limited(encode_grey_png(mask), large_pixel_cap);
@@ -151,8 +156,7 @@ TEST(Decode, SizeIsRefusedFromTheHeaderAlone)
     webp += little(9999, 3) + little(9999, 3);
     for (const std::string& bytes : {png_header(6001, 4000), png_header(0, 5), png_header(5, 0),
              png_header(100000, 100000), gif, bmp, webp}) {
-        EXPECT_EQ(
-            failure_of([&] { decode_image_limited(bytes, small_pixel_cap); }), "图片像素过大或尺寸无效");
+        EXPECT_EQ(error_of([&] { decode_image_limited(bytes, small_pixel_cap); }), "图片像素过大或尺寸无效");
     }
 }
 
@@ -164,7 +168,7 @@ TEST(Decode, CutOffPicturesFail)
         EXPECT_EQ(check_image_decodes(whole, small_pixel_cap).height, 300u);
         for (const std::size_t size : {whole.size() / 2, whole.size() * 9 / 10, std::size_t(20)}) {
             const std::string_view part = std::string_view(whole).substr(0, size);
-            const std::string text = failure_of([&] { decode_image_limited(part, small_pixel_cap); });
+            const std::string text = error_of([&] { decode_image_limited(part, small_pixel_cap); });
             EXPECT_NE(text, "") << image_media_type(whole) << size;
             EXPECT_NE(text, "图片像素过大或尺寸无效");
             EXPECT_THROW(check_image_decodes(part, small_pixel_cap), InternalError);
@@ -241,6 +245,7 @@ TEST(Decode, TiffSamplesOfEveryKind)
         return [kind](TIFF* file) { TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &kind); };
     };
     const auto separate = [](TIFF* file) { TIFFSetField(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_SEPARATE); };
+    const auto full_colour = [](TIFF* file) { TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, 1, 1); };
     const auto tiled = [](TIFF* file) {
         TIFFSetField(file, TIFFTAG_TILEWIDTH, 16);
         TIFFSetField(file, TIFFTAG_TILELENGTH, 16);
@@ -276,10 +281,13 @@ TEST(Decode, TiffSamplesOfEveryKind)
             {128, 128, 128, 255}},
         {"one bit, white is 0", make_tiff(2, 1, 1, 1, whole, PHOTOMETRIC_MINISWHITE, {0x40}),
             {255, 255, 255, 255}, {0, 0, 0, 255}},
-        {"palette", make_tiff(2, 1, 1, 4, whole, PHOTOMETRIC_PALETTE, {0x50}, palette), {0, 255, 0, 255},
-            {0, 0, 0, 255}},
+        {"palette", make_tiff(2, 2, 1, 4, whole, PHOTOMETRIC_PALETTE, {0x50, 0x50}, palette),
+            {0, 255, 0, 255}, {0, 0, 0, 255}},
         {"inks", make_tiff(2, 1, 4, 8, whole, PHOTOMETRIC_SEPARATED, {255, 0, 0, 0, 0, 0, 0, 255}),
             {0, 255, 255, 255}, {0, 0, 0, 255}},
+        {"luminance and colour",
+            make_tiff(2, 1, 3, 8, whole, PHOTOMETRIC_YCBCR, {255, 128, 128, 0, 128, 128}, full_colour),
+            {255, 255, 255, 255}, {0, 0, 0, 255}},
         {"planes", make_tiff(2, 1, 3, 8, whole, PHOTOMETRIC_RGB, {1, 2, 3, 4, 5, 6}, separate),
             {1, 3, 5, 255}, {2, 4, 6, 255}},
         {"tiles", make_tiff(10, 10, 3, 8, whole, PHOTOMETRIC_RGB, tile, tiled), {9, 9, 9, 255},

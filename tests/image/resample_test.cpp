@@ -52,8 +52,9 @@ TEST(Resample, RowsAndColumnsAreTreatedAlike)
     Image image(37, 37), turned(37, 37);
     for (std::uint32_t y = 0; y < 37; ++y) {
         for (std::uint32_t x = 0; x < 37; ++x) {
-            for (int i = 0; i < 4; ++i)
+            for (int i = 0; i < 4; ++i) {
                 image.at(x, y)[i] = turned.at(y, x)[i] = std::uint8_t(x * x * 3 + y * (7 + i));
+            }
         }
     }
     for (const Filter filter : {Filter::nearest, Filter::triangle, Filter::lanczos3, Filter::area}) {

@@ -1,13 +1,8 @@
 #include "providers/call.h"
 
-#include <atomic>
-#include <thread>
-
 #include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
+#include "support/impatient_server.h"
 #include "support/refusal.h"
 #include "support/route.h"
 #include "support/server.h"
@@ -105,49 +100,14 @@ TEST(UpstreamCall, OnlyHostedServicesReportCharges)
         "402 UPSTREAM_REJECTED AI 接口 HTTP 402：服务暂不可用");
 }
 
-/// Answers the first request of each connection and leaves every further one without an answer.
-class ImpatientServer {
-public:
-    ImpatientServer()
-        : socket_(::socket(AF_INET, SOCK_STREAM, 0))
-    {
-        sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        socklen_t size = sizeof address;
-        ::bind(socket_, reinterpret_cast<sockaddr*>(&address), size);
-        ::listen(socket_, 8);
-        ::getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
-        port = ntohs(address.sin_port);
-        thread_ = std::jthread([this] {
-            for (int peer; (peer = ::accept(socket_, nullptr, nullptr)) >= 0; ::close(peer)) {
-                constexpr std::string_view answer = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n{}";
-                char request[4096];
-                if (::recv(peer, request, sizeof request, 0) > 0) ++requests;
-                ::send(peer, answer.data(), answer.size(), MSG_NOSIGNAL);
-                // The next client waits in the queue until this one has sent something or gone.
-                timeval patience{.tv_sec = 0, .tv_usec = 300'000};
-                ::setsockopt(peer, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-                if (::recv(peer, request, sizeof request, 0) > 0) ++requests;
-            }
-        });
-    }
-    ~ImpatientServer() { ::shutdown(socket_, SHUT_RDWR); }
-
-    int port;
-    std::atomic<int> requests = 0;
-
-private:
-    int socket_;
-    std::jthread thread_;
-};
-
 TEST(UpstreamCall, OrdersNeverTravelOnAUsedConnection)
 {
-    ImpatientServer server;
-    const UpstreamRoute route = make_route("http://127.0.0.1:" + std::to_string(server.port));
+    support::ImpatientServer server;
+    const UpstreamRoute route = make_route(server.url());
     get_upstream_json(route.base, route);
     // On the idle connection this would get no answer, and the client would send it a second time.
     post_upstream_json(route.base, Json(1), route);
-    EXPECT_EQ(server.requests, 2);
+    EXPECT_EQ(server.orders, 1);
 }
 
 }

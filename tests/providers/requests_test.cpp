@@ -1,7 +1,14 @@
 #include <gtest/gtest.h>
 
 #include "base/error.h"
+#include "base/hash.h"
+#include "image/decode.h"
+#include "image/encode.h"
+#include "providers/call.h"
+#include "providers/fetch.h"
+#include "providers/outputs.h"
 #include "providers/submit.h"
+#include "providers/task_reply.h"
 #include "support/route.h"
 #include "support/server.h"
 #include "support/state.h"
@@ -146,6 +153,26 @@ TEST(Requests, ArriveAsEachProtocolWantsThem)
     EXPECT_EQ(services.requests().size(), std::size(cases));
 }
 
+TEST(Requests, EncodeAReferenceAnewOnlyOnce)
+{
+    support::AiServices services;
+    TestState state;
+    const UpstreamRoute route = make_route(services.origin(), {{"protocol", "volcengine-seedream-image"}});
+    const Json journal{{"prompt", "一座山"}, {"nativeOptions", {{"imageBackground", "transparent"}}}};
+    GenerationFiles files;
+    files.references = {make_file(encode_jpeg(Image(8, 8, 0xFF0000FF), 90), "image/jpeg")};
+    services.answer({{"json", {{"id", "t"}}}, {"times", 2}});
+    submit_generation_upstream(files, state, route, journal);
+    ASSERT_EQ(files.prepared.size(), 1u);
+    const auto png = files.prepared[0].bytes;
+    EXPECT_EQ(image_media_type(*png), "image/png");
+    submit_generation_upstream(files, state, route, journal);
+    EXPECT_EQ(files.prepared[0].bytes, png);
+    for (const Json& request : services.requests()) {
+        EXPECT_EQ(request["json"]["image"], "data:image/png;base64," + base64_encode(*png));
+    }
+}
+
 struct Refusal {
     const char* route;
     const char* journal;
@@ -193,6 +220,39 @@ TEST(Requests, ThatNoProviderCanServeAreRefusedBeforeAnythingIsSent)
         }
     }
     EXPECT_EQ(services.requests().size(), 0u);
+}
+
+/// Without a scripted answer the services work: this goes all the way from the order to the picture.
+TEST(Requests, BringPicturesAtOnceAndByTask)
+{
+    support::AiServices services;
+    TestState state;
+    GenerationFiles files;
+    Json journal{{"prompt", "一座山"}, {"nativeOutputSize", "48x32"}};
+    const auto size_of = [](const std::string& ref) {
+        const ImageSize size = read_image_size(fetch_result_bytes(ref, 1 << 20), small_pixel_cap);
+        return std::to_string(size.width) + "x" + std::to_string(size.height);
+    };
+    const UpstreamRoute at_once = make_route(services.origin());
+    Json reply = submit_generation_upstream(files, state, at_once, journal);
+    const auto refs = extract_output_refs(reply, "image");
+    ASSERT_EQ(refs.size(), 1u);
+    EXPECT_EQ(size_of(refs[0]), "48x32");
+
+    files.references = {make_file(fetch_result_bytes(refs[0], 1 << 20))};
+    reply = submit_generation_upstream(files, state, at_once, journal);
+    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "48x32");
+
+    files = {};
+    const UpstreamRoute by_task
+        = make_route(services.origin(), {{"protocol", "dashscope-native-image"}, {"model", "wan2.6"}});
+    const auto id = extract_upstream_task_id(submit_generation_upstream(files, state, by_task, journal));
+    ASSERT_TRUE(id);
+    const std::string url = join_api_url(by_task.base, "/api/v1/tasks/" + *id);
+    reply = get_upstream_json(url, by_task);
+    EXPECT_EQ(extract_upstream_task_status(reply), "running");
+    reply = get_upstream_json(url, by_task);
+    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "48x32");
 }
 
 }

@@ -120,7 +120,8 @@ TEST_F(Adai, SignsInUploadsAndOrders)
 
     // The next one needs no new sign-in.
     files.references.clear();
-    services.answer({{"json", {{"success", true}, {"data", {{"idTask", "theirs"}}}}}});
+    services.answer(
+        {{"json", {{"success", true}, {"message", "金币不足时请充值"}, {"data", {{"idTask", "theirs"}}}}}});
     EXPECT_EQ(submit(route, journal), Json({{"output", {{"task_id", "theirs"}}}}));
     EXPECT_EQ(services.requests().size(), 7u);
 }

@@ -96,7 +96,9 @@ TEST(Canvases, SummariesHoldWhatListsNeed)
     EXPECT_THAT(summary->node_generation_ids, ElementsAre("g"));
     EXPECT_EQ(summary->published_item_count, 3u);
     EXPECT_EQ(summary->published_cover, "c");
-    EXPECT_EQ(read_canvas_text(state, *summary), json_value_to_string(canvas));
+    std::string answer = "[";
+    append_canvas_text(state, *summary, answer);
+    EXPECT_EQ(answer, "[" + json_value_to_string(canvas));
 }
 
 TEST(Canvases, SavingRaisesTheRevisionUnlessThereIsNone)

@@ -7,7 +7,7 @@
 
 #include "image/encode.h"
 #include "retouch/magic_wand.h"
-#include "support/failure.h"
+#include "support/errors.h"
 
 namespace {
 
@@ -29,8 +29,8 @@ TEST(Blend, ShowsTheResultInsideTheSelection)
     nothing["selectionBase"] = "empty";
     EXPECT_EQ(colour(everything(20, 20)), 0xC8C8C8FFu);
     EXPECT_EQ(colour(nothing), 0x0A141E28u);
-    EXPECT_EQ(failure_of([&] { colour(nullptr); }), "请先建立选区");
-    EXPECT_EQ(failure_of([&] {
+    EXPECT_EQ(error_of([&] { colour(nullptr); }), "请先建立选区");
+    EXPECT_EQ(error_of([&] {
         blend_result_through_selection(
             source, encode_png(Image(21, 20, 0)), everything(20, 20), std::nullopt);
     }),
@@ -80,7 +80,7 @@ TEST(MagicWand, Refusals)
 {
     const auto refusal
         = [](std::uint32_t width, std::uint32_t height, std::uint32_t x, std::uint32_t mask_width) {
-              return failure_of([&] {
+              return error_of([&] {
                   magic_wand_fill(Image(width, height, 0), x, 0, 0, false, SelectionMask(mask_width, height));
               });
           };

@@ -12,7 +12,7 @@
 #include "image/resample.h"
 #include "retouch/outpaint_colours.h"
 #include "retouch/registration.h"
-#include "support/failure.h"
+#include "support/errors.h"
 
 namespace {
 
@@ -66,7 +66,7 @@ TEST(OutpaintAlign, BlendsOnlyExpandedSides)
     options["featherPercent"] = 0;
     EXPECT_EQ(row(options, true), "100 100 100 100 200 200 ");
     options["featherPercent"] = 25.0001;
-    EXPECT_EQ(failure_of([&] { row(options, true); }), "边缘柔和度无效");
+    EXPECT_EQ(error_of([&] { row(options, true); }), "边缘柔和度无效");
 }
 
 TEST(OutpaintAlign, FitsTheResultByWhatWasSubmitted)
@@ -99,12 +99,12 @@ TEST(OutpaintAlign, FitsTheResultByWhatWasSubmitted)
     Json other_version = geometry, whole_letterbox = letterbox;
     other_version["version"] = 1.0;
     whole_letterbox["frameWidth"] = 51;
-    const auto refusal = [&](const Json& value) { return failure_of([&] { fit(wide, to_right, value); }); };
+    const auto refusal = [&](const Json& value) { return error_of([&] { fit(wide, to_right, value); }); };
     EXPECT_EQ(refusal(nullptr), "");
     EXPECT_EQ(refusal(other_version), ""); // counts as no geometry
     EXPECT_EQ(refusal(geometry), wrong_ratio);
     EXPECT_EQ(refusal(whole_letterbox), "扩图画幅记录无效");
-    EXPECT_EQ(failure_of([&] { fit(Image(103, 50, 0), to_right, nullptr); }), wrong_ratio);
+    EXPECT_EQ(error_of([&] { fit(Image(103, 50, 0), to_right, nullptr); }), wrong_ratio);
 }
 
 TEST(OutpaintAlign, FindsTheSourceInAShiftedAndScaledFrame)

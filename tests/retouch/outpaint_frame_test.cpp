@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "support/failure.h"
+#include "support/errors.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ TEST(OutpaintFrame, ChecksOffsets)
         {100, 100, nullptr, "参数 left 无效"},
     };
     for (const auto& [width, height, value, text] : cases) {
-        EXPECT_EQ(failure_of([&] { validate_outpaint_offsets(width, height, value); }), text) << value;
+        EXPECT_EQ(error_of([&] { validate_outpaint_offsets(width, height, value); }), text) << value;
     }
     const OutpaintFrame frame = validate_outpaint_offsets(100, 50, offsets(1, 2, 3, 4));
     EXPECT_EQ(
@@ -58,9 +58,9 @@ TEST(OutpaintFrame, ScalesToTheService)
         EXPECT_EQ(build_outpaint_geometry(width, height, value), expected);
     }
     const std::string too_far = "每个方向的总扩展范围需小于原图对应边长的 3 倍，原图长短边比例不能超过 8:1";
-    EXPECT_EQ(failure_of([] { build_outpaint_geometry(1000, 1000, offsets(0, 3000, 0, 0)); }), too_far);
-    EXPECT_EQ(failure_of([] { build_outpaint_geometry(4500, 500, offsets(0, 1, 0, 0)); }), too_far);
-    EXPECT_EQ(failure_of([] { build_outpaint_geometry(1024, 512, offsets(512, 513, 0, 0)); }),
+    EXPECT_EQ(error_of([] { build_outpaint_geometry(1000, 1000, offsets(0, 3000, 0, 0)); }), too_far);
+    EXPECT_EQ(error_of([] { build_outpaint_geometry(4500, 500, offsets(0, 1, 0, 0)); }), too_far);
+    EXPECT_EQ(error_of([] { build_outpaint_geometry(1024, 512, offsets(512, 513, 0, 0)); }),
         "扩图结果的长短边比例不能超过 4:1，请同时增加另一方向的范围");
 }
 

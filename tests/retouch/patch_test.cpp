@@ -9,7 +9,7 @@
 #include "image/encode.h"
 #include "retouch/patch_settings.h"
 #include "retouch/shape_error.h"
-#include "support/failure.h"
+#include "support/errors.h"
 
 namespace {
 
@@ -150,16 +150,15 @@ TEST(LocalEdit, RefusesInOrder)
         {middle({{"maskInpaint", true}, {"compositeBounds", "none"}}), {}, ""},
     };
     for (const auto& [record, settings, text] : cases) {
-        EXPECT_EQ(failure_of([&] { check_local_edit(record, settings, 64, 64); }), text)
-            << record << settings;
+        EXPECT_EQ(error_of([&] { check_local_edit(record, settings, 64, 64); }), text) << record << settings;
         Image image(64, 64, grey(1));
         const Image patch(32, 32, grey(2));
-        EXPECT_EQ(failure_of([&] { composite_local_edit_patch(image, patch, record, settings); }), text);
+        EXPECT_EQ(error_of([&] { composite_local_edit_patch(image, patch, record, settings); }), text);
     }
 
     Image image(64, 64, grey(1));
     const auto shape = [&](std::uint32_t height, const Json& record) {
-        return failure_of([&] {
+        return error_of([&] {
             composite_local_edit_patch(image, Image(1024, height, 0), record, {{"featherPercent", 99}});
         });
     };
@@ -210,7 +209,7 @@ TEST(LocalEdit, SettingsKeepWhatWasGiven)
         {match({{"reference", "area"}}), ""},
         {match({{"reference", rect(0, 0, 9, 8)}}), "配色参考区域必须位于原图内"},
     };
-    for (const auto& [action, text] : cases) EXPECT_EQ(failure_of(action), text);
+    for (const auto& [action, text] : cases) EXPECT_EQ(error_of(action), text);
 }
 
 }

@@ -8,7 +8,7 @@
 #include "image/decode.h"
 #include "image/encode.h"
 #include "retouch/shape_error.h"
-#include "support/failure.h"
+#include "support/errors.h"
 
 namespace {
 
@@ -78,7 +78,7 @@ TEST(PrecisionEdit, RefusesWhatDoesNotFit)
     const Assets assets = {{"source", encode_png(Image(40, 40, 0x646464FF))}};
     const std::string square = encode_png(Image(40, 40, 0)), high = encode_png(Image(40, 41, 0));
     const auto paste = [&](const Json& value, const std::string& answer) {
-        return failure_of([&] { paste_back_precision_edit(reader(assets), value, answer); });
+        return error_of([&] { paste_back_precision_edit(reader(assets), value, answer); });
     };
     EXPECT_EQ(paste(job(), high), "模型回图比例不一致，已保留生成结果，请在历史中查看");
     EXPECT_THROW(paste_back_precision_edit(reader(assets), job(), high), ResultShapeError);
@@ -110,7 +110,7 @@ TEST(PrecisionEdit, MaskUnitesSelectionAndRegions)
     EXPECT_EQ(mask(corner).row(3)[3], 90);
     EXPECT_EQ(mask({{"selection", rect(0, 0, 1, 1)}, {"rasterMaskAssetId", "raster"}}).row(3)[3], 90);
 
-    const auto refusal = [&](const Json& request) { return failure_of([&] { mask(request); }); };
+    const auto refusal = [&](const Json& request) { return error_of([&] { mask(request); }); };
     EXPECT_EQ(refusal({{"editRegions", {{{"maskAssetId", "small"}}}}}), "对象遮罩与原图尺寸不一致");
     EXPECT_EQ(refusal({{"editRegions", {nullptr}}}), "参数 maskAssetId 无效");
     EXPECT_EQ(

@@ -8,7 +8,7 @@
 #include "image/blur.h"
 #include "image/decode.h"
 #include "image/encode.h"
-#include "support/failure.h"
+#include "support/errors.h"
 
 namespace {
 
@@ -70,7 +70,7 @@ TEST(Selection, Refusals)
         {only({{{"points", {{{"x", 1}}}}}}), "选区坐标无效"},
     };
     for (const auto& [selection, text] : cases) {
-        EXPECT_EQ(failure_of([&] { build_selection_mask(selection, 20, 10); }), text);
+        EXPECT_EQ(error_of([&] { build_selection_mask(selection, 20, 10); }), text);
     }
 }
 

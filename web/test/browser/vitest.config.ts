@@ -1,0 +1,14 @@
+import { join } from 'node:path'
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  cacheDir: join(import.meta.dirname, '../../node_modules/.vite'),
+  test: {
+    root: import.meta.dirname,
+    include: ['*.test.ts'],
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    // Side by side the browsers would take each other's frames.
+    fileParallelism: false,
+  },
+})
