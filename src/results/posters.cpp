@@ -31,7 +31,7 @@ bool add_missing_posters(AppState& state, const Json& generation)
     bool added = false;
     for (const Json& asset : assets) {
         if (get_json_str(asset, "kind") != "output" || !get_json_str(asset, "mimeType").starts_with("video/")
-            || has_poster(assets, asset)) {
+            || !lacks_poster(assets, asset)) {
             continue;
         }
         try {
