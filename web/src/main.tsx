@@ -1,6 +1,27 @@
 import { createRoot } from 'react-dom/client'
+import { makeRuntime } from './host/runtime'
+import { prepareHost } from './host/start'
+import { App } from './pages/App'
+import { followMotionPreference } from './ui/motion'
 import './ui/tokens.css'
 import './ui/base.css'
 
+async function start(root: HTMLElement): Promise<void> {
+  const fail = (error: unknown) => {
+    console.error('桌面界面启动失败', error)
+    root.textContent = '软件界面启动失败，请重启后再试。'
+    root.setAttribute('role', 'alert')
+  }
+  try {
+    await prepareHost()
+    followMotionPreference()
+    // React reports a fault before it empties the root.
+    const onUncaughtError = (error: unknown) => setTimeout(fail, 0, error)
+    createRoot(root, { onUncaughtError }).render(<App runtime={makeRuntime()} />)
+  } catch (error) {
+    fail(error)
+  }
+}
+
 const root = document.getElementById('root')
-if (root) createRoot(root).render(<h1>澄岚云笺</h1>)
+if (root) start(root)

@@ -46,12 +46,15 @@ export interface CanvasSession {
    * Applies `change` to the graph of this moment, lets display nodes take what now arrives at their
    * inputs, shows the result and appends a save. Resolves once the server has answered: true when it
    * was stored, false when it was refused, failed, or the canvas is read-only. A change that returns
-   * the same object does nothing and gives true.
+   * the same object saves nothing; it resolves once the saves before it have ended, true when the
+   * server holds that graph.
    */
   edit(change: (graph: Dataflow) => Dataflow, options?: EditOptions): Promise<boolean>
+  /** Both bring back the graph, but not the state of runs that have begun or ended since. */
   undo(): void
   redo(): void
 
+  /** Shown at once, saved when it has rested for half a second. */
   setView(view: View): void
   setBackground(background: Background): void
   select(ids: Iterable<Id>): void
@@ -63,9 +66,14 @@ export interface CanvasSession {
   ensureCanvas(): Promise<Id | null>
   /** Sends the current state again after a failed save. */
   retrySave(): Promise<boolean>
-  /** A canvas that the server has changed: takes its revision and items, keeps newer local edits. */
-  adopt(canvas: CanvasDocument): Promise<void>
+  /**
+   * For calls that make the server change this canvas. Runs `call` in turn with the saves, then takes over
+   * what the answered canvas holds, except for newer local edits. Rejects as `call` does.
+   */
+  adopt(call: () => Promise<CanvasDocument | null>): Promise<void>
   hasUnsavedChanges(): boolean
+  /** Saves a view that is still waiting. Call it when the page is left. */
+  leave(): void
 
   setRun(nodeId: Id, progress: RunProgress | null): void
 }

@@ -1,0 +1,72 @@
+import type { CanvasDocument, Id } from '../model/types'
+import { jsonBody, RequestError, requestJson } from './request'
+
+const base = '/api/ai-canvases'
+const addressOf = (id: Id) => `${base}/${encodeURIComponent(id)}`
+
+/** Another window has saved this canvas. Trying again would undo its changes. */
+export class StaleRevisionError extends RequestError {}
+
+export async function listCanvases(request: typeof fetch): Promise<CanvasDocument[]> {
+  const answer = await requestJson<{ canvases: CanvasDocument[] }>(
+    request,
+    base,
+    undefined,
+    '画布读取失败',
+  )
+  return answer.canvases
+}
+
+export async function createCanvas(request: typeof fetch): Promise<CanvasDocument> {
+  const answer = await requestJson<{ canvas: CanvasDocument }>(
+    request,
+    base,
+    jsonBody('POST', {}),
+    '无法创建画布',
+  )
+  return answer.canvas
+}
+
+export function readCanvas(
+  request: typeof fetch,
+  id: Id,
+): Promise<{ canvas: CanvasDocument; editable: boolean }> {
+  return requestJson(request, addressOf(id), undefined, '无法打开画布')
+}
+
+/** Stores a canvas whose state was changed since it was read. Answers the stored canvas. */
+export async function saveCanvas(
+  request: typeof fetch,
+  { id, revision, title, projectId, state }: CanvasDocument,
+): Promise<CanvasDocument> {
+  // Without it the server merges by ids, and fields that an edit took away would come back.
+  const replaceDataflow = state.dataflow ? true : undefined
+  const change = { revision, state, title: title || undefined, projectId, replaceDataflow }
+  const answer = await patch(request, id, change, '画布保存失败').catch(error => {
+    if (error instanceof RequestError && error.status === 409) {
+      const message = '画布已有新版本，请先复制需要保留的修改，再重新打开'
+      throw new StaleRevisionError(message, 409, error.body)
+    }
+    throw error
+  })
+  if (!answer.canvas?.state) throw new RequestError('画布保存失败', 200)
+  return answer.canvas
+}
+
+/** Throws a RequestError; with status 409 its `body.canvas` is what another window stored meanwhile. */
+export async function renameCanvas(
+  request: typeof fetch,
+  { id, revision }: CanvasDocument,
+  title: string,
+): Promise<CanvasDocument> {
+  return (await patch(request, id, { revision, title }, '画布名称保存失败')).canvas
+}
+
+function patch(request: typeof fetch, id: Id, change: object, fallback: string) {
+  return requestJson<{ canvas: CanvasDocument }>(
+    request,
+    addressOf(id),
+    jsonBody('PATCH', change),
+    fallback,
+  )
+}

@@ -1,0 +1,86 @@
+import { expect, test, vi } from 'vitest'
+import { wrapFetch } from './fetch'
+import { convertUpload } from './upload'
+
+const pageOrigin = 'http://localhost:4000'
+const connection = { origin: 'http://127.0.0.1:4000', token: 'secret' }
+
+function wrapped(answer: () => Response = () => new Response('{}')) {
+  const send = vi.fn(async (_address: RequestInfo | URL, _init?: RequestInit) => answer())
+  const onMediaRequired = vi.fn()
+  const call = wrapFetch({ send, pageOrigin, connection, onMediaRequired })
+  return { call, send, onMediaRequired }
+}
+
+test.each([
+  ['/api/history?limit=1#top', 'http://localhost:4000/api/history?limit=1'],
+  ['http://127.0.0.1:4000/api/history', 'http://localhost:4000/api/history'],
+  ['/api', 'http://localhost:4000/api'],
+])('%s goes to the page origin with the token', async (address, sent) => {
+  const { call, send } = wrapped()
+  const body = new FormData()
+  await call(address, { method: 'PUT', headers: { a: 'b' }, body })
+  const [url, init] = send.mock.calls[0]
+  expect(url).toBe(sent)
+  expect(init).toMatchObject({ method: 'PUT', body })
+  expect([...new Headers(init?.headers)]).toEqual([
+    ['a', 'b'],
+    ['x-canvas-desktop-token', 'secret'],
+  ])
+})
+
+test.each(['https://example.invalid/api/history', '/apis', '/icon.svg'])(
+  '%s goes out untouched',
+  async address => {
+    const { call, send } = wrapped()
+    await call(address)
+    expect(send).toHaveBeenCalledExactlyOnceWith(address, undefined)
+  },
+)
+
+test('a request object keeps its method, headers and body', async () => {
+  const { call, send } = wrapped()
+  const headers = { 'content-type': 'text/plain' }
+  await call(new Request(`${pageOrigin}/api/x`, { method: 'POST', headers, body: 'text' }))
+  const init = send.mock.calls[0][1]
+  expect(init?.method).toBe('POST')
+  expect(new Headers(init?.headers).get('content-type')).toBe('text/plain')
+  expect(await new Response(init?.body).text()).toBe('text')
+})
+
+test('missing media tools are announced, and the answer stays readable', async () => {
+  const answer = () =>
+    Response.json({ error: '缺少', code: 'MEDIA_TOOLS_REQUIRED' }, { status: 503 })
+  const { call, onMediaRequired } = wrapped(answer)
+  expect(await (await call('/api/x')).json()).toMatchObject({ error: '缺少' })
+  expect(onMediaRequired).toHaveBeenCalledOnce()
+
+  const other = wrapped(() => new Response('busy', { status: 503 }))
+  await other.call('/api/x')
+  expect(other.onMediaRequired).not.toHaveBeenCalled()
+})
+
+test('only AVIF and SVG files of an upload are converted', async () => {
+  const form = new FormData()
+  const png = new File(['1'], 'a.png', { type: 'image/png' })
+  form.append('file', png)
+  form.append('file', new File(['2'], 'b.svg'))
+  form.append('file', new File(['3'], 'c', { type: 'image/AVIF; x=1' }))
+  form.append('file', new File(['4'], 'd.svg', { type: 'text/plain' }))
+  form.append('title', '画')
+  const toPng = vi.fn(async (file: File) => new File([], `${file.name}.png`))
+
+  const converted = await convertUpload(form, new Headers(), null, toPng)
+  expect(toPng).toHaveBeenCalledTimes(2)
+  expect(converted?.getAll('file').map(file => (file as File).name)).toEqual([
+    'a.png',
+    'b.svg.png',
+    'c.png',
+    'd.svg',
+  ])
+  expect(converted?.get('title')).toBe('画')
+
+  const plain = new FormData()
+  plain.append('file', png)
+  expect(await convertUpload(plain, new Headers(), null, toPng)).toBeNull()
+})

@@ -1,0 +1,93 @@
+/**
+ * The server takes no AVIF and no SVG pictures. They become PNG here, where the browser can read them.
+ */
+const maxBytes = 40 * 1024 * 1024
+const maxPixels = 80_000_000
+
+/** True for a form that may carry pictures to a canvas. */
+export function isImageUpload(
+  url: URL,
+  method: string | undefined,
+  headers: Headers,
+  body: unknown,
+): boolean {
+  if (method?.toUpperCase() !== 'POST') return false
+  if (!/^\/api\/ai-canvases\/(import|[^/]+\/assets)\/?$/.test(url.pathname)) return false
+  return (
+    body instanceof FormData || /^multipart\/form-data/i.test(headers.get('content-type') ?? '')
+  )
+}
+
+/** The form with its AVIF and SVG files as PNG; null when it holds none. Throws what the user reads. */
+export async function convertUpload(
+  body: BodyInit | null | undefined,
+  headers: Headers,
+  signal?: AbortSignal | null,
+  toPng: typeof drawAsPng = drawAsPng,
+): Promise<FormData | null> {
+  const form =
+    body instanceof FormData
+      ? body
+      : await new Response(body, {
+          headers: { 'content-type': headers.get('content-type') ?? '' },
+        }).formData()
+
+  const converted = new FormData()
+  let changed = false
+  for (const [name, value] of form) {
+    if (value instanceof File && needsConversion(value)) {
+      converted.append(name, await toPng(value, signal))
+      changed = true
+    } else {
+      converted.append(name, value)
+    }
+  }
+  return changed ? converted : null
+}
+
+function needsConversion(file: File): boolean {
+  const type = file.type.split(';')[0].trim().toLowerCase()
+  if (type === 'image/avif' || type === 'image/svg+xml') return true
+  return (type === '' || type === 'application/octet-stream') && /\.(avif|svg)$/i.test(file.name)
+}
+
+async function drawAsPng(file: File, signal?: AbortSignal | null): Promise<File> {
+  signal?.throwIfAborted()
+  if (file.size > maxBytes) throw new Error('图片不能超过 40 MiB，请缩小文件后重试。')
+
+  const svg = /svg/i.test(file.type) || /\.svg$/i.test(file.name)
+  const address = URL.createObjectURL(
+    new Blob([file], { type: svg ? 'image/svg+xml' : 'image/avif' }),
+  )
+  const canvas = document.createElement('canvas')
+  try {
+    const image = new Image()
+    image.src = address
+    await image.decode().catch(() => {
+      throw new Error(`无法读取图片“${file.name}”，请确认文件完整或先另存为 PNG。`)
+    })
+    signal?.throwIfAborted()
+
+    const { naturalWidth: width, naturalHeight: height } = image
+    if (!(width > 0 && height > 0)) throw new Error('图片尺寸无效，无法导入。')
+    if (width * height > maxPixels) {
+      throw new Error('图片不能超过 8000 万像素，请缩小尺寸后重试。')
+    }
+
+    canvas.width = width
+    canvas.height = height
+    canvas.getContext('2d')?.drawImage(image, 0, 0)
+    const png = await new Promise<Blob | null>(done => canvas.toBlob(done, 'image/png'))
+    signal?.throwIfAborted()
+    if (!png) throw new Error(`图片“${file.name}”转换为 PNG 失败，请重试或先另存为 PNG。`)
+    if (png.size > maxBytes) throw new Error('转换后的 PNG 超过 40 MiB，请缩小图片后重试。')
+
+    const name = `${file.name.replace(/\.[^.]*$/, '')}.png`
+    return new File([png], name, { type: 'image/png', lastModified: file.lastModified })
+  } finally {
+    URL.revokeObjectURL(address)
+    // Browsers keep the pixels until the element is collected, unless it has no size.
+    canvas.width = 0
+    canvas.height = 0
+  }
+}

@@ -1,0 +1,34 @@
+import type { ModelEntry } from './catalog'
+
+export const modelOnCanvas = (model: ModelEntry): boolean => model.canvasEnabled !== false
+
+/** The wanted resolution when the model has it, else the nearest thing to its default. */
+export function pickResolution(model: ModelEntry | undefined, wanted?: string): string {
+  const { resolutions = [], defaultResolution } = model ?? {}
+  const listed = [wanted, defaultResolution].find(name => name && resolutions.includes(name))
+  return listed ?? resolutions[0] ?? '1K'
+}
+
+/** Yuan for one picture, or null when no price is known. */
+export function imagePrice(model: ModelEntry, resolution: string): number | null {
+  if (model.imagePricesYuan) return model.imagePricesYuan[resolution] ?? null
+  return model.pricePerImageYuanMin ?? null
+}
+
+/** Models that only enlarge a picture. */
+export function isEnhanceModel({ id, protocol, upstreamModelId }: ModelEntry): boolean {
+  if (protocol === 'dashscope-image-super-resolution') return true
+  const upstream = upstreamModelId || id
+  return protocol === 'adai-v3-async-image' && /^((adai-)?fun-?)?32$/i.test(upstream)
+}
+
+/** Models that do one kind of edit and take no free request. */
+export function isSpecialEditModel(model: ModelEntry): boolean {
+  const { protocol = '' } = model
+  return (
+    isEnhanceModel(model) ||
+    protocol === 'dashscope-image-inpaint' ||
+    protocol === 'dashscope-image-outpaint' ||
+    protocol.startsWith('fal-ai-')
+  )
+}

@@ -1,0 +1,39 @@
+import { useAddress } from '../host/router'
+import type { CanvasRuntime } from '../host/runtime'
+import { EditorPage } from './editor/EditorPage'
+import { Frame } from './frame/Frame'
+import { UpdateProvider } from './frame/updates'
+import { LibraryPage } from './library/LibraryPage'
+import { NotFound } from './NotFound'
+
+/** The root view: what belongs to every page, and the page for the current address. */
+export function App({ runtime }: { runtime: CanvasRuntime }) {
+  return (
+    <UpdateProvider>
+      <Frame>
+        <CurrentPage runtime={runtime} />
+      </Frame>
+    </UpdateProvider>
+  )
+}
+
+function CurrentPage({ runtime }: { runtime: CanvasRuntime }) {
+  const { path, query, visit } = useAddress()
+  switch (path) {
+    case '/':
+    case '/playground/ai-edit/library':
+      return <LibraryPage runtime={runtime} />
+    case '/playground/ai-edit':
+      // A new visit is a new editor, also when the first edit has given the canvas its id meanwhile.
+      return (
+        <EditorPage
+          key={visit}
+          runtime={runtime}
+          canvasId={query.get('id')}
+          fitOnOpen={query.get('fit') === '1'}
+        />
+      )
+    default:
+      return <NotFound />
+  }
+}

@@ -1,0 +1,87 @@
+import { LogOut } from 'lucide-react'
+import { useEffect, useLayoutEffect, useState } from 'react'
+import { CanvasEditor } from '../../canvas/CanvasEditor'
+import type { CanvasRuntime } from '../../host/runtime'
+import type { Id } from '../../model/types'
+import { createCanvasSession } from '../../store/create-session'
+import type { CanvasSession } from '../../store/session'
+import { useSession } from '../../store/use-session'
+import { ButtonLink } from '../../ui/Button'
+import './editor.css'
+import { SaveAlert } from './SaveAlert'
+
+interface Props {
+  runtime: CanvasRuntime
+  /** Null for a new canvas; the first edit creates it. */
+  canvasId: Id | null
+  fitOnOpen: boolean
+}
+
+/** One canvas, over the whole window. Navigation gives every visit an editor of its own. */
+export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
+  const [hasFailed, setFailed] = useState(false)
+  const [session] = useState(() =>
+    createCanvasSession({
+      request: runtime.request,
+      onCreated: id => runtime.replaceLocation(addressOf(id)),
+    }),
+  )
+  const opening = useSession(session, state => state.opening)
+
+  useLayoutEffect(() => {
+    if (!canvasId) return
+    session.open(canvasId).then(isOpen => {
+      if (isOpen) runtime.replaceLocation(addressOf(canvasId))
+      setFailed(!isOpen)
+    })
+  }, [session, canvasId, runtime])
+  useEffect(() => guardUnsavedWork(session), [session])
+
+  if (hasFailed) return <OpenFailed session={session} runtime={runtime} />
+  return (
+    <main className="ai-editor">
+      <CanvasEditor session={session} request={runtime.request} fitOnOpen={fitOnOpen} />
+      <div className="bar canvas-chrome" role="group" aria-label="画布界面">
+        <ButtonLink icon={LogOut} href={runtime.libraryHref} title="退出画布，返回画布库">
+          退出画布
+        </ButtonLink>
+      </div>
+      <SaveAlert session={session} />
+      {opening && (
+        <p className="canvas-opening" role="status">
+          正在恢复画布…
+        </p>
+      )}
+    </main>
+  )
+}
+
+const addressOf = (id: Id) => `/playground/ai-edit?id=${encodeURIComponent(id)}`
+
+/** Makes the browser, the desktop window and the page's own links ask before work is lost. */
+function guardUnsavedWork(session: CanvasSession): () => void {
+  const ask = (event: BeforeUnloadEvent) => {
+    if (!session.hasUnsavedChanges()) return
+    event.preventDefault()
+    event.returnValue = '画布仍有未保存内容或任务'
+  }
+  window.addEventListener('beforeunload', ask)
+  return () => {
+    window.removeEventListener('beforeunload', ask)
+    session.leave()
+  }
+}
+
+function OpenFailed({ session, runtime }: { session: CanvasSession; runtime: CanvasRuntime }) {
+  const reason = useSession(session, state => state.status)
+  return (
+    <main className="canvas-failed">
+      <h1 className="panel-title" role="alert">
+        {reason}
+      </h1>
+      <ButtonLink kind="outline" href={runtime.libraryHref}>
+        返回我的画布
+      </ButtonLink>
+    </main>
+  )
+}

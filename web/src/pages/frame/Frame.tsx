@@ -1,0 +1,59 @@
+import { type ReactNode, useEffect, useRef } from 'react'
+import { useAddress } from '../../host/router'
+import { applyTheme, currentTheme, followSystemTheme } from '../../host/theme'
+import { Icon } from '../../ui/Icon'
+import { Indicator } from '../../ui/Indicator'
+import { Link } from '../../ui/Link'
+import { usePressFeedback } from '../../ui/press'
+import './frame.css'
+import { navigation, settingsTabs } from './navigation'
+import { SettingsTabs } from './SettingsTabs'
+import { ThemeSwitch } from './ThemeSwitch'
+import { UpdateButton } from './UpdateButton'
+
+/** The sidebar beside every page but the editor, which takes the whole window. */
+export function Frame({ children }: { children: ReactNode }) {
+  const { path } = useAddress()
+  const frame = useRef<HTMLDivElement>(null)
+  usePressFeedback(frame)
+  useEffect(() => {
+    applyTheme(currentTheme())
+    return followSystemTheme()
+  }, [])
+
+  if (path === '/playground/ai-edit') return children
+
+  const showsTabs = path === '/settings' && settingsTabs.length > 0
+  const current = navigation.find(({ href }) => isCurrent(href, path))
+  return (
+    <div ref={frame} className="frame">
+      <aside className="sidebar">
+        <Link className="brand" href="/" aria-label="澄岚云笺首页">
+          <img src="/icon.svg" width={38} height={38} alt="" />
+          澄岚云笺
+        </Link>
+        <nav aria-label="软件导航" className={showsTabs ? 'has-tabs' : undefined}>
+          {navigation.map(({ label, href, icon }) => (
+            <Link key={href} href={href} aria-current={href === current?.href ? 'page' : undefined}>
+              <Icon of={icon} />
+              {label}
+            </Link>
+          ))}
+          <Indicator current={current?.href ?? null} />
+        </nav>
+        {showsTabs && <SettingsTabs />}
+        <footer>
+          <ThemeSwitch />
+          {settingsTabs.some(({ key }) => key === 'updates') && <UpdateButton />}
+          <p className="workspace">本地工作空间</p>
+        </footer>
+      </aside>
+      {children}
+    </div>
+  )
+}
+
+function isCurrent(href: string, path: string): boolean {
+  if (href === '/') return path === '/' || path === '/playground/ai-edit/library'
+  return path.startsWith(href)
+}

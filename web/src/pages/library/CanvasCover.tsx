@@ -1,0 +1,77 @@
+import { Play } from 'lucide-react'
+import { useMemo, useRef, useState } from 'react'
+import { canvasAssetUrl } from '../../api/assets'
+import { type CoverMedia, coverDiagram, coverMedia, coverNote } from '../../model/cover'
+import type { CanvasDocument } from '../../model/types'
+import { CachedImage } from '../../ui/CachedImage'
+import { Icon } from '../../ui/Icon'
+import { useNearby } from '../../ui/use-nearby'
+import './canvas-cover.css'
+import { CoverDiagram } from './CoverDiagram'
+
+type Covered = Pick<CanvasDocument, 'id' | 'state'>
+
+/** What stands for a canvas: up to three pictures, else its top note, else its graph in small. */
+export function CanvasCover({ canvas }: { canvas: Covered }) {
+  const place = useRef<HTMLDivElement>(null)
+  const isNearby = useNearby(place)
+  return (
+    <div ref={place} className="cover">
+      {isNearby && <Content canvas={canvas} />}
+    </div>
+  )
+}
+
+function Content({ canvas }: { canvas: Covered }) {
+  const [failed, setFailed] = useState<ReadonlySet<string>>(new Set())
+  const media = useMemo(() => coverMedia(canvas.state), [canvas.state])
+  const shown = media.filter(({ assetId }) => !failed.has(assetId)).slice(0, 3)
+  if (shown.length === 0) return <Text canvas={canvas} />
+
+  const url = ({ assetId }: CoverMedia) =>
+    canvasAssetUrl(canvas.id, assetId, { width: 512, cover: true })
+  return (
+    <div className={`prints is-${shown.length} ${arrangement(canvas.id)}`}>
+      {shown.map(picture => (
+        <div key={picture.assetId}>
+          <CachedImage
+            src={url(picture)}
+            alt=""
+            onError={() => setFailed(new Set([...failed, picture.assetId]))}
+          />
+          {picture.isVideo && (
+            <span className="play">
+              <Icon of={Play} />
+            </span>
+          )}
+        </div>
+      ))}
+    </div>
+  )
+}
+
+/** Three pictures lie in one of three ways, always the same for one canvas. */
+function arrangement(canvasId: string): string {
+  const sum = [...canvasId].reduce((total, letter) => total + letter.charCodeAt(0), 0)
+  return ['top', 'left', 'bottom'][sum % 3]
+}
+
+function Text({ canvas }: { canvas: Covered }) {
+  const note = coverNote(canvas.state)
+  if (note) {
+    return (
+      <div className="paper" data-light>
+        <p>
+          <b>{note.title}</b>
+          {note.text}
+        </p>
+      </div>
+    )
+  }
+  const diagram = canvas.state.dataflow && coverDiagram(canvas.state.dataflow)
+  return diagram ? (
+    <CoverDiagram diagram={diagram} />
+  ) : (
+    <div className="paper is-empty">空白画布</div>
+  )
+}

@@ -1,0 +1,47 @@
+import type { CoverDiagram as Diagram } from '../../model/cover'
+
+/** Below this width a box has no room for readable words. */
+const leastWidth = 72
+/** A cover without its border; its width is less where the window is narrow. */
+const room = { width: 266, height: 322 }
+
+export function CoverDiagram({ diagram: { frame, wires, nodes } }: { diagram: Diagram }) {
+  const scale = Math.min(room.width / frame.width, room.height / frame.height)
+  const percent = (part: number, whole: number) => `${(part / whole) * 100}%`
+  return (
+    <div className="diagram" data-light>
+      <div
+        style={{
+          width: (room.height * frame.width) / frame.height,
+          aspectRatio: `${frame.width} / ${frame.height}`,
+        }}
+      >
+        <svg viewBox={`${frame.x} ${frame.y} ${frame.width} ${frame.height}`} aria-hidden="true">
+          {wires.map(({ id, path }) => (
+            <path key={id} d={path} />
+          ))}
+        </svg>
+        {nodes.map(({ id, box, category, name, line }) => (
+          <div
+            key={id}
+            className={`box is-${category}`}
+            style={{
+              left: percent(box.x - frame.x, frame.width),
+              top: percent(box.y - frame.y, frame.height),
+              width: percent(box.width, frame.width),
+              height: percent(box.height, frame.height),
+            }}
+          >
+            <i className="patch" />
+            {box.width * scale >= leastWidth && (
+              <>
+                <span className="clip">{name}</span>
+                {line && <small className="clip">{line}</small>}
+              </>
+            )}
+          </div>
+        ))}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,87 @@
+import { Plus, Search } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { listCanvases } from '../../api/canvases'
+import { messageOf } from '../../api/request'
+import type { CanvasRuntime } from '../../host/runtime'
+import type { CanvasDocument } from '../../model/types'
+import { ButtonLink } from '../../ui/Button'
+import { ErrorLine } from '../../ui/Field'
+import { Link } from '../../ui/Link'
+import { TextField } from '../../ui/TextField'
+import { TrimMarks } from '../../ui/TrimMarks'
+import { CanvasCover } from './CanvasCover'
+import { CanvasTitle } from './CanvasTitle'
+import './library.css'
+import { updatedAt } from './updated-at'
+
+const editorHref = '/playground/ai-edit'
+
+export function LibraryPage({ runtime: { request } }: { runtime: CanvasRuntime }) {
+  const [canvases, setCanvases] = useState<CanvasDocument[]>()
+  const [error, setError] = useState('')
+  const [search, setSearch] = useState('')
+
+  useEffect(() => {
+    listCanvases(request).then(setCanvases, failure => setError(messageOf(failure, '画布读取失败')))
+  }, [request])
+
+  const wanted = search.trim().toLowerCase()
+  const found = canvases?.filter(({ title }) => title.toLowerCase().includes(wanted))
+  const isEmpty = canvases?.length === 0
+  const replace = (changed: CanvasDocument) =>
+    setCanvases(all => all?.map(canvas => (canvas.id === changed.id ? changed : canvas)))
+
+  return (
+    <main className="page">
+      <header>
+        <h1 className="page-title">全部画布</h1>
+        {canvases && !isEmpty && (
+          <TextField
+            type="search"
+            icon={Search}
+            className="find"
+            placeholder="搜索画布"
+            aria-label="搜索画布"
+            value={search}
+            onChange={event => setSearch(event.target.value)}
+          />
+        )}
+        <ButtonLink kind={isEmpty ? 'outline' : 'seal'} icon={Plus} href={editorHref}>
+          新建画布
+        </ButtonLink>
+      </header>
+      <ErrorLine>{error}</ErrorLine>
+      {!canvases && !error && <p className="page-note">正在读取画布…</p>}
+      {isEmpty && (
+        <Link className="first-canvas" href={editorHref}>
+          创建第一张画布
+          <TrimMarks />
+        </Link>
+      )}
+      {found?.length === 0 && !isEmpty && <p className="page-note">没有找到匹配的画布</p>}
+      <ul className="wall">
+        {found?.map(canvas => (
+          <li key={canvas.id}>
+            <Link
+              href={`${editorHref}?id=${encodeURIComponent(canvas.id)}`}
+              aria-label={`打开画布 ${canvas.title}`}
+            >
+              <CanvasCover key={canvas.revision} canvas={canvas} />
+            </Link>
+            <div className="caption">
+              <CanvasTitle canvas={canvas} request={request} onChange={replace} />
+              <time
+                className="num"
+                dateTime={canvas.updatedAt}
+                title={new Date(canvas.updatedAt).toLocaleString('zh-CN')}
+              >
+                {updatedAt(canvas.updatedAt)}
+              </time>
+            </div>
+            <TrimMarks />
+          </li>
+        ))}
+      </ul>
+    </main>
+  )
+}

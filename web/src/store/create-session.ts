@@ -1,0 +1,228 @@
+import { createStore } from 'zustand/vanilla'
+import { createCanvas, readCanvas, StaleRevisionError, saveCanvas } from '../api/canvases'
+import { messageOf } from '../api/request'
+import { convertCanvasToDataflow } from '../model/convert'
+import { followInputs } from '../model/graph/links'
+import { reuseEqual } from '../model/reuse'
+import { keepRunState } from '../model/run-state'
+import { itemOf } from '../model/selection'
+import type { CanvasDocument, Dataflow, Id } from '../model/types'
+import type { CanvasSession, CanvasSessionState } from './session'
+
+interface Options {
+  request: typeof fetch
+  /** Told when the first edit has created the canvas. */
+  onCreated?: (canvasId: Id) => void
+}
+
+const undoSteps = 30
+const viewRest = 500
+const empty: Dataflow = { nodes: [], links: [] }
+
+export function createCanvasSession({ request, onCreated }: Options): CanvasSession {
+  const state = createStore<CanvasSessionState>(() => ({
+    canvasId: null,
+    title: '',
+    editable: true,
+    opening: false,
+    graph: empty,
+    past: [],
+    future: [],
+    background: 'dots',
+    view: { x: 0, y: 0, scale: 1 },
+    selection: new Set(),
+    status: '',
+    saveError: null,
+    pendingSaves: 0,
+    runs: new Map(),
+  }))
+  const { getState: get, setState: set } = state
+
+  /** The canvas as the server confirmed it last. */
+  let saved: CanvasDocument | null = null
+  /** Everything that reads or writes the canvas on the server waits for what was asked for before. */
+  let chain: Promise<unknown> = Promise.resolve()
+  let creating: Promise<Id | null> | null = null
+  /** The number of local changes, and how many of them the server holds. A save sends all so far. */
+  let edits = 0
+  let storedEdits = 0
+  let viewTimer: ReturnType<typeof setTimeout> | undefined
+
+  const mayEdit = () => get().editable && !get().opening
+
+  function inTurn<T>(task: () => Promise<T>): Promise<T> {
+    const result = chain.then(task)
+    chain = result.catch(() => undefined)
+    return result
+  }
+
+  /** Makes an answer the saved copy, and shows it unless the user has gone on in the meantime. */
+  function take(canvas: CanvasDocument, isNewest: boolean): void {
+    saved = canvas
+    if (!isNewest) return
+    const { dataflow: graph = empty, background = 'dots' } = canvas.state
+    set({ title: canvas.title, graph, background })
+  }
+
+  /** Stores a state on top of the saved copy, and takes the answer. */
+  async function send(canvas: CanvasDocument, asOf: number): Promise<void> {
+    const answer = await saveCanvas(request, canvas)
+    take({ ...answer, state: reuseEqual(canvas.state, answer.state) }, edits === asOf)
+    storedEdits = asOf
+  }
+
+  /** Appends a save of what is shown now. */
+  function save(): Promise<boolean> {
+    if (!get().canvasId) ensureCanvas()
+    const { graph: dataflow, background, view } = get()
+    const asOf = edits
+    set({ pendingSaves: get().pendingSaves + 1 })
+    return inTurn(async () => {
+      try {
+        // After a conflict the server holds somebody else's changes; sending ours would undo them.
+        if (!saved || get().saveError?.conflict) return false
+        await send({ ...saved, state: { ...saved.state, dataflow, background, view } }, asOf)
+        set({ saveError: null })
+        return true
+      } catch (error) {
+        const conflict = error instanceof StaleRevisionError
+        set({ saveError: { message: messageOf(error, '画布保存失败'), conflict } })
+        return false
+      } finally {
+        set({ pendingSaves: get().pendingSaves - 1 })
+      }
+    })
+  }
+
+  function show(graph: Dataflow, stacks: Partial<CanvasSessionState>): Promise<boolean> {
+    edits += 1
+    set({ graph: followInputs(graph), ...stacks })
+    return save()
+  }
+
+  function ensureCanvas(): Promise<Id | null> {
+    const { canvasId } = get()
+    if (canvasId) return Promise.resolve(canvasId)
+    creating ??= inTurn(async () => {
+      try {
+        saved = await createCanvas(request)
+        set({ canvasId: saved.id, title: saved.title })
+        onCreated?.(saved.id)
+        return saved.id
+      } catch {
+        set({ status: '无法创建画布' })
+        return null
+      } finally {
+        creating = null
+      }
+    })
+    return creating
+  }
+
+  function saveView(): void {
+    clearTimeout(viewTimer)
+    viewTimer = undefined
+    const { view } = get()
+    const before = saved?.state.view
+    const moved = before?.x !== view.x || before.y !== view.y || before.scale !== view.scale
+    if (saved && mayEdit() && moved) save()
+  }
+
+  async function load(canvasId: Id): Promise<void> {
+    const { canvas, editable } = await readCanvas(request, canvasId)
+    const converted = convertCanvasToDataflow(canvas)
+    take(converted, true)
+    const { view, selectedId, dataflow = empty } = converted.state
+    const selection = new Set(selectedId ? [itemOf(dataflow, selectedId)] : [])
+    set({ canvasId, editable, view, selection, past: [], future: [], saveError: null })
+    if (converted === canvas || !editable) return
+    await send(converted, edits).catch(error => {
+      set({ status: messageOf(error, '新版节点布局暂未保存') })
+    })
+  }
+
+  return {
+    state,
+
+    async edit(change, { record = true } = {}) {
+      if (!mayEdit()) return false
+      const { graph, past } = get()
+      const changed = change(graph)
+      if (changed !== graph) {
+        return show(changed, record ? { past: [...past, graph].slice(-undoSteps), future: [] } : {})
+      }
+      const asOf = edits
+      await chain
+      return storedEdits >= asOf
+    },
+
+    undo() {
+      const { graph, past, future } = get()
+      const earlier = past.at(-1)
+      if (!earlier || !mayEdit()) return
+      show(keepRunState(earlier, graph), { past: past.slice(0, -1), future: [...future, graph] })
+    },
+
+    redo() {
+      const { graph, past, future } = get()
+      const later = future.at(-1)
+      if (!later || !mayEdit()) return
+      show(keepRunState(later, graph), { past: [...past, graph], future: future.slice(0, -1) })
+    },
+
+    setView(view) {
+      set({ view })
+      clearTimeout(viewTimer)
+      viewTimer = setTimeout(saveView, viewRest)
+    },
+
+    setBackground(background) {
+      if (!mayEdit()) return
+      edits += 1
+      set({ background })
+      save()
+    },
+
+    select: ids => set({ selection: new Set(ids) }),
+    setStatus: status => set({ status }),
+
+    open(canvasId) {
+      set({ opening: true, status: '' })
+      return inTurn(async () => {
+        try {
+          await load(canvasId)
+          return true
+        } catch (error) {
+          set({ status: messageOf(error, '无法打开画布，请刷新后重试') })
+          return false
+        } finally {
+          set({ opening: false })
+        }
+      })
+    },
+
+    ensureCanvas,
+    retrySave: save,
+
+    adopt: call =>
+      inTurn(async () => {
+        const canvas = await call()
+        if (!canvas || canvas.id !== saved?.id || get().saveError?.conflict) return
+        const isNewest = storedEdits === edits
+        take({ ...canvas, state: reuseEqual(saved.state, canvas.state) }, isNewest)
+      }),
+
+    hasUnsavedChanges: () => get().pendingSaves > 0 || storedEdits < edits,
+
+    leave() {
+      if (viewTimer !== undefined) saveView()
+    },
+
+    setRun(nodeId, progress) {
+      const runs = new Map(get().runs)
+      if (progress) runs.set(nodeId, progress)
+      else runs.delete(nodeId)
+      set({ runs })
+    },
+  }
+}

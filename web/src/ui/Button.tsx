@@ -1,0 +1,75 @@
+import { LoaderCircle } from 'lucide-react'
+import type { ButtonHTMLAttributes } from 'react'
+import './button.css'
+import { classes } from './classes'
+import { Icon, type LucideIcon } from './Icon'
+import { Link, type LinkProps } from './Link'
+
+/** `seal` is the one next act of a view, `outline` the second choice, `word` everything else. */
+export type ButtonKind = 'seal' | 'outline' | 'word'
+
+interface Look {
+  kind?: ButtonKind
+  icon?: LucideIcon
+}
+
+interface ButtonProps extends Look, ButtonHTMLAttributes<HTMLButtonElement> {
+  /** Shows a turning icon and takes no clicks, but keeps the focus and its text. */
+  busy?: boolean
+}
+
+export function Button({ kind = 'word', icon, busy, className, children, ...rest }: ButtonProps) {
+  return (
+    <button
+      type="button"
+      className={classes('btn', `is-${kind}`, className)}
+      {...rest}
+      {...(busy && {
+        'aria-busy': true,
+        'aria-disabled': true,
+        type: 'button',
+        onClick: undefined,
+      })}
+    >
+      {busy ? <Icon of={LoaderCircle} className="spin" /> : icon && <Icon of={icon} />}
+      {children}
+    </button>
+  )
+}
+
+/** A link that looks like a button. */
+export function ButtonLink({
+  kind = 'word',
+  icon,
+  className,
+  children,
+  ...rest
+}: Look & LinkProps) {
+  return (
+    <Link className={classes('btn', `is-${kind}`, className)} {...rest}>
+      {icon && <Icon of={icon} />}
+      {children}
+    </Link>
+  )
+}
+
+interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'children'> {
+  icon: LucideIcon
+  /** Read aloud, and shown as tooltip unless `title` says more. */
+  label: string
+  size?: 16 | 20
+}
+
+export function IconButton({ icon, label, size, className, ...rest }: IconButtonProps) {
+  return (
+    <button
+      type="button"
+      className={classes('tool', className)}
+      aria-label={label}
+      title={label}
+      {...rest}
+    >
+      <Icon of={icon} size={size} />
+    </button>
+  )
+}

@@ -1,0 +1,113 @@
+import { X } from 'lucide-react'
+import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { IconButton } from './Button'
+import './dialog.css'
+import { useModalLayer } from './modal-layer'
+import { animate, motion } from './motion'
+import { contained } from './Portal'
+
+interface Props {
+  open: boolean
+  title: string
+  /** A line above the title that says where one is. */
+  section?: string
+  onClose: () => void
+  /** Stays in view below the scrolling body. */
+  footer?: ReactNode
+  children: ReactNode
+}
+
+/** A panel over the whole page for forms and pickers. It grows out of the control that opened it. */
+export function Dialog(props: Props) {
+  const { open, onClose } = props
+  const [shown, setShown] = useState(open)
+  if (open && !shown) setShown(true)
+  // What the dialog showed last stays visible while it closes.
+  const last = useRef(props)
+  if (open) last.current = props
+  const { title, section, footer, children } = last.current
+
+  const backdrop = useRef<HTMLDivElement>(null)
+  const panel = useRef<HTMLDivElement>(null)
+  const start = useRef<Keyframe>({})
+  const titleId = useId()
+
+  useLayoutEffect(() => {
+    if (!open || !panel.current || !backdrop.current) return
+    start.current = startFrom(document.activeElement)
+    const { dialogOpen, dialogEasing: easing } = motion
+    animate(panel.current, [start.current, atRest], dialogOpen, { easing })
+    animate(backdrop.current, [{ opacity: 0 }, { opacity: 1 }], motion.dialogClose)
+  }, [open])
+
+  const onKeyDown = useModalLayer(panel, open, onClose)
+
+  useEffect(() => {
+    if (open || !panel.current || !backdrop.current) return
+    const elements = [panel.current, backdrop.current]
+    let reopened = false
+    Promise.all([
+      animate(elements[0], [atRest, start.current], motion.dialogClose, { hold: true }),
+      animate(elements[1], [{ opacity: 1 }, { opacity: 0 }], motion.dialogClose, { hold: true }),
+    ]).then(() => {
+      if (!reopened) setShown(false)
+    })
+    return () => {
+      reopened = true
+      for (const element of elements) {
+        for (const animation of element.getAnimations()) animation.cancel()
+      }
+    }
+  }, [open])
+
+  if (!shown) return null
+  return createPortal(
+    <div
+      ref={backdrop}
+      className="backdrop"
+      {...contained}
+      onPointerDown={event => {
+        event.stopPropagation()
+        if (event.target === event.currentTarget) onClose()
+      }}
+    >
+      <div
+        ref={panel}
+        className="dialog"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+        tabIndex={-1}
+        onKeyDown={onKeyDown}
+      >
+        <header>
+          <div>
+            {section && <p>{section}</p>}
+            <h2 id={titleId} className="panel-title">
+              {title}
+            </h2>
+          </div>
+          <IconButton icon={X} label="关闭编辑面板" size={20} onClick={onClose} />
+        </header>
+        <div className="dialog-body">{children}</div>
+        {footer && <footer>{footer}</footer>}
+      </div>
+    </div>,
+    document.body,
+  )
+}
+
+const atRest: Keyframe = { opacity: 1, transform: 'none' }
+
+/** A fifth of the way towards the opener, so that the eye knows where the panel came from. */
+function startFrom(opener: Element | null): Keyframe {
+  let x = 0
+  let y = 8
+  if (opener && opener !== document.body) {
+    const box = opener.getBoundingClientRect()
+    x = 0.22 * (box.left + box.width / 2 - window.innerWidth / 2)
+    y = 0.22 * (box.top + box.height / 2 - window.innerHeight / 2)
+  }
+  return { opacity: 0, transform: `translate(${x}px, ${y}px) scale(0.91)` }
+}

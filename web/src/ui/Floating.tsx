@@ -1,0 +1,128 @@
+import {
+  type HTMLAttributes,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { classes } from './classes'
+import './floating.css'
+import { animate, motion } from './motion'
+import { contained, Portal, PortalHost } from './Portal'
+import { hasLeft, type PlacementOptions, placeBeside } from './placement'
+
+interface Props extends HTMLAttributes<HTMLDivElement>, PlacementOptions {
+  open: boolean
+  anchor: RefObject<HTMLElement | null>
+  /** A press outside, another floating panel, or the anchor leaving the window. */
+  onClose: () => void
+  ref: RefObject<HTMLDivElement | null>
+}
+
+/** The open panels, each with what closes it. */
+const openPanels = new Map<HTMLElement, () => void>()
+
+/**
+ * A panel beside its anchor, above everything else. It follows the anchor, slides in and out, and closes
+ * when another one opens that does not stand inside it.
+ */
+export function Floating({
+  open,
+  anchor,
+  onClose,
+  minWidth,
+  preferAbove,
+  alignEnd,
+  maxHeight,
+  className,
+  ref,
+  children,
+  ...rest
+}: Props) {
+  const [shown, setShown] = useState(open)
+  if (open && !shown) setShown(true)
+  const close = useRef(onClose)
+  close.current = onClose
+
+  useLayoutEffect(() => {
+    const panel = ref.current
+    const button = anchor.current
+    if (!open || !panel || !button) return
+    panel.showPopover()
+
+    let frame = 0
+    const place = () => {
+      const edges = button.getBoundingClientRect()
+      const size = { width: window.innerWidth, height: window.innerHeight }
+      if (hasLeft(edges, size)) return close.current()
+      const content = panel.scrollHeight + panel.offsetHeight - panel.clientHeight
+      const options = { minWidth, preferAbove, alignEnd, maxHeight }
+      const placement = placeBeside(edges, content, size, options)
+      panel.style.left = `${placement.left}px`
+      panel.style.top = `${placement.top}px`
+      panel.style.width = `${placement.width}px`
+      panel.style.maxHeight = `${placement.maxHeight}px`
+      panel.dataset.side = placement.above ? 'above' : 'below'
+      frame = requestAnimationFrame(place)
+    }
+    place()
+    animate(panel, [hidden(panel), visible], motion.menu)
+    return () => cancelAnimationFrame(frame)
+  }, [open, anchor, ref, minWidth, preferAbove, alignEnd, maxHeight])
+
+  useEffect(() => {
+    const panel = ref.current
+    const button = anchor.current
+    if (!open || !panel || !button) return
+    for (const [other, closeOther] of openPanels) {
+      if (!other.contains(button)) closeOther()
+    }
+    openPanels.set(panel, () => close.current())
+    const pressed = (event: PointerEvent) => {
+      const path = event.composedPath()
+      if (!path.includes(panel) && !path.includes(button)) close.current()
+    }
+    window.addEventListener('pointerdown', pressed, true)
+    return () => {
+      window.removeEventListener('pointerdown', pressed, true)
+      openPanels.delete(panel)
+    }
+  }, [open, anchor, ref])
+
+  useEffect(() => {
+    const panel = ref.current
+    if (open || !panel) return
+    let reopened = false
+    animate(panel, [visible, hidden(panel)], motion.exit, { hold: true }).then(() => {
+      if (!reopened) setShown(false)
+    })
+    return () => {
+      reopened = true
+      for (const animation of panel.getAnimations()) animation.cancel()
+    }
+  }, [open, ref])
+
+  if (!shown) return null
+  return (
+    <Portal>
+      <div
+        ref={ref}
+        popover="manual"
+        className={classes('floating', className)}
+        {...contained}
+        {...rest}
+        inert={!open}
+      >
+        <PortalHost value={ref}>{children}</PortalHost>
+      </div>
+    </Portal>
+  )
+}
+
+const visible: Keyframe = { opacity: 1, transform: 'none' }
+
+function hidden(panel: HTMLElement): Keyframe {
+  const distance = panel.dataset.side === 'above' ? motion.slide : -motion.slide
+  return { opacity: 0, transform: `translateY(${distance}px)` }
+}

@@ -1,0 +1,117 @@
+import { type ReactNode, type RefObject, useEffect, useId, useRef, useState } from 'react'
+import { Floating } from './Floating'
+import { Icon, type LucideIcon } from './Icon'
+import { isComposing, moveByKey } from './keys'
+import './menu.css'
+
+export interface MenuEntry {
+  label: string
+  icon?: LucideIcon
+  disabled?: boolean
+  /** For what takes something away. */
+  danger?: boolean
+  onChoose: () => void
+}
+
+/** What the opening control must carry; spread it onto a `Button` or an `IconButton`. */
+export interface MenuTrigger {
+  ref: RefObject<HTMLButtonElement | null>
+  'aria-haspopup': 'menu'
+  'aria-expanded': boolean
+  'aria-controls': string | undefined
+  onClick: () => void
+  onKeyDown: (event: React.KeyboardEvent) => void
+}
+
+interface Props {
+  entries: MenuEntry[]
+  label: string
+  children: (trigger: MenuTrigger) => ReactNode
+}
+
+/** A button that opens a short list of actions. */
+export function Menu({ entries, label, children }: Props) {
+  // The entry that has the focus at first; -1 is the last one.
+  const [open, setOpen] = useState<{ at: number } | null>(null)
+  const button = useRef<HTMLButtonElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  const id = useId()
+
+  useEffect(() => {
+    if (open) enabledItems(list.current).at(open.at)?.focus()
+  }, [open])
+
+  const close = (refocus: boolean) => {
+    setOpen(null)
+    if (refocus) button.current?.focus()
+  }
+
+  const onKeyDown = (event: React.KeyboardEvent) => {
+    if (isComposing(event)) return
+    if (event.key === 'Tab') {
+      if (open) close(true)
+      return
+    }
+    const items = enabledItems(list.current)
+    const focused = items.indexOf(document.activeElement as HTMLButtonElement)
+    const target = moveByKey(event.key, focused, items.length)
+    if (event.key === 'Escape' && open) close(true)
+    else if (open && target !== null) items[target].focus()
+    else if (!open && event.key === 'ArrowDown') setOpen({ at: 0 })
+    else if (!open && event.key === 'ArrowUp') setOpen({ at: -1 })
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return (
+    <>
+      {children({
+        ref: button,
+        'aria-haspopup': 'menu',
+        'aria-expanded': open !== null,
+        'aria-controls': open ? id : undefined,
+        onClick: () => setOpen(open ? null : { at: 0 }),
+        onKeyDown,
+      })}
+      <Floating
+        ref={list}
+        id={id}
+        role="menu"
+        aria-label={label}
+        className="menu"
+        open={open !== null}
+        anchor={button}
+        onClose={() => close(false)}
+        minWidth={156}
+        alignEnd
+        onKeyDown={event => {
+          onKeyDown(event)
+          event.stopPropagation()
+        }}
+      >
+        {entries.map(entry => (
+          <button
+            key={entry.label}
+            type="button"
+            role="menuitem"
+            tabIndex={-1}
+            disabled={entry.disabled}
+            className={entry.danger ? 'is-danger' : undefined}
+            onClick={() => {
+              close(true)
+              entry.onChoose()
+            }}
+          >
+            {entry.icon && <Icon of={entry.icon} />}
+            {entry.label}
+          </button>
+        ))}
+      </Floating>
+    </>
+  )
+}
+
+function enabledItems(list: HTMLElement | null): HTMLButtonElement[] {
+  return [...(list?.querySelectorAll<HTMLButtonElement>('[role="menuitem"]:enabled') ?? [])]
+}

@@ -1,0 +1,49 @@
+import { type ReactNode, useRef } from 'react'
+import { classes } from './classes'
+import './dialog.css'
+import { useModalLayer } from './modal-layer'
+import { contained, Portal } from './Portal'
+
+interface Props {
+  onClose: () => void
+  label: string
+  className?: string
+  children: ReactNode
+}
+
+/** A plain panel in the middle of a darkened page. Shown as long as it is rendered. */
+export function Modal({ onClose, label, className, children }: Props) {
+  const panel = useRef<HTMLDivElement>(null)
+  // A press that begins in the panel and ends beside it, as when selecting text, closes nothing.
+  const pressed = useRef<EventTarget>(null)
+  const onKeyDown = useModalLayer(panel, true, onClose)
+  return (
+    <Portal>
+      <div
+        className="backdrop"
+        {...contained}
+        onPointerDown={event => {
+          event.stopPropagation()
+          pressed.current = event.target
+        }}
+        onClick={event => {
+          event.stopPropagation()
+          const beside = event.target === event.currentTarget
+          if (beside && pressed.current === event.target) onClose()
+        }}
+      >
+        <div
+          ref={panel}
+          className={classes('modal', className)}
+          role="dialog"
+          aria-modal="true"
+          aria-label={label}
+          tabIndex={-1}
+          onKeyDown={onKeyDown}
+        >
+          {children}
+        </div>
+      </div>
+    </Portal>
+  )
+}

@@ -1,0 +1,39 @@
+interface KeyLike {
+  key: string
+  keyCode?: number
+  isComposing?: boolean
+  nativeEvent?: { isComposing: boolean }
+}
+
+/** True while Chinese text is being composed; such keys belong to the input method alone. */
+export function isComposing(event: KeyLike): boolean {
+  return Boolean(event.isComposing || event.nativeEvent?.isComposing || event.keyCode === 229)
+}
+
+/** True when the element takes letters and arrow keys itself, so that shortcuts must leave them alone. */
+export function takesKeys(target: EventTarget | null): boolean {
+  if (!(target instanceof Element)) return false
+  return (
+    target.closest(
+      'input, textarea, select, [contenteditable=""], [contenteditable="true"], [role="slider"], [role="combobox"], [role="listbox"], [role="menu"]',
+    ) !== null
+  )
+}
+
+/**
+ * Where an arrow, Home or End key leads in a list of `count` entries, wrapping; null for every other key.
+ * `index` is -1 when no entry is current.
+ */
+export function moveByKey(
+  key: string,
+  index: number,
+  count: number,
+  [previous, next] = ['ArrowUp', 'ArrowDown'],
+): number | null {
+  if (count === 0) return null
+  if (key === 'Home') return 0
+  if (key === 'End') return count - 1
+  if (key === next) return (index + 1) % count
+  if (key === previous) return index <= 0 ? count - 1 : index - 1
+  return null
+}

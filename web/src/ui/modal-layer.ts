@@ -1,0 +1,76 @@
+import { type RefObject, useEffect, useRef } from 'react'
+import { isComposing } from './keys'
+
+/** The open dialogs, the topmost last. */
+const layers: HTMLElement[] = []
+
+/**
+ * Makes an element behave as a dialog while `open`: the page behind does not scroll, the focus goes in, stays
+ * in and returns afterwards, and Escape closes. Returns the key handler for the element.
+ */
+export function useModalLayer(
+  ref: RefObject<HTMLElement | null>,
+  open: boolean,
+  onClose: () => void,
+): (event: React.KeyboardEvent) => void {
+  const close = useRef(onClose)
+  close.current = onClose
+
+  useEffect(() => {
+    const layer = ref.current
+    if (!open || !layer) return
+    const before = document.activeElement
+    const stopScrolling = layers.length === 0
+    const overflow = document.body.style.overflow
+    if (stopScrolling) document.body.style.overflow = 'hidden'
+    layers.push(layer)
+    if (!layer.contains(before)) {
+      ;(layer.querySelector<HTMLElement>('[data-initial-focus]') ?? layer).focus()
+    }
+
+    // Keys arrive here when the focused control was taken away and the focus fell out of the dialog.
+    const fallen = (event: KeyboardEvent) => {
+      if (layers.at(-1) === layer && !layer.contains(event.target as Node)) {
+        handleKey(event, layer, close.current)
+      }
+    }
+    document.addEventListener('keydown', fallen)
+    return () => {
+      document.removeEventListener('keydown', fallen)
+      layers.splice(layers.indexOf(layer), 1)
+      if (stopScrolling) document.body.style.overflow = overflow
+      if (before instanceof HTMLElement && before.isConnected) before.focus()
+    }
+  }, [ref, open])
+
+  return event => {
+    if (ref.current) handleKey(event.nativeEvent, ref.current, close.current)
+    event.stopPropagation()
+  }
+}
+
+function handleKey(event: KeyboardEvent, layer: HTMLElement, close: () => void): void {
+  if (event.defaultPrevented || isComposing(event)) return
+  if (event.key === 'Escape') {
+    // An open list or menu inside takes the key for itself.
+    if (layer.querySelector('[aria-haspopup][aria-expanded="true"]')) return
+    event.preventDefault()
+    close()
+  } else if (event.key === 'Tab') {
+    const stops = focusable(layer)
+    const at = stops.indexOf(document.activeElement as HTMLElement)
+    const leaves = event.shiftKey ? at <= 0 : at < 0 || at === stops.length - 1
+    if (!leaves) return
+    event.preventDefault()
+    ;(event.shiftKey ? stops.at(-1) : stops[0])?.focus()
+  }
+}
+
+function focusable(layer: HTMLElement): HTMLElement[] {
+  const selector =
+    'button, input, select, textarea, summary, a[href], [tabindex="0"], [contenteditable="true"]'
+  return [...layer.querySelectorAll<HTMLElement>(selector)].filter(
+    element =>
+      !element.matches(':disabled, [tabindex="-1"], [inert] *') && element.checkVisibility(),
+  )
+}

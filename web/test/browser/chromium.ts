@@ -1,0 +1,30 @@
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import { afterAll } from 'vitest'
+
+let browser: Browser | undefined
+
+/** A fresh page of Debian's Chromium; errors that it reports fail the test that reads `problems`. */
+export async function openPage(
+  options: BrowserContextOptions = {},
+): Promise<Page & { problems: string[] }> {
+  browser ??= await chromium.launch({
+    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+    args: ['--no-sandbox'],
+  })
+  const context = await browser.newContext({
+    viewport: { width: 1440, height: 900 },
+    locale: 'zh-CN',
+    ...options,
+  })
+  const page = Object.assign(await context.newPage(), { problems: [] as string[] })
+  page.on('pageerror', error => page.problems.push(String(error)))
+  page.on('console', message => {
+    if (message.type() === 'error') page.problems.push(message.text())
+  })
+  return page
+}
+
+afterAll(async () => {
+  await browser?.close()
+  browser = undefined
+})
