@@ -1,3 +1,4 @@
+import type { CSSProperties } from 'react'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { Size } from '../model/geometry/box'
 import { backgroundPattern, zoomLevel } from '../model/geometry/view'
@@ -43,16 +44,24 @@ const between = (from: View, to: View, part: number): View => ({
   scale: from.scale + (to.scale - from.scale) * part,
 })
 
+/** For an element that gets the class `is-scaled`: the viewport keeps the value from then on. */
+export function scaleStyle({ shown }: Viewport, isScaled: boolean): CSSProperties {
+  return isScaled ? ({ '--inverse-scale': 1 / shown.scale } as CSSProperties) : {}
+}
+
 /** The view of one open canvas. It writes the layer's transform itself, one style a frame. */
 export function createViewport(session: CanvasSession): Viewport {
   const { state } = session
   let target = state.getState().view
   let shown = target
   let size: Size = { width: 0, height: 0 }
+  /** Kept, because asking makes the browser lay out everything that has changed since. */
+  let edges: DOMRect | undefined
   const settled = createStore<SettledView>(() => ({ view: shown, stage: size }))
 
   let stage: HTMLElement | null = null
   let layer: HTMLElement | null = null
+  let scaled: Iterable<Element> = []
   let frame = 0
   let restTimer: ReturnType<typeof setTimeout> | undefined
   let glide: { from: View; timing: KeyframeEffect; clock: Animation } | undefined
@@ -70,8 +79,10 @@ export function createViewport(session: CanvasSession): Viewport {
     layer.style.transform = `translate(${shown.x}px, ${shown.y}px) scale(${shown.scale})`
     if (shown.scale !== drawnScale) {
       drawnScale = shown.scale
-      layer.style.setProperty('--inverse-scale', String(1 / shown.scale))
       stage.dataset.level = zoomLevel(shown.scale)
+      for (const element of scaled as Iterable<HTMLElement>) {
+        element.style.setProperty('--inverse-scale', String(1 / shown.scale))
+      }
     }
     const pattern = backgroundPattern(state.getState().background, shown)
     if (pattern) {
@@ -80,6 +91,10 @@ export function createViewport(session: CanvasSession): Viewport {
     }
     waitForRest()
     if (glide) schedule()
+  }
+
+  function forgetEdges(): void {
+    edges = undefined
   }
 
   function schedule(): void {
@@ -162,13 +177,14 @@ export function createViewport(session: CanvasSession): Viewport {
     },
 
     pointOf({ clientX, clientY }) {
-      const edges = stage?.getBoundingClientRect()
+      edges ??= stage?.getBoundingClientRect()
       return { x: clientX - (edges?.left ?? 0), y: clientY - (edges?.top ?? 0) }
     },
 
     attach(newStage, newLayer) {
       stage = newStage
       layer = newLayer
+      scaled = layer.getElementsByClassName('is-scaled')
       drawnScale = 0
       size = { width: stage.clientWidth, height: stage.clientHeight }
       takeSavedView(state.getState().view)
@@ -177,9 +193,11 @@ export function createViewport(session: CanvasSession): Viewport {
 
       const observer = new ResizeObserver(([{ contentRect }]) => {
         size = { width: contentRect.width, height: contentRect.height }
+        forgetEdges()
         schedule()
       })
       observer.observe(stage)
+      newStage.addEventListener('pointerenter', forgetEdges)
       const unsubscribe = state.subscribe(({ view, background }, before) => {
         if (view === before.view && background === before.background) return
         takeSavedView(view)
@@ -187,6 +205,7 @@ export function createViewport(session: CanvasSession): Viewport {
       })
       return () => {
         observer.disconnect()
+        newStage.removeEventListener('pointerenter', forgetEdges)
         unsubscribe()
         stopGliding()
         cancelAnimationFrame(frame)

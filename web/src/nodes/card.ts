@@ -15,7 +15,8 @@ import type { CanvasSession } from '../store/session'
  *
  * A press on a button, link, field, slider or player belongs to that control; anywhere else it picks and
  * moves the card. An element with `data-control` keeps presses for itself as well. Cards lie in a scaled
- * layer: sizes are graph units, and `--inverse-scale` keeps a line at its width on screen.
+ * layer: sizes are graph units. `--inverse-scale` keeps the lines around a selected card at their width on screen; it
+ * has to be handed down with `--inverse-scale: inherit` by every element on the way.
  */
 export interface CardProps {
   node: DataflowNode

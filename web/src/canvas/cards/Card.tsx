@@ -3,8 +3,8 @@ import { isMediaKind } from '../../model/kinds'
 import { contentOf } from '../../nodes/contents'
 import { classes } from '../../ui/classes'
 import { useEditor, useEditorState } from '../editor'
-import { translateTo } from '../gestures/displaced'
 import type { SceneCard } from '../scene'
+import { scaleStyle } from '../viewport'
 import './card.css'
 import { Heading } from './Heading'
 import { Ports } from './Ports'
@@ -19,7 +19,7 @@ interface Props {
 /** One node: a sheet with its heading, its ports, and the content that its kind asks for. */
 export const Card = memo(function Card({ card, isEditable, isSelected, hasActions }: Props) {
   const { node, width, minHeight, ports } = card
-  const { measures } = useEditor()
+  const { measures, viewport } = useEditor()
   const element = useRef<HTMLElement>(null)
   const isStackTarget = useEditorState(state => state.stackTarget === node.id)
   useLayoutEffect(() => {
@@ -38,15 +38,18 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
         isMedia ? 'is-media' : 'is-ticket',
         isSelected && 'is-selected',
         isStackTarget && 'is-stack-target',
+        (isSelected || isStackTarget) && 'is-scaled',
         node.collapsed && 'is-collapsed',
       )}
       data-id={node.id}
       data-kind={node.kind}
       data-status={node.status}
       style={{
-        translate: translateTo(node),
+        left: node.x,
+        top: node.y,
         width,
         [isText ? 'height' : 'minHeight']: minHeight,
+        ...scaleStyle(viewport, isSelected || isStackTarget),
       }}
     >
       {!isMedia && <Heading node={node} isEditable={isEditable} />}

@@ -7,13 +7,17 @@ export function Cards() {
   const cards = useScene(scene => scene.cards)
   const selection = useSession(session, state => state.selection)
   const isEditable = useEditable()
-  return [...cards.values()].map(card => (
-    <Card
-      key={card.node.id}
-      card={card}
-      isEditable={isEditable}
-      isSelected={selection.has(card.node.id)}
-      hasActions={selection.size < 2}
-    />
-  ))
+  return (
+    <div>
+      {[...cards.values()].map(card => (
+        <Card
+          key={card.node.id}
+          card={card}
+          isEditable={isEditable}
+          isSelected={selection.has(card.node.id)}
+          hasActions={selection.size < 2}
+        />
+      ))}
+    </div>
+  )
 }

@@ -4,6 +4,7 @@ import { portRows } from '../../model/geometry/cards'
 import { updateNode } from '../../model/graph/edit'
 import { cardHeading, shownStatus, statusLabels } from '../../model/kinds'
 import { mediaOfKind } from '../../model/models/series'
+import { cutText } from '../../model/text'
 import type { DataflowNode } from '../../model/types'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/Button'
@@ -69,7 +70,7 @@ export function Heading({ node, isEditable }: Props) {
       )}
       <div className="afar" aria-hidden="true">
         <Icon of={icon} />
-        <b>{title}</b>
+        <b>{cutText(title, 8)}</b>
         {family && <span>{family}</span>}
         {status !== 'idle' && <span className="status">{statusLabels[status]}</span>}
       </div>

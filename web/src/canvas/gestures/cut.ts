@@ -29,12 +29,13 @@ export function cutGesture(editor: Editor, press: PointerEvent): Gesture {
 
   const touches = (target: Target, near: Point[]) => {
     const { line } = target
+    line.style.vectorEffect = 'none'
     line.style.strokeWidth = `${strokeWidth / viewport.shown.scale}px`
     const isHit = near.some(point => {
       const { x, y } = toGraph(point, viewport.shown)
       return line.isPointInStroke(new DOMPoint(x, y))
     })
-    line.style.strokeWidth = ''
+    line.removeAttribute('style')
     return isHit
   }
   const extend = (at: Point) => {

@@ -10,8 +10,7 @@ export interface Displaced {
   restore(): void
 }
 
-/** The style of a card, note or frame that stands at this place. */
-export const translateTo = ({ x, y }: Point) => `${x}px ${y}px`
+const translateBy = ({ x, y }: Point) => `${x}px ${y}px`
 
 function drawWire(element: Element | undefined, path: string, shift?: Point): void {
   if (!(element instanceof SVGElement)) return
@@ -21,7 +20,8 @@ function drawWire(element: Element | undefined, path: string, shift?: Point): vo
 
 function drawFrame(element: Element | undefined, frame: Box): void {
   if (!(element instanceof HTMLElement)) return
-  element.style.translate = translateTo(frame)
+  element.style.left = `${frame.x}px`
+  element.style.top = `${frame.y}px`
   element.style.width = `${frame.width}px`
   element.style.height = `${frame.height}px`
 }
@@ -68,9 +68,9 @@ export function createDisplaced({ scene, viewport }: Editor): Displaced {
       const now = scene.getState()
       if (now !== seen) collect(now, places)
       moved = places
-      for (const [id, place] of places) {
-        const element = elements.get(id)
-        if (element instanceof HTMLElement) element.style.translate = translateTo(place)
+      for (const id of places.keys()) {
+        const [element, shift] = [elements.get(id), shiftOf(now, id)]
+        if (shift && element instanceof HTMLElement) element.style.translate = translateBy(shift)
       }
       drawWires(now)
       const boxes = groups.length > 0 ? new Map([...now.boxes, ...places]) : now.boxes
@@ -84,8 +84,7 @@ export function createDisplaced({ scene, viewport }: Editor): Displaced {
       const now = scene.getState()
       for (const id of moved.keys()) {
         const element = elements.get(id)
-        const box = now.boxes.get(id)
-        if (box && element instanceof HTMLElement) element.style.translate = translateTo(box)
+        if (element instanceof HTMLElement) element.style.translate = ''
       }
       for (const { link } of wires) {
         const wire = now.wires.get(link.id)

@@ -67,7 +67,7 @@ export function wireGesture(editor: Editor, from: PortRef): Gesture {
     begin() {
       state.setState({ selectedLink: null })
       viewport.layer?.querySelector('.wires')?.append(wire)
-      viewport.layer?.append(label)
+      viewport.layer?.querySelector('.wire-labels')?.append(label)
       unmark = markInputs(editor, from)
     },
     draw(at, event) {

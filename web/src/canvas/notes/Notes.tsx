@@ -3,7 +3,7 @@ import type { DataflowNote } from '../../model/types'
 import { useSession } from '../../store/use-session'
 import { classes } from '../../ui/classes'
 import { useEditor, useScene } from '../editor'
-import { translateTo } from '../gestures/displaced'
+import { scaleStyle } from '../viewport'
 import './notes.css'
 
 export function Notes() {
@@ -15,7 +15,7 @@ export function Notes() {
 
 /** Words written on the table itself. */
 const Note = memo(function Note({ note, isSelected }: { note: DataflowNote; isSelected: boolean }) {
-  const { measures } = useEditor()
+  const { measures, viewport } = useEditor()
   const element = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     if (element.current) return measures.watch(note.id, element.current)
@@ -23,10 +23,15 @@ const Note = memo(function Note({ note, isSelected }: { note: DataflowNote; isSe
   return (
     <div
       ref={element}
-      className={classes('note', isSelected && 'is-selected')}
+      className={classes('note', isSelected && 'is-selected is-scaled')}
       data-id={note.id}
       data-frame=""
-      style={{ translate: translateTo(note), width: note.width }}
+      style={{
+        left: note.x,
+        top: note.y,
+        width: note.width,
+        ...scaleStyle(viewport, isSelected),
+      }}
     >
       <p className="note-text">{note.text || '…'}</p>
     </div>

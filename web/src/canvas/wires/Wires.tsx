@@ -20,7 +20,9 @@ export function Wires() {
           <Wire key={wire.link.id} wire={wire} isSelected={wire.link.id === selected} />
         ))}
       </svg>
-      {active && <WireLabel key={active.link.id} wire={active} />}
+      <div className="wire-labels is-scaled">
+        {active && <WireLabel key={active.link.id} wire={active} />}
+      </div>
     </>
   )
 }
