@@ -17,10 +17,9 @@ import { createViewport, type Viewport } from './viewport'
 export interface EditorState {
   selectedLink: Id | null
   hoveredLink: Id | null
-  /** Links that the running trace will cut. */
-  cutLinks: ReadonlySet<Id>
   /** The card that takes the images of the one being moved. */
   stackTarget: Id | null
+  isImporting: boolean
   editedNote: Id | null
   renamedGroup: Id | null
   question: { text: string; answer: (yes: boolean) => void } | null
@@ -60,8 +59,8 @@ export function createEditor({ session, request, preview = false }: Options): Ed
   const state = createStore<EditorState>(() => ({
     selectedLink: null,
     hoveredLink: null,
-    cutLinks: new Set(),
     stackTarget: null,
+    isImporting: false,
     editedNote: null,
     renamedGroup: null,
     question: null,
