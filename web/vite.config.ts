@@ -10,7 +10,9 @@ export default defineConfig({
     modulePreload: false,
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 2000,
-    rollupOptions: { output: { codeSplitting: false } },
+    rollupOptions: {
+      output: { codeSplitting: false, assetFileNames: 'assets/index-[hash][extname]' },
+    },
   },
   test: { include: ['src/**/*.test.ts', 'src/**/*.test.tsx'] },
 })

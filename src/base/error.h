@@ -88,3 +88,16 @@ ApiError make_local_data_error(const std::exception& error);
 
 /// Status 400 with the whole text of the error.
 CodedApiError coded_error_from_internal(const std::exception& error);
+
+/// Runs `work`; its InternalErrors come out as coded_error_from_internal makes them, answers as they are.
+template <class Work>
+auto with_coded_errors(Work&& work)
+{
+    try {
+        return work();
+    } catch (const ApiError&) {
+        throw;
+    } catch (const InternalError& error) {
+        throw coded_error_from_internal(error);
+    }
+}

@@ -1,7 +1,6 @@
 #include "base/hash.h"
 
 #include <openssl/evp.h>
-#include <sodium.h>
 
 #include "base/json.h"
 
@@ -56,21 +55,26 @@ std::string hash_id_pair(std::string_view first, std::string_view second)
 
 std::string base64_encode(std::string_view bytes)
 {
-    std::string text(sodium_base64_encoded_len(bytes.size(), sodium_base64_VARIANT_ORIGINAL), '\0');
-    sodium_bin2base64(text.data(), text.size(), reinterpret_cast<const unsigned char*>(bytes.data()),
-        bytes.size(), sodium_base64_VARIANT_ORIGINAL);
-    text.pop_back(); // its terminating zero
+    std::string text((bytes.size() + 2) / 3 * 4, '\0');
+    EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()),
+        reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
     return text;
 }
 
 std::optional<std::string> base64_decode(std::string_view text)
 {
-    std::string bytes(text.size() / 4 * 3 + 3, '\0');
-    std::size_t size = 0;
-    const char* end = nullptr;
-    const int result = sodium_base642bin(reinterpret_cast<unsigned char*>(bytes.data()), bytes.size(),
-        text.data(), text.size(), nullptr, &size, &end, sodium_base64_VARIANT_ORIGINAL);
-    if (result != 0 || end != text.data() + text.size()) return std::nullopt;
-    bytes.resize(size);
+    const std::size_t padding = text.size() - (text.find_last_not_of('=') + 1);
+    if (text.size() % 4 != 0 || padding > 2 || text.find('=') < text.size() - padding) return std::nullopt;
+
+    std::string bytes(text.size() / 4 * 3, '\0');
+    const int size = EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()),
+        reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+    // The library skips blanks at both ends, and ignores bits that no byte needs.
+    if (size != static_cast<int>(bytes.size())) return std::nullopt;
+    bytes.resize(bytes.size() - padding);
+    if (padding > 0
+        && !text.ends_with(base64_encode(std::string_view(bytes).substr(bytes.size() + padding - 3)))) {
+        return std::nullopt;
+    }
     return bytes;
 }

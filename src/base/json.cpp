@@ -6,45 +6,6 @@
 #include "base/error.h"
 #include "base/text.h"
 
-namespace {
-
-constexpr int deepest_level = 128;
-
-/// Copying and destroying a value recurse, so a very deep one would end the program.
-bool is_too_deep(std::string_view text)
-{
-    int depth = 0;
-    bool in_string = false;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const char c = text[i];
-        if (in_string) {
-            if (c == '\\')
-                ++i;
-            else if (c == '"')
-                in_string = false;
-        } else if (c == '"') {
-            in_string = true;
-        } else if (c == '[' || c == '{') {
-            if (++depth > deepest_level) return true;
-        } else if (c == ']' || c == '}') {
-            --depth;
-        }
-    }
-    return false;
-}
-
-}
-
-Json parse_json(std::string_view text)
-{
-    if (is_too_deep(text)) throw InternalError("JSON nesting is deeper than 128 levels");
-    try {
-        return Json::parse(text);
-    } catch (const Json::exception& error) {
-        throw InternalError(error.what());
-    }
-}
-
 std::string json_value_to_string(const Json& value)
 {
     return value.dump(-1, ' ', false, Json::error_handler_t::replace);
@@ -68,6 +29,12 @@ const std::string& get_json_str(const Json& value, std::string_view key)
 std::string get_trimmed_str(const Json& value)
 {
     return value.is_string() ? std::string(trim(value.get_ref<const std::string&>())) : std::string();
+}
+
+std::string get_trimmed_str(const Json& value, std::string_view key, std::string_view fallback)
+{
+    std::string text = get_trimmed_str(get_json_member(value, key));
+    return text.empty() ? std::string(fallback) : text;
 }
 
 const Json& get_json_array(const Json& value, std::string_view key)
@@ -97,6 +64,13 @@ std::optional<std::uint64_t> as_unsigned(const Json& value)
     return std::nullopt;
 }
 
+std::optional<std::int64_t> as_signed(const Json& value)
+{
+    if (!value.is_number_integer()) return std::nullopt;
+    if (value.is_number_unsigned() && value.get<std::uint64_t>() > INT64_MAX) return std::nullopt;
+    return value.get<std::int64_t>();
+}
+
 bool json_equal(const Json& left, const Json& right)
 {
     if (left.is_number() && right.is_number()) {
@@ -123,32 +97,35 @@ bool is_json_value_in_list(const Json& value, const Json& list)
     });
 }
 
-Json merge_json_values(const Json& base, const Json& patch)
+Json merge_json_values(const Json& base, Json patch)
 {
     if (base.is_object() && patch.is_object()) {
-        Json merged = base;
-        for (const auto& [key, value] : patch.items()) {
-            Json& member = merged[key];
-            member = merge_json_values(member, value);
+        for (const auto& [key, value] : base.get_ref<const Json::object_t&>()) {
+            const auto [member, added] = patch.emplace(key, nullptr);
+            *member = added ? value : merge_json_values(value, std::move(*member));
         }
-        return merged;
-    }
-    if (base.is_array() && patch.is_array()) {
+    } else if (base.is_array() && patch.is_array()) {
         std::unordered_map<std::string_view, const Json*> by_id;
         for (const Json& element : base) {
             const Json& id = get_json_member(element, "id");
             if (id.is_string()) by_id.try_emplace(id.get_ref<const std::string&>(), &element);
         }
-        Json merged = Json::array();
-        merged.get_ref<Json::array_t&>().reserve(patch.size());
-        for (const Json& element : patch) {
+        for (Json& element : patch) {
             const Json& id = get_json_member(element, "id");
             const auto known = id.is_string() ? by_id.find(id.get_ref<const std::string&>()) : by_id.end();
-            merged.push_back(known == by_id.end() ? element : merge_json_values(*known->second, element));
+            if (known != by_id.end()) element = merge_json_values(*known->second, std::move(element));
         }
-        return merged;
     }
     return patch;
+}
+
+Json copy_without(const Json& object, std::initializer_list<std::string_view> keys)
+{
+    Json copy = Json::object();
+    for (const auto& [key, value] : object.get_ref<const Json::object_t&>()) {
+        if (std::find(keys.begin(), keys.end(), key) == keys.end()) copy.emplace(key, value);
+    }
+    return copy;
 }
 
 const std::string& require_str_field(const Json& value, std::string_view key)
@@ -168,4 +145,15 @@ std::uint32_t require_u32_field(const Json& value, std::string_view key)
 Json make_optional_json_string(const std::optional<std::string>& text)
 {
     return text ? Json(*text) : Json(nullptr);
+}
+
+const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths)
+{
+    for (const char* path : paths) {
+        const Json::json_pointer pointer(path);
+        if (!value.contains(pointer)) continue;
+        const Json& member = value.at(pointer);
+        if (member.is_string()) return &member.get_ref<const std::string&>();
+    }
+    return nullptr;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -28,6 +29,8 @@ const std::string& get_json_str(const Json& value, std::string_view key);
 
 /// A text without white space around it; empty when `value` is no text.
 std::string get_trimmed_str(const Json& value);
+/// The same of the member `key`; `fallback` when it is empty.
+std::string get_trimmed_str(const Json& value, std::string_view key, std::string_view fallback = {});
 
 /// The array under `key`; an empty one when it is missing or no array. Valid as long as `value`.
 const Json& get_json_array(const Json& value, std::string_view key);
@@ -41,6 +44,9 @@ bool get_json_flag(const Json& value, std::string_view key);
 /// A whole number of at least 0, whichever of nlohmann's two integer forms holds it. 1.0 is none.
 std::optional<std::uint64_t> as_unsigned(const Json& value);
 
+/// A whole number that fits 64 bits with a sign. 1.0 is none.
+std::optional<std::int64_t> as_signed(const Json& value);
+
 /// Equal in kind and value, at every depth: 1 and 1.0 differ, which operator== does not see.
 bool json_equal(const Json& left, const Json& right);
 
@@ -49,7 +55,10 @@ bool is_json_value_in_list(const Json& value, const Json& list);
 
 /// `patch` merged into `base`: objects member by member, elements of arrays by their `id`; an array
 /// in the patch is the whole new list; everything else, null included, replaces what was there.
-Json merge_json_values(const Json& base, const Json& patch);
+Json merge_json_values(const Json& base, Json patch);
+
+/// An object without some of its members, which are not copied first.
+Json copy_without(const Json& object, std::initializer_list<std::string_view> keys);
 
 /// The non-empty text under `key`, else InternalError "参数 {} 无效".
 const std::string& require_str_field(const Json& value, std::string_view key);
@@ -59,3 +68,7 @@ std::uint32_t require_u32_field(const Json& value, std::string_view key);
 
 /// Null when there is no text.
 Json make_optional_json_string(const std::optional<std::string>& text);
+
+/// The first text that one of the paths leads to, even an empty one; null when none does. "/data/0/id" is the
+/// `id` of the first element of `data`.
+const std::string* find_json_text(const Json& value, std::initializer_list<const char*> paths);

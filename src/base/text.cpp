@@ -41,6 +41,11 @@ std::string_view trim(std::string_view text)
     return text.substr(begin, end - begin);
 }
 
+std::string_view trim_end(std::string_view text, char unwanted)
+{
+    return text.substr(0, text.find_last_not_of(unwanted) + 1);
+}
+
 std::string ascii_lower(std::string_view text)
 {
     std::string result(text);
@@ -103,6 +108,29 @@ std::vector<std::string_view> split(std::string_view text, char separator)
         if (end == std::string_view::npos) return pieces;
         text.remove_prefix(end + 1);
     }
+}
+
+std::vector<std::string_view> split_words(std::string_view text)
+{
+    std::vector<std::string_view> words;
+    const auto size = static_cast<std::int32_t>(text.size());
+    std::int32_t start = 0;
+    for (std::int32_t i = 0; i < size;) {
+        const std::int32_t end = i;
+        UChar32 c;
+        U8_NEXT(bytes_of(text), i, size, c);
+        if (c < 0 || !u_isUWhiteSpace(c)) continue;
+        if (end > start) words.push_back(text.substr(start, end - start));
+        start = i;
+    }
+    if (size > start) words.push_back(text.substr(start));
+    return words;
+}
+
+bool contains_any(std::string_view text, std::initializer_list<std::string_view> parts)
+{
+    return std::any_of(parts.begin(), parts.end(),
+        [text](std::string_view part) { return text.find(part) != std::string_view::npos; });
 }
 
 std::string replace_all(std::string text, std::string_view from, std::string_view to)

@@ -1,12 +1,22 @@
 #pragma once
 
 #include <cstddef>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
 
 /// Without Unicode white space (U+3000 included) at both ends. A view into `text`.
 std::string_view trim(std::string_view text);
+
+/// Without any `unwanted` at the end. A view into `text`.
+std::string_view trim_end(std::string_view text, char unwanted);
+
+/// A letter or digit of ASCII.
+constexpr bool is_alphanumeric(char c)
+{
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+}
 
 /// Only the letters A to Z change.
 std::string ascii_lower(std::string_view text);
@@ -27,6 +37,11 @@ std::string make_valid_utf8(std::string text);
 
 /// The pieces between separators, empty ones included.
 std::vector<std::string_view> split(std::string_view text, char separator);
+
+/// The pieces between runs of Unicode white space, without empty ones.
+std::vector<std::string_view> split_words(std::string_view text);
+
+bool contains_any(std::string_view text, std::initializer_list<std::string_view> parts);
 
 /// Every occurrence of `from` replaced.
 std::string replace_all(std::string text, std::string_view from, std::string_view to);

@@ -1,5 +1,7 @@
 #include "edits/routes.h"
 
+#include "edits/pixel_operations.h"
+
 std::vector<http::Route> edits_routes()
 {
     constexpr auto limit = 512 * http::mib;
@@ -14,10 +16,10 @@ std::vector<http::Route> edits_routes()
         {"GET", "/api/ai-canvases/{id}/outpaint", http::not_built, limit, shown},
         {"POST", "/api/ai-canvases/{id}/outpaint", http::not_built, limit, shown},
         {"POST", "/api/generate/local-edit/compose", http::not_built, limit, shown},
-        {"POST", "/api/ai-canvases/{id}/crop", http::not_built, limit, shown},
-        {"POST", "/api/ai-canvases/{id}/extract", http::not_built, limit, shown},
-        {"POST", "/api/ai-canvases/{id}/magic-wand", http::not_built, limit, shown},
-        {"POST", "/api/ai-canvases/{id}/mask-composite", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/crop", handle_crop, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/extract", handle_extract, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/magic-wand", handle_magic_wand, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/mask-composite", handle_mask_composite, limit, shown},
         {"POST", "/api/ai-canvases/{id}/subjects", http::not_built, limit, shown},
         {"POST", "/api/ai-canvases/{id}/sam2", http::not_built, limit, shown},
     };

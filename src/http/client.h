@@ -23,11 +23,21 @@ struct FormField {
     std::optional<std::string> content_type;
 };
 
+/// A body that is made while it is sent: `read` fills the target and says how much it wrote, from the
+/// beginning to the end. It can be read once, so no redirect is followed.
+struct StreamedBody {
+    std::uint64_t size = 0;
+    std::function<std::size_t(char* target, std::size_t size)> read;
+};
+
+/// A shared text as a body, read where it lies.
+StreamedBody stream_text(std::shared_ptr<const std::string> text);
+
 struct Call {
     std::string method = "GET";
     std::string url;
     Headers headers;
-    std::variant<std::monostate, std::string, std::vector<FormField>> body;
+    std::variant<std::monostate, std::string, std::vector<FormField>, StreamedBody> body;
 
     std::chrono::milliseconds connect_timeout{20'000};
     std::chrono::milliseconds timeout{600'000}; // until the whole answer is there
@@ -43,9 +53,9 @@ struct Call {
     std::function<bool(std::string_view piece)> on_data;
     /// Called when the head of the answer is there: status and headers.
     std::function<void(int status, const Headers& headers)> on_head;
-    /// Asked several times a second; true ends the call with Failure::cancelled.
+    /// Asked about once a second; true ends the call with Failure::cancelled.
     std::function<bool()> cancelled;
-    /// "file:" addresses are refused unless this is set.
+    /// "file:" addresses are refused unless this is set. A file that is there answers with status 200.
     bool allow_file = false;
 };
 
@@ -59,7 +69,14 @@ struct Answer {
 /// A call without a complete answer.
 class CallError : public InternalError {
 public:
-    enum class Failure { bad_request, unreachable, timeout, broken_off, too_large, cancelled };
+    enum class Failure {
+        bad_request, // nothing was sent: the address or a header cannot be used
+        unreachable, // nothing was sent: no connection came about in time
+        timeout,
+        broken_off,
+        too_large,
+        cancelled,
+    };
 
     CallError(Failure failure, bool head_arrived, std::string message)
         : InternalError(std::move(message))
@@ -75,8 +92,5 @@ public:
 /// Sends a call and waits for the answer. Any HTTP status is an answer. Throws CallError. Idle
 /// connections are reused, except for paid orders. May be called from many threads at once.
 Answer send(Call call);
-
-/// Must run once, before the first thread starts.
-void start_client();
 
 }

@@ -22,6 +22,7 @@ public:
     void add(std::string name, std::string value);
     /// Replaces every line of that name by one.
     void set(std::string name, std::string value);
+    void remove(std::string_view name);
 
     auto begin() const { return lines_.begin(); }
     auto end() const { return lines_.end(); }
@@ -29,6 +30,9 @@ public:
 private:
     std::vector<std::pair<std::string, std::string>> lines_;
 };
+
+/// The value of the parameter `name` in a header such as: form-data; name="file"; filename="a.png"
+std::optional<std::string> header_parameter(std::string_view header, std::string_view name);
 
 /// Visible ASCII and tabs only. A value with any other byte may not be sent, and counts as absent
 /// where one is received.

@@ -9,51 +9,11 @@
 #include <vector>
 
 #include "base/json.h"
+#include "http/body.h"
+#include "http/forms.h"
 #include "http/headers.h"
 
 namespace http {
-
-/// A request that is refused for its form. Answered as plain text, unlike the errors of handlers.
-struct Refusal {
-    int status; // 400, 413, 415 or 422
-    std::string text;
-};
-
-/// One part of a multipart form. Its content must be read or skipped before the next part is asked for.
-class FormPart {
-public:
-    virtual ~FormPart() = default;
-
-    std::string name;
-    std::optional<std::string> file_name; // present, even empty, for files
-    std::optional<std::string> content_type; // lower case, as declared
-
-    /// The whole content; nothing when it is longer than `limit` (the rest is skipped).
-    virtual std::optional<std::string> read(std::uint64_t limit) = 0;
-};
-
-/// A multipart form, read in the order of its parts, straight from the connection. A form that breaks
-/// off throws Refusal 400, one that passes the body limit of its route Refusal 413.
-class Form {
-public:
-    virtual ~Form() = default;
-
-    /// The next part, valid until the next call; null after the last one.
-    virtual FormPart* next() = 0;
-};
-
-/// Where the bytes of a body come from: the connection, or a text in tests.
-class BodySource {
-public:
-    virtual ~BodySource() = default;
-
-    /// Reads up to `size` bytes; 0 at the end. Throws Refusal when the body breaks off.
-    virtual std::size_t read(char* target, std::size_t size) = 0;
-    /// The declared length, where there is one.
-    virtual std::optional<std::uint64_t> length() const = 0;
-    /// True once the client has closed the connection.
-    virtual bool client_gone() const = 0;
-};
 
 using Pairs = std::vector<std::pair<std::string, std::string>>;
 
@@ -63,6 +23,8 @@ public:
     Request(std::string method, std::string target, Headers headers, std::shared_ptr<BodySource> body);
 
     const std::string& method() const { return method_; }
+    /// The path and the query as sent.
+    const std::string& target() const { return target_; }
     /// The path as sent, without the query.
     const std::string& path() const { return path_; }
     /// A parameter of the route's path, decoded.
@@ -78,20 +40,23 @@ public:
     Json json() const;
     /// Nothing when the request names no content type.
     std::optional<Json> optional_json() const;
-    /// The raw body, up to the limit of the route.
+    /// The raw body. Throws Refusal 413 over the limit.
     std::string body() const;
     /// Throws Refusal 400 when the request carries no multipart form.
     std::unique_ptr<Form> form() const;
+    bool has_form() const;
 
     /// True once the client has closed the connection. What is under way is finished and kept all the
     /// same; a handler asks before it starts something new that costs money or time.
-    bool client_gone() const;
+    bool client_gone() const { return body_->client_gone(); }
 
-    // Set by the router.
+    /// For the router. Throws Refusal 413 when the declared length is over the limit. A form is let
+    /// through: it is read in order, so that a part over its own limit gets its own answer.
     void set_route(Pairs parameters, std::uint64_t body_limit);
 
 private:
     std::string method_;
+    std::string target_;
     std::string path_;
     Pairs query_;
     Pairs parameters_;
@@ -100,7 +65,7 @@ private:
     std::uint64_t body_limit_ = 0;
 };
 
-/// application/x-www-form-urlencoded pairs.
+/// application/x-www-form-urlencoded pairs. Broken UTF-8 becomes U+FFFD.
 Pairs parse_query(std::string_view text);
 
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,6 +17,7 @@ namespace http {
 using Handler = std::function<Response(AppState&, const Request&)>;
 
 inline constexpr std::uint64_t mib = 1024 * 1024;
+inline constexpr std::uint64_t widest_body_limit = 512 * mib;
 
 /// What the client sees of an InternalError that no handler has turned into an answer.
 enum class InternalFailures {
@@ -27,7 +29,7 @@ struct Route {
     std::string_view method;
     std::string_view path; // "/api/ai-canvases/{id}": a name in braces stands for one segment
     Handler handler;
-    std::uint64_t body_limit = 512 * mib;
+    std::uint64_t body_limit = widest_body_limit;
     InternalFailures failures = InternalFailures::hidden;
 };
 
@@ -37,18 +39,18 @@ Response not_built(AppState& state, const Request& request);
 /// The table of all routes. A fixed segment wins over a parameter. HEAD runs the handler of GET.
 class Router {
 public:
-    void add(std::vector<Route> routes);
+    /// Throws std::logic_error when a method of a path is there already.
+    void add(const std::vector<Route>& routes);
 
     /// Gets every request whose path is not in the table, whatever its method.
-    void set_fallback(Handler handler) { fallback_ = std::move(handler); }
+    void set_fallback(Handler handler) { fallback_.handler = std::move(handler); }
 
     /// Finds the route, runs its handler and turns every failure into its answer.
     Response handle(AppState& state, Request& request) const;
 
 private:
-    struct Entry;
-    std::vector<Route> routes_;
-    Handler fallback_;
+    std::map<std::string, std::vector<Route>> paths_; // fixed segments stand before parameters
+    Route fallback_;
 };
 
 }

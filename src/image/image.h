@@ -4,8 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
-#include <string>
-#include <string_view>
+#include <vector>
 
 /// 8-bit RGBA pixels, row by row from the top, alpha not multiplied in. Can be large (80 million
 /// pixels are 320 MB), so copies are made by copy() only.
@@ -14,6 +13,7 @@ public:
     Image() = default;
     /// The pixels are not set.
     Image(std::uint32_t width, std::uint32_t height);
+    /// Every pixel is of one colour, 0xRRGGBBAA.
     Image(std::uint32_t width, std::uint32_t height, std::uint32_t rgba_colour);
 
     std::uint32_t width() const { return width_; }
@@ -34,4 +34,17 @@ private:
     std::uint32_t width_ = 0;
     std::uint32_t height_ = 0;
     std::unique_ptr<std::uint8_t[]> pixels_;
+};
+
+/// One byte for each pixel, row by row from the top: a mask, where 255 means fully selected.
+struct GreyImage {
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    std::vector<std::uint8_t> values;
+
+    GreyImage() = default;
+    GreyImage(std::uint32_t width, std::uint32_t height, std::uint8_t value = 0);
+
+    std::uint8_t* row(std::uint32_t y) { return values.data() + std::size_t(y) * width; }
+    const std::uint8_t* row(std::uint32_t y) const { return values.data() + std::size_t(y) * width; }
 };

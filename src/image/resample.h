@@ -4,11 +4,15 @@
 
 #include "image/image.h"
 
+/// `area` averages what falls on each new pixel where the picture shrinks, and is `triangle` where it grows.
 enum class Filter { nearest, triangle, lanczos3, area };
 
 /// Exactly the asked size. The filter widens when shrinking, its weights sum to 1, and all four channels
 /// are treated alike.
 Image resample(const Image& source, std::uint32_t width, std::uint32_t height, Filter filter);
+
+/// The same as Filter::nearest, for masks.
+GreyImage resample_nearest(const GreyImage& source, std::uint32_t width, std::uint32_t height);
 
 /// The largest size within the box with the same proportions, enlarged or shrunk to meet it.
 struct FittedSize {

@@ -1,10 +1,13 @@
 #include "settings/routes.h"
 
+#include "settings/model_lists.h"
+#include "settings/view.h"
+
 std::vector<http::Route> settings_routes()
 {
     constexpr auto transfer_limit = 2 * http::mib;
     return {
-        {"GET", "/api/admin/v2/settings", http::not_built},
+        {"GET", "/api/admin/v2/settings", get_admin_settings},
         {"POST", "/api/admin/v2/providers/suxi", http::not_built},
         {"POST", "/api/admin/v2/connections", http::not_built},
         {"PUT", "/api/admin/v2/connections/order", http::not_built},
@@ -20,9 +23,9 @@ std::vector<http::Route> settings_routes()
         {"GET", "/api/admin/config-transfer", http::not_built, transfer_limit},
         {"POST", "/api/admin/config-transfer", http::not_built, transfer_limit},
         {"GET", "/api/ai-canvases/models", http::not_built},
-        {"GET", "/api/ai-canvases/dataflow-models", http::not_built},
+        {"GET", "/api/ai-canvases/dataflow-models", get_dataflow_models},
         {"PUT", "/api/ai-canvases/dataflow-model-defaults", http::not_built},
         {"GET", "/api/ai-canvases/capabilities", http::not_built},
-        {"GET", "/api/model-options", http::not_built},
+        {"GET", "/api/model-options", get_model_options},
     };
 }

@@ -19,6 +19,10 @@ SharedJson load_app_data(const DataLock& lock);
 /// without the right shape is not written.
 void save_app_data(const DataLock& lock, Json document);
 
+/// The user clears the key of the record with this `id`. Without this call, a key that reads as empty
+/// only because another user protected it stays stored.
+void clear_stored_key(const DataLock& lock, std::string_view record_id);
+
 /// As load_app_data for callers that do not hold the lock. Throws CodedApiError with status 400.
 SharedJson load_app_data_locked(AppState& state);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -11,15 +12,17 @@
 /// request. Kept in AppState::shared.
 class DigestTable {
 public:
-    /// The digest in hexadecimal. Reads the file as a stream. Throws InternalError.
+    /// The digest in hexadecimal. Reads the file as a stream; whoever asks for the same file meanwhile
+    /// waits for the one result. Throws InternalError.
     std::string digest(const std::filesystem::path& path);
 
 private:
     struct Entry {
+        std::mutex mutex;
         FileIdentity identity;
         std::string digest;
     };
 
     std::mutex mutex_;
-    std::unordered_map<std::string, Entry> entries_;
+    std::unordered_map<std::string, std::shared_ptr<Entry>> entries_;
 };

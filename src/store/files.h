@@ -2,29 +2,23 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/json.h"
 
-/// Refuses ".." anywhere in the path and a link in any part that exists. Throws InternalError.
+/// Everything here throws InternalError; is_not_found_error tells a missing file from other failures.
+
+/// Refuses ".." anywhere in the path and a link in any part that exists.
 void check_data_path(const std::filesystem::path& path);
 
 /// Joins a relative path below the data root. "/" and "\" both separate, so paths that were stored on
-/// Windows still open. Every part must be a plain name. Throws InternalError.
+/// Windows still open. Every part must be a plain name.
 std::filesystem::path validate_data_root(const std::filesystem::path& root, std::string_view relative);
-
-/// The whole file. Throws InternalError; is_not_found_error tells a missing file from other failures.
-std::string read_file(const std::filesystem::path& path);
-
-/// Checks the path, then reads one JSON value. A damaged file is left as it is.
-Json read_json_guarded(const std::filesystem::path& path);
-
-/// Replaces the file in one step: readers see the old or the new content, never a part. Missing
-/// folders are made.
-void write_file_atomically(const std::filesystem::path& path, std::string_view bytes);
-void write_json_file(const std::filesystem::path& path, const Json& value);
 
 /// What tells one state of a file from the next: as long as it is equal, a parsed copy is still valid.
 struct FileIdentity {
@@ -36,5 +30,55 @@ struct FileIdentity {
     bool operator==(const FileIdentity&) const = default;
 };
 
-/// Nothing when there is no such file. Throws InternalError for every other failure.
+/// Nothing when there is no such file.
 std::optional<FileIdentity> identify_file(const std::filesystem::path& path);
+
+std::string read_file(const std::filesystem::path& path);
+
+/// Reads a large file piece by piece. Returns the state that was read.
+FileIdentity read_file_pieces(
+    const std::filesystem::path& path, const std::function<void(std::string_view piece)>& take);
+
+/// Checks the path, then reads one JSON value. A damaged file is left as it is.
+Json read_json_guarded(const std::filesystem::path& path, FileIdentity* identity = nullptr);
+
+/// The same with what was read.
+struct JsonFile {
+    Json value;
+    std::string text; // without a byte-order mark
+    FileIdentity identity;
+};
+JsonFile read_json_file(const std::filesystem::path& path);
+
+/// Puts the text of a JSON file that is known to be sound at the end of an answer.
+void append_json_text(const std::filesystem::path& path, std::string& answer);
+
+/// Replaces the file in one step: readers see the old or the new content, never a part. Missing
+/// folders are made. Returns the state that was written.
+FileIdentity write_file_atomically(const std::filesystem::path& path, std::string_view bytes);
+FileIdentity write_json_file(const std::filesystem::path& path, const Json& value);
+
+/// Writes straight at the final name: for media whose name nobody knows yet. They have reached the disk
+/// when this returns, before a record can name them.
+void write_file(const std::filesystem::path& path, std::string_view bytes, unsigned mode = 0666);
+
+/// With all missing parents.
+void create_folders(const std::filesystem::path& path);
+
+/// A folder of data files whose path is checked once, when it is opened, and not for each file. A
+/// missing folder is an empty one.
+class DataFolder {
+public:
+    explicit DataFolder(const std::filesystem::path& path);
+
+    /// The names of its entries, in the order of the file system, as valid UTF-8.
+    const std::vector<std::string>& names() const& { return names_; }
+    std::vector<std::string> names() && { return std::move(names_); }
+
+    /// As read_json_guarded.
+    Json read_json(const std::string& name) const;
+
+private:
+    std::shared_ptr<void> folder_; // kept open
+    std::vector<std::string> names_;
+};

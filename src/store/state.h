@@ -5,7 +5,9 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <stdexcept>
 #include <string>
+#include <thread>
 #include <typeindex>
 #include <unordered_map>
 
@@ -32,6 +34,7 @@ struct AppState {
 private:
     friend class DataLock;
     std::mutex data_mutex_;
+    std::atomic<std::thread::id> data_lock_owner_{};
     std::mutex parts_mutex_;
     std::unordered_map<std::type_index, std::shared_ptr<void>> parts_;
 };
@@ -43,13 +46,23 @@ class DataLock {
 public:
     explicit DataLock(AppState& state)
         : state_(state)
-        , lock_(state.data_mutex_)
     {
+        if (state.data_lock_owner_ == std::this_thread::get_id()) {
+            throw std::logic_error("the data lock is taken a second time by the same thread");
+        }
+        state.data_mutex_.lock();
+        state.data_lock_owner_ = std::this_thread::get_id();
     }
+    ~DataLock()
+    {
+        state_.data_lock_owner_ = std::thread::id();
+        state_.data_mutex_.unlock();
+    }
+    DataLock(const DataLock&) = delete;
+    DataLock& operator=(const DataLock&) = delete;
 
     AppState& state() const { return state_; }
 
 private:
     AppState& state_;
-    std::lock_guard<std::mutex> lock_;
 };

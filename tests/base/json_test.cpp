@@ -46,6 +46,19 @@ TEST(Json, RefusesWhatWouldOverflowTheStack)
     EXPECT_THROW(parse_json("{} x"), InternalError);
 }
 
+TEST(Json, LongTextsKeepTheirPlacesAndMeaning)
+{
+    const std::string plain(100'000, 'x'), escaped(100'000, '\\'), chinese = plain + "图";
+    const Json value{{"a", plain}, {"b", {plain + "1", escaped, chinese, "x\n" + plain}}, {plain, "key"}};
+    const std::string text = json_value_to_string(value);
+    EXPECT_EQ(parse_json(text), value);
+    EXPECT_EQ(parse_json("\"" + plain + "\""), plain);
+    for (const std::string& broken :
+        {text + "}", text.substr(0, text.size() - 1), "\"" + plain, "\"" + plain + "\n\""}) {
+        EXPECT_THROW(parse_json(broken), InternalError);
+    }
+}
+
 TEST(Json, RequiredFieldsNameTheKey)
 {
     const Json value = parse_json(R"({"t":"x","e":"","n":4294967295,"big":4294967296,"f":3.0,"m":-1})");

@@ -55,7 +55,7 @@ TEST(Hash, KnownDigestsAndStrictBase64)
     EXPECT_NE(hash_id_pair("a", "b"), hash_id_pair("b", "a"));
     EXPECT_EQ(base64_encode("ab"), "YWI=");
     EXPECT_EQ(base64_decode("YWI="), "ab");
-    for (const char* text : {"YWI", "YW I=", "YWJ=", "YWI=\n", "*"})
+    for (const char* text : {"YWI", "YW I=", "YWJ=", "YWI=\n", "*", "    ", "\nYWI", "Y=I=", "====", "YW=="})
         EXPECT_FALSE(base64_decode(text)) << text;
 }
 
@@ -68,6 +68,7 @@ TEST(Text, TrimsCountsAndRepairsUnicode)
     EXPECT_EQ(make_valid_utf8("a\xFF\xE7\x94z"), "a\uFFFD\uFFFDz");
     EXPECT_EQ(make_valid_utf8("甲"), "甲");
     EXPECT_EQ(unicode_lower("ÄB"), "äb");
+    EXPECT_EQ(split_words("\u3000甲  乙\t丙"), (std::vector<std::string_view>{"甲", "乙", "丙"}));
 }
 
 TEST(Error, KeepsCausesAndTheKindOfRefusal)

@@ -1,10 +1,12 @@
+// First, so that every other style sheet stands above the ground rules.
+import './ui/tokens.css'
+import './ui/base.css'
+
 import { createRoot } from 'react-dom/client'
 import { makeRuntime } from './host/runtime'
 import { prepareHost } from './host/start'
 import { App } from './pages/App'
 import { followMotionPreference } from './ui/motion'
-import './ui/tokens.css'
-import './ui/base.css'
 
 async function start(root: HTMLElement): Promise<void> {
   const fail = (error: unknown) => {

@@ -1,3 +1,5 @@
+import { parseUrl } from './url'
+
 /** What the program writes into the page: where its API is, and the token of this run. */
 export interface Connection {
   origin: string
@@ -8,10 +10,6 @@ declare global {
   interface Window {
     __LUMETRA__?: Connection
   }
-}
-
-export function parseUrl(address: string | URL, base: string): URL | null {
-  return URL.canParse(address, base) ? new URL(address, base) : null
 }
 
 /** The address, when it names the program's own API, as seen from the page's origin; else null. */

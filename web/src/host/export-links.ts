@@ -1,5 +1,5 @@
-import { parseUrl } from './connection'
 import { desktopCommand, type Shell } from './shell'
+import { decodePart, parseUrl } from './url'
 
 /** In the desktop window download links save through the shell; a web view has no download bar. */
 export function saveExportLinks(shell: Shell, onMediaRequired: () => void): void {
@@ -30,14 +30,6 @@ export function exportedFile(
   if (!url || url.origin !== pageOrigin || !/^https?:$/.test(url.protocol)) return null
   if (!url.pathname.startsWith('/api/')) return null
   if (download === null && url.searchParams.get('download') !== '1') return null
-  return { url: url.href, filename: download || lastSegment(url.pathname) || '导出文件' }
-}
-
-function lastSegment(path: string): string {
-  const segment = path.slice(path.lastIndexOf('/') + 1)
-  try {
-    return decodeURIComponent(segment)
-  } catch {
-    return segment
-  }
+  const segment = url.pathname.slice(url.pathname.lastIndexOf('/') + 1)
+  return { url: url.href, filename: download || decodePart(segment) || '导出文件' }
 }

@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { pageIsDirty } from './close-check'
+import { decodePart } from './url'
 
 interface Options {
   /** False keeps the scroll position. */
@@ -42,7 +43,7 @@ function go(address: string, replace: boolean, { scroll = true }: Options = {}):
 }
 
 function scrollTo(fragment: string): void {
-  const place = fragment && document.getElementById(decodeURIComponent(fragment))
+  const place = fragment && document.getElementById(decodePart(fragment))
   if (place) place.scrollIntoView()
   else window.scrollTo(0, 0)
 }

@@ -15,7 +15,7 @@ export interface CoverMedia {
 const candidates = 6
 
 /** The pictures that stand for a canvas, the latest first. More than are shown, as some may not load. */
-export function coverMedia({ dataflow, items }: CanvasState): CoverMedia[] {
+export function coverMedia({ dataflow, items = [] }: CanvasState): CoverMedia[] {
   const nodes = (dataflow?.nodes ?? []).toReversed()
   const found = new Map<Id, CoverMedia>()
   const add = (isVideo: boolean, ...assetIds: (Id | null | undefined)[]) => {

@@ -3,7 +3,6 @@ import { convertCanvasToDataflow } from './convert'
 import { graphOf, link, node } from './sample-graph'
 import { canvasFault, dataflowFault } from './schema'
 import type { CanvasDocument, CanvasState, ImageLayer } from './types'
-import { hasUnsavedChanges, sortedText } from './unsaved'
 
 const uuid = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
 const [a, b, c, d] = [1, 2, 3, 4].map(uuid)
@@ -208,11 +207,4 @@ describe('opening an old canvas', () => {
     expect(opened.state.items).toHaveLength(2)
     expect(opened.state.objects).toEqual([{ id: d, kind: 'note' }])
   })
-})
-
-test('the order of keys is no change', () => {
-  const saved = sortedText({ view: { y: 0, x: 0, scale: 1 }, selectedId: null, items: [] })
-  expect(hasUnsavedChanges(state({ background: undefined }), saved, 0)).toBe(false)
-  expect(hasUnsavedChanges(state({ background: 'grid' }), saved, 0)).toBe(true)
-  expect(hasUnsavedChanges(state(), saved, 1)).toBe(true)
 })

@@ -79,7 +79,7 @@ export function CompareViewer({ source, result, onClose }: Props) {
           <IconButton icon={X} label="关闭划像对比" title="关闭（Esc）" onClick={onClose} />
         </aside>
         <aside id={textId} className="bar">
-          <p className="num">{sizes}</p>
+          <p>{sizes}</p>
           <p>{note}</p>
           <p className="muted">
             移动鼠标或手指调整对比线，左右方向键微调；100% 时滚动查看细节。按 Escape

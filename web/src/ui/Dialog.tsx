@@ -1,11 +1,12 @@
 import { X } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { IconButton } from './Button'
 import './dialog.css'
 import { useModalLayer } from './modal-layer'
 import { animate, motion } from './motion'
 import { contained } from './Portal'
+import { useShown } from './use-shown'
 
 interface Props {
   open: boolean
@@ -21,8 +22,6 @@ interface Props {
 /** A panel over the whole page for forms and pickers. It grows out of the control that opened it. */
 export function Dialog(props: Props) {
   const { open, onClose } = props
-  const [shown, setShown] = useState(open)
-  if (open && !shown) setShown(true)
   // What the dialog showed last stays visible while it closes.
   const last = useRef(props)
   if (open) last.current = props
@@ -32,6 +31,11 @@ export function Dialog(props: Props) {
   const panel = useRef<HTMLDivElement>(null)
   const start = useRef<Keyframe>({})
   const titleId = useId()
+  const shown = useShown(open, backdrop, async veil => {
+    const [seconds, held] = [motion.dialogClose, { hold: true }]
+    if (panel.current) animate(panel.current, [atRest, start.current], seconds, held)
+    await animate(veil, [{ opacity: 1 }, { opacity: 0 }], seconds, held)
+  })
 
   useLayoutEffect(() => {
     if (!open || !panel.current || !backdrop.current) return
@@ -42,24 +46,6 @@ export function Dialog(props: Props) {
   }, [open])
 
   const onKeyDown = useModalLayer(panel, open, onClose)
-
-  useEffect(() => {
-    if (open || !panel.current || !backdrop.current) return
-    const elements = [panel.current, backdrop.current]
-    let reopened = false
-    Promise.all([
-      animate(elements[0], [atRest, start.current], motion.dialogClose, { hold: true }),
-      animate(elements[1], [{ opacity: 1 }, { opacity: 0 }], motion.dialogClose, { hold: true }),
-    ]).then(() => {
-      if (!reopened) setShown(false)
-    })
-    return () => {
-      reopened = true
-      for (const element of elements) {
-        for (const animation of element.getAnimations()) animation.cancel()
-      }
-    }
-  }, [open])
 
   if (!shown) return null
   return createPortal(

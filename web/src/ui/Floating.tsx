@@ -1,22 +1,19 @@
-import {
-  type HTMLAttributes,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
+import { type HTMLAttributes, type RefObject, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes'
 import './floating.css'
+import { isComposing } from './keys'
 import { animate, motion } from './motion'
 import { contained, Portal, PortalHost } from './Portal'
 import { hasLeft, type PlacementOptions, placeBeside } from './placement'
+import { useShown } from './use-shown'
 
 interface Props extends HTMLAttributes<HTMLDivElement>, PlacementOptions {
   open: boolean
   anchor: RefObject<HTMLElement | null>
-  /** A press outside, another floating panel, or the anchor leaving the window. */
+  /** Escape, a press outside, another floating panel, or the anchor leaving the window. */
   onClose: () => void
+  /** Keys pressed inside. No other than Tab gets out, which a dialog around may have to hold back. */
+  onKey?: (event: KeyboardEvent) => void
   ref: RefObject<HTMLDivElement | null>
 }
 
@@ -31,6 +28,7 @@ export function Floating({
   open,
   anchor,
   onClose,
+  onKey,
   minWidth,
   preferAbove,
   alignEnd,
@@ -40,8 +38,9 @@ export function Floating({
   children,
   ...rest
 }: Props) {
-  const [shown, setShown] = useState(open)
-  if (open && !shown) setShown(true)
+  const shown = useShown(open, ref, panel =>
+    animate(panel, [visible, hidden(panel)], motion.exit, { hold: true }),
+  )
   const close = useRef(onClose)
   close.current = onClose
 
@@ -71,7 +70,7 @@ export function Floating({
     return () => cancelAnimationFrame(frame)
   }, [open, anchor, ref, minWidth, preferAbove, alignEnd, maxHeight])
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const panel = ref.current
     const button = anchor.current
     if (!open || !panel || !button) return
@@ -83,25 +82,22 @@ export function Floating({
       const path = event.composedPath()
       if (!path.includes(panel) && !path.includes(button)) close.current()
     }
+    const escaped = (event: KeyboardEvent) => {
+      const isTopmost = [...openPanels.keys()].at(-1) === panel
+      if (event.key !== 'Escape' || isComposing(event) || !isTopmost) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (panel.contains(document.activeElement)) button.focus()
+      close.current()
+    }
     window.addEventListener('pointerdown', pressed, true)
+    window.addEventListener('keydown', escaped, true)
     return () => {
       window.removeEventListener('pointerdown', pressed, true)
+      window.removeEventListener('keydown', escaped, true)
       openPanels.delete(panel)
     }
   }, [open, anchor, ref])
-
-  useEffect(() => {
-    const panel = ref.current
-    if (open || !panel) return
-    let reopened = false
-    animate(panel, [visible, hidden(panel)], motion.exit, { hold: true }).then(() => {
-      if (!reopened) setShown(false)
-    })
-    return () => {
-      reopened = true
-      for (const animation of panel.getAnimations()) animation.cancel()
-    }
-  }, [open, ref])
 
   if (!shown) return null
   return (
@@ -112,6 +108,10 @@ export function Floating({
         className={classes('floating', className)}
         {...contained}
         {...rest}
+        onKeyDown={event => {
+          onKey?.(event.nativeEvent)
+          if (event.key !== 'Tab') event.stopPropagation()
+        }}
         inert={!open}
       >
         <PortalHost value={ref}>{children}</PortalHost>

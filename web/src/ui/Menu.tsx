@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect, useId, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from 'react'
 import { Floating } from './Floating'
 import { Icon, type LucideIcon } from './Icon'
 import { isComposing, moveByKey } from './keys'
@@ -37,7 +37,7 @@ export function Menu({ entries, label, children }: Props) {
   const list = useRef<HTMLDivElement>(null)
   const id = useId()
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (open) enabledItems(list.current).at(open.at)?.focus()
   }, [open])
 
@@ -46,7 +46,7 @@ export function Menu({ entries, label, children }: Props) {
     if (refocus) button.current?.focus()
   }
 
-  const onKeyDown = (event: React.KeyboardEvent) => {
+  const onKey = (event: KeyboardEvent) => {
     if (isComposing(event)) return
     if (event.key === 'Tab') {
       if (open) close(true)
@@ -55,8 +55,7 @@ export function Menu({ entries, label, children }: Props) {
     const items = enabledItems(list.current)
     const focused = items.indexOf(document.activeElement as HTMLButtonElement)
     const target = moveByKey(event.key, focused, items.length)
-    if (event.key === 'Escape' && open) close(true)
-    else if (open && target !== null) items[target].focus()
+    if (open && target !== null) items[target].focus()
     else if (!open && event.key === 'ArrowDown') setOpen({ at: 0 })
     else if (!open && event.key === 'ArrowUp') setOpen({ at: -1 })
     else return
@@ -72,7 +71,7 @@ export function Menu({ entries, label, children }: Props) {
         'aria-expanded': open !== null,
         'aria-controls': open ? id : undefined,
         onClick: () => setOpen(open ? null : { at: 0 }),
-        onKeyDown,
+        onKeyDown: event => onKey(event.nativeEvent),
       })}
       <Floating
         ref={list}
@@ -85,10 +84,7 @@ export function Menu({ entries, label, children }: Props) {
         onClose={() => close(false)}
         minWidth={156}
         alignEnd
-        onKeyDown={event => {
-          onKeyDown(event)
-          event.stopPropagation()
-        }}
+        onKey={onKey}
       >
         {entries.map(entry => (
           <button

@@ -1,7 +1,8 @@
-import { type ReactNode, useRef } from 'react'
+import { type ReactNode, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes'
 import './dialog.css'
 import { useModalLayer } from './modal-layer'
+import { animate, motion } from './motion'
 import { contained, Portal } from './Portal'
 
 interface Props {
@@ -17,6 +18,10 @@ export function Modal({ onClose, label, className, children }: Props) {
   // A press that begins in the panel and ends beside it, as when selecting text, closes nothing.
   const pressed = useRef<EventTarget>(null)
   const onKeyDown = useModalLayer(panel, true, onClose)
+  useLayoutEffect(() => {
+    const start = { opacity: 0, transform: `translateY(${motion.slide}px)` }
+    if (panel.current) animate(panel.current, [start, { opacity: 1 }], motion.view)
+  }, [])
   return (
     <Portal>
       <div

@@ -1,5 +1,5 @@
 import { Check, ChevronDown } from 'lucide-react'
-import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
 import { classes } from './classes'
 import { Floating } from './Floating'
 import { Icon } from './Icon'
@@ -89,7 +89,7 @@ export function Select({
   useEffect(() => () => window.clearTimeout(hover.current), [])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs once for every opening
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!opened) return
     const start = elementOf(opened.at === undefined ? (chosen ?? enabled[0]) : enabled[opened.at])
     start?.scrollIntoView({ block: 'nearest' })
@@ -117,10 +117,7 @@ export function Select({
     }
     const focused = enabled.findIndex(option => elementOf(option) === document.activeElement)
     const target = moveByKey(key, focused, enabled.length)
-    if (key === 'Escape') {
-      if (!opened) return
-      close(true)
-    } else if (key === 'Enter' || key === ' ') {
+    if (key === 'Enter' || key === ' ') {
       if (!opened) setOpened({ by: 'key' })
       else if (focused >= 0) choose(enabled[focused])
       else close(true)
@@ -208,10 +205,7 @@ export function Select({
         preferAbove={preferAbove}
         onPointerEnter={event => hovered(true, event.pointerType)}
         onPointerLeave={event => hovered(false, event.pointerType)}
-        onKeyDown={event => {
-          onKey(event.nativeEvent)
-          event.stopPropagation()
-        }}
+        onKey={onKey}
       >
         {ungrouped.map(item)}
         {groups.length > 0 && (

@@ -1,4 +1,7 @@
 /** Every control in all its states, for the eye and for the browser tests. Only the development server shows it. */
+import './tokens.css'
+import './base.css'
+
 import {
   Crop,
   Ellipsis,
@@ -27,8 +30,6 @@ import { type Option, Select } from './Select'
 import { Slider } from './Slider'
 import { Checkbox, Switch } from './Switch'
 import { useSortable } from './sortable'
-import './tokens.css'
-import './base.css'
 import { TextArea, TextField } from './TextField'
 
 const models: Option[] = [

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { isComposing } from './keys'
 
 /** The open dialogs, the topmost last. */
@@ -15,16 +15,17 @@ export function useModalLayer(
 ): (event: React.KeyboardEvent) => void {
   const close = useRef(onClose)
   close.current = onClose
+  const before = useRef<Element | null>(null)
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     const layer = ref.current
     if (!open || !layer) return
-    const before = document.activeElement
+    before.current = document.activeElement
     const stopScrolling = layers.length === 0
     const overflow = document.body.style.overflow
     if (stopScrolling) document.body.style.overflow = 'hidden'
     layers.push(layer)
-    if (!layer.contains(before)) {
+    if (!layer.contains(before.current)) {
       ;(layer.querySelector<HTMLElement>('[data-initial-focus]') ?? layer).focus()
     }
 
@@ -39,9 +40,17 @@ export function useModalLayer(
       document.removeEventListener('keydown', fallen)
       layers.splice(layers.indexOf(layer), 1)
       if (stopScrolling) document.body.style.overflow = overflow
-      if (before instanceof HTMLElement && before.isConnected) before.focus()
     }
   }, [ref, open])
+
+  // Not together with the above: while React changes the document it puts the focus back where it was.
+  useEffect(() => {
+    if (!open) return
+    return () => {
+      const opener = before.current
+      if (opener instanceof HTMLElement && opener.isConnected) opener.focus()
+    }
+  }, [open])
 
   return event => {
     if (ref.current) handleKey(event.nativeEvent, ref.current, close.current)
@@ -52,8 +61,6 @@ export function useModalLayer(
 function handleKey(event: KeyboardEvent, layer: HTMLElement, close: () => void): void {
   if (event.defaultPrevented || isComposing(event)) return
   if (event.key === 'Escape') {
-    // An open list or menu inside takes the key for itself.
-    if (layer.querySelector('[aria-haspopup][aria-expanded="true"]')) return
     event.preventDefault()
     close()
   } else if (event.key === 'Tab') {

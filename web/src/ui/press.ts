@@ -2,6 +2,8 @@ import { type RefObject, useEffect } from 'react'
 import { motion, motionAllowed } from './motion'
 
 const pressable = 'button, a[href], [role="button"], [data-press]'
+/** Wires hang on ports, and an open list on its choice field. */
+const still = ':disabled, [data-port], [role="combobox"]'
 
 /**
  * Controls inside the element give way to a press and spring back, and a soft light follows the mouse over
@@ -23,7 +25,7 @@ function followPresses(scope: HTMLElement, signal: AbortSignal): void {
 
   const press = (target: EventTarget | null, x = 0, y = 0) => {
     const control = target instanceof Element ? target.closest<HTMLElement>(pressable) : null
-    if (!control || !motionAllowed() || control.matches(':disabled, [data-port]')) return
+    if (!control || !motionAllowed() || control.matches(still)) return
     const animation = control.animate([{ scale: 1 }, { scale: motion.pressScale }], {
       duration: motion.press * 1000,
       fill: 'forwards',

@@ -9,8 +9,12 @@ export async function accessibilityFaults(page: Page): Promise<string[]> {
   await page.addScriptTag({ path: script })
   const { violations } = await page.evaluate(() =>
     (window as unknown as { axe: typeof axe }).axe.run(document, {
-      // The page has one main region and a sidebar; floating panels stand outside of both.
-      rules: { region: { enabled: false } },
+      rules: {
+        // Floating panels stand outside of the regions of the page.
+        region: { enabled: false },
+        // The text in a canvas's cover is a picture of the canvas, not the name of the link.
+        'label-content-name-mismatch': { enabled: false },
+      },
     }),
   )
   return violations.map(

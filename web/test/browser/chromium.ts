@@ -1,5 +1,6 @@
-import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core'
 import { afterAll } from 'vitest'
+import { launchChromium, pageOptions } from './launch'
 
 let browser: Browser | undefined
 
@@ -7,15 +8,8 @@ let browser: Browser | undefined
 export async function openPage(
   options: BrowserContextOptions = {},
 ): Promise<Page & { problems: string[] }> {
-  browser ??= await chromium.launch({
-    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
-    args: ['--no-sandbox'],
-  })
-  const context = await browser.newContext({
-    viewport: { width: 1440, height: 900 },
-    locale: 'zh-CN',
-    ...options,
-  })
+  browser ??= await launchChromium()
+  const context = await browser.newContext({ ...pageOptions, ...options })
   const page = Object.assign(await context.newPage(), { problems: [] as string[] })
   page.on('pageerror', error => page.problems.push(String(error)))
   page.on('console', message => {

@@ -1,26 +1,18 @@
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { createServer, type ViteDevServer } from 'vite'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
+import { startDevServer } from './dev-server'
 
-let server: ViteDevServer
+const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 
 beforeAll(async () => {
-  server = await createServer({
-    root: join(import.meta.dirname, '../..'),
-    server: { port: 0, host: '127.0.0.1' },
-    logLevel: 'error',
-  })
-  await server.listen()
   page = await openPage()
 })
-afterAll(() => server.close())
 
 beforeEach(async () => {
-  await page.goto(`${server.resolvedUrls?.local[0]}src/ui/gallery.html`)
+  await page.goto(addressOf('/src/ui/gallery.html'))
   await page.locator('.gallery').waitFor()
 })
 
@@ -104,6 +96,17 @@ describe('dialog', () => {
     await page.getByRole('listbox').waitFor({ state: 'detached' })
     expect(await dialog.isVisible(), 'Escape closed the list alone').toBe(true)
 
+    await page.getByRole('textbox', { name: '名称' }).focus()
+    await protocol.hover()
+    await page.getByRole('listbox').waitFor()
+    await page.keyboard.press('Escape')
+    await page.getByRole('listbox').waitFor({ state: 'detached' })
+    expect(await dialog.isVisible(), 'also when a mouse opened it').toBe(true)
+
+    await dialog.getByRole('button', { name: '添加连接' }).focus()
+    await page.keyboard.press('Tab')
+    expect(await inside(), 'the last control leads to the first').toBe(true)
+
     await page.keyboard.press('Escape')
     await dialog.waitFor({ state: 'detached' })
     expect(await opener.evaluate(element => element === document.activeElement)).toBe(true)
@@ -185,7 +188,7 @@ test('with reduced motion nothing moves and everything still opens and closes', 
 })
 
 test.each(['light', 'dark'])('is readable and named in the %s theme', async theme => {
-  await page.goto(`${server.resolvedUrls?.local[0]}src/ui/gallery.html#${theme}`)
+  await page.goto(addressOf(`/src/ui/gallery.html#${theme}`))
   await page.reload()
   await page.locator('.gallery').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])

@@ -87,3 +87,23 @@ export function mediaOfKind(kind: NodeKind): MediaKind | undefined {
   if (isImageKind(kind)) return 'image'
   return isVideoKind(kind) ? 'video' : undefined
 }
+
+const seriesNames: Readonly<Record<string, string>> = {
+  openai: 'Image2 系列',
+  'nano-banana': 'Nano Banana',
+  seedream: 'Seedream',
+  minimax: 'MiniMax H3 Image',
+  adai: 'AD 系列',
+  qwen: 'Qwen 系列',
+  midjourney: 'Midjourney 系列',
+  luma: 'Luma',
+  flux: 'Flux',
+  ideogram: 'Ideogram',
+  recraft: 'Recraft',
+  kling: 'Kling Image',
+  'image-tools': '图像编辑与增强',
+  other: '其他图片模型',
+}
+
+/** What lists of models call a series of image models; on the canvas the shorter `imageSeriesLabels` stand. */
+export const imageSeriesName = (series: string): string => seriesNames[series] ?? series

@@ -11,18 +11,23 @@ import { SettingsTabs } from './SettingsTabs'
 import { ThemeSwitch } from './ThemeSwitch'
 import { UpdateButton } from './UpdateButton'
 
-/** The sidebar beside every page but the editor, which takes the whole window. */
+/** What surrounds every page: the theme, and a sidebar unless the editor takes the whole window. */
 export function Frame({ children }: { children: ReactNode }) {
   const { path } = useAddress()
-  const frame = useRef<HTMLDivElement>(null)
-  usePressFeedback(frame)
   useEffect(() => {
     applyTheme(currentTheme())
     return followSystemTheme()
   }, [])
+  return path === '/playground/ai-edit' ? (
+    children
+  ) : (
+    <WithSidebar path={path}>{children}</WithSidebar>
+  )
+}
 
-  if (path === '/playground/ai-edit') return children
-
+function WithSidebar({ path, children }: { path: string; children: ReactNode }) {
+  const frame = useRef<HTMLDivElement>(null)
+  usePressFeedback(frame)
   const showsTabs = path === '/settings' && settingsTabs.length > 0
   const current = navigation.find(({ href }) => isCurrent(href, path))
   return (

@@ -16,7 +16,7 @@ export function CanvasCover({ canvas }: { canvas: Covered }) {
   const place = useRef<HTMLDivElement>(null)
   const isNearby = useNearby(place)
   return (
-    <div ref={place} className="cover">
+    <div ref={place} className="cover" aria-hidden="true">
       {isNearby && <Content canvas={canvas} />}
     </div>
   )
@@ -60,7 +60,7 @@ function Text({ canvas }: { canvas: Covered }) {
   const note = coverNote(canvas.state)
   if (note) {
     return (
-      <div className="paper" data-light>
+      <div className={note.text ? 'paper' : 'paper is-title'} data-light>
         <p>
           <b>{note.title}</b>
           {note.text}

@@ -41,7 +41,7 @@ export function CanvasTitle({ canvas, request, onChange }: Props) {
       title={canvas.title}
       onClick={() => setOpen(true)}
     >
-      <span className="clip">{canvas.title}</span>
+      <span className="clip num">{canvas.title}</span>
       <Icon of={Pencil} />
     </button>
   )

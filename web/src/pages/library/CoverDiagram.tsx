@@ -7,6 +7,7 @@ const room = { width: 266, height: 322 }
 
 export function CoverDiagram({ diagram: { frame, wires, nodes } }: { diagram: Diagram }) {
   const scale = Math.min(room.width / frame.width, room.height / frame.height)
+  const isSmall = ({ box }: Diagram['nodes'][number]) => box.width * scale < leastWidth
   const percent = (part: number, whole: number) => `${(part / whole) * 100}%`
   return (
     <div className="diagram" data-light>
@@ -20,27 +21,31 @@ export function CoverDiagram({ diagram: { frame, wires, nodes } }: { diagram: Di
           {wires.map(({ id, path }) => (
             <path key={id} d={path} />
           ))}
+          {nodes.filter(isSmall).map(({ id, box, category }) => (
+            <g key={id} className={`is-${category}`}>
+              <rect x={box.x} y={box.y} width={box.width} height={box.height} />
+              <circle cx={box.x + box.width / 2} cy={box.y + box.height / 2} r={box.height / 5} />
+            </g>
+          ))}
         </svg>
-        {nodes.map(({ id, box, category, name, line }) => (
-          <div
-            key={id}
-            className={`box is-${category}`}
-            style={{
-              left: percent(box.x - frame.x, frame.width),
-              top: percent(box.y - frame.y, frame.height),
-              width: percent(box.width, frame.width),
-              height: percent(box.height, frame.height),
-            }}
-          >
-            <i className="patch" />
-            {box.width * scale >= leastWidth && (
-              <>
-                <span className="clip">{name}</span>
-                {line && <small className="clip">{line}</small>}
-              </>
-            )}
-          </div>
-        ))}
+        {nodes
+          .filter(node => !isSmall(node))
+          .map(({ id, box, category, name, line }) => (
+            <div
+              key={id}
+              className={`box is-${category}`}
+              style={{
+                left: percent(box.x - frame.x, frame.width),
+                top: percent(box.y - frame.y, frame.height),
+                width: percent(box.width, frame.width),
+                height: percent(box.height, frame.height),
+              }}
+            >
+              <i className="patch" />
+              <span className="clip">{name}</span>
+              {line && <small className="clip">{line}</small>}
+            </div>
+          ))}
       </div>
     </div>
   )

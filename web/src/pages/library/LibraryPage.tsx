@@ -1,5 +1,5 @@
 import { Plus, Search } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { listCanvases } from '../../api/canvases'
 import { messageOf } from '../../api/request'
 import type { CanvasRuntime } from '../../host/runtime'
@@ -9,12 +9,8 @@ import { ErrorLine } from '../../ui/Field'
 import { Link } from '../../ui/Link'
 import { TextField } from '../../ui/TextField'
 import { TrimMarks } from '../../ui/TrimMarks'
-import { CanvasCover } from './CanvasCover'
-import { CanvasTitle } from './CanvasTitle'
+import { CanvasCard, editorHref } from './CanvasCard'
 import './library.css'
-import { updatedAt } from './updated-at'
-
-const editorHref = '/playground/ai-edit'
 
 export function LibraryPage({ runtime: { request } }: { runtime: CanvasRuntime }) {
   const [canvases, setCanvases] = useState<CanvasDocument[]>()
@@ -26,10 +22,11 @@ export function LibraryPage({ runtime: { request } }: { runtime: CanvasRuntime }
   }, [request])
 
   const wanted = search.trim().toLowerCase()
-  const found = canvases?.filter(({ title }) => title.toLowerCase().includes(wanted))
+  const isFound = ({ title }: CanvasDocument) => title.toLowerCase().includes(wanted)
   const isEmpty = canvases?.length === 0
-  const replace = (changed: CanvasDocument) =>
+  const replace = useCallback((changed: CanvasDocument) => {
     setCanvases(all => all?.map(canvas => (canvas.id === changed.id ? changed : canvas)))
+  }, [])
 
   return (
     <main className="page">
@@ -58,27 +55,14 @@ export function LibraryPage({ runtime: { request } }: { runtime: CanvasRuntime }
           <TrimMarks />
         </Link>
       )}
-      {found?.length === 0 && !isEmpty && <p className="page-note">没有找到匹配的画布</p>}
+      {canvases && !isEmpty && !canvases.some(isFound) && (
+        <p className="page-note">没有找到匹配的画布</p>
+      )}
       <ul className="wall">
-        {found?.map(canvas => (
-          <li key={canvas.id}>
-            <Link
-              href={`${editorHref}?id=${encodeURIComponent(canvas.id)}`}
-              aria-label={`打开画布 ${canvas.title}`}
-            >
-              <CanvasCover key={canvas.revision} canvas={canvas} />
-            </Link>
-            <div className="caption">
-              <CanvasTitle canvas={canvas} request={request} onChange={replace} />
-              <time
-                className="num"
-                dateTime={canvas.updatedAt}
-                title={new Date(canvas.updatedAt).toLocaleString('zh-CN')}
-              >
-                {updatedAt(canvas.updatedAt)}
-              </time>
-            </div>
-            <TrimMarks />
+        {canvases?.map(canvas => (
+          // Hidden rather than taken away: a cover is costly to draw again.
+          <li key={canvas.id} hidden={!isFound(canvas)}>
+            <CanvasCard canvas={canvas} request={request} onChange={replace} />
           </li>
         ))}
       </ul>

@@ -1,0 +1,59 @@
+// app-data.json with a history of 20,000 works.
+
+#include <benchmark/benchmark.h>
+
+#include "history.h"
+#include "store/app_data.h"
+#include "support/state.h"
+
+namespace {
+
+/// The state lives for the whole run, since making it takes longer than most measurements.
+TestState& state_with_history()
+{
+    static TestState state;
+    static const bool filled = [] {
+        save_app_data(DataLock(state), make_history(20'000));
+        ensure_local_user(state);
+        return true;
+    }();
+    benchmark::DoNotOptimize(filled);
+    return state;
+}
+
+void first_load(benchmark::State& run)
+{
+    TestState& state = state_with_history();
+    for (auto _ : run) {
+        AppState restarted;
+        restarted.data_root = state.data_root;
+        benchmark::DoNotOptimize(load_app_data_locked(restarted));
+    }
+    run.counters["MB"] = std::filesystem::file_size(state.data_root / "app-data.json") / 1e6;
+}
+BENCHMARK(first_load)->Unit(benchmark::kMillisecond);
+
+/// What 200 requests for thumbnails ask for.
+void two_hundred_users(benchmark::State& run)
+{
+    TestState& state = state_with_history();
+    for (auto _ : run) {
+        for (int i = 0; i < 200; ++i) {
+            benchmark::DoNotOptimize(ensure_local_user(state));
+            benchmark::DoNotOptimize(load_app_data_locked(state));
+        }
+    }
+}
+BENCHMARK(two_hundred_users)->Unit(benchmark::kMillisecond);
+
+void copy_and_save(benchmark::State& run)
+{
+    TestState& state = state_with_history();
+    for (auto _ : run) {
+        const DataLock lock(state);
+        save_app_data(lock, *load_app_data(lock));
+    }
+}
+BENCHMARK(copy_and_save)->Unit(benchmark::kMillisecond);
+
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+/// The host of an http address in its one written form: names in lower case and ASCII, IPv4 addresses
+/// with four decimal parts, IPv6 addresses in brackets and shortened. Nothing when it is no host.
+std::optional<std::string> parse_url_host(std::string_view text);

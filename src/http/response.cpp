@@ -1,0 +1,28 @@
+#include "http/response.h"
+
+namespace http {
+
+Response bytes(int status, std::string content_type, Body body)
+{
+    return {status, {{"content-type", std::move(content_type)}}, std::move(body)};
+}
+
+Response json(int status, const Json& value)
+{
+    return bytes(status, "application/json", json_value_to_string(value));
+}
+
+Response text(int status, std::string text)
+{
+    return bytes(status, "text/plain; charset=utf-8", std::move(text));
+}
+
+Response error(const ApiError& error)
+{
+    Json body{{"error", error.message()}};
+    const auto* coded = dynamic_cast<const CodedApiError*>(&error);
+    if (coded && !coded->code().empty()) body["code"] = coded->code();
+    return json(error.status(), body);
+}
+
+}

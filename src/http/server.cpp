@@ -1,0 +1,248 @@
+#include "http/server.h"
+
+#include <algorithm>
+#include <atomic>
+#include <fstream>
+
+#include <fcntl.h>
+#include <poll.h>
+
+#include <Poco/Net/HTTPRequestHandler.h>
+#include <Poco/Net/HTTPRequestHandlerFactory.h>
+#include <Poco/Net/HTTPServer.h>
+#include <Poco/Net/HTTPServerRequestImpl.h>
+#include <Poco/Net/NetException.h>
+#include <Poco/ThreadPool.h>
+
+namespace http {
+
+namespace net = Poco::Net;
+
+namespace {
+
+/// Every connection has a thread, and a generation holds its own for minutes.
+constexpr int most_connections = 500;
+
+/// An unread body is read on and discarded up to here; after a longer one the connection is closed.
+constexpr std::uint64_t most_discarded = 1u << 30;
+
+/// Programs that are started later must not hold the port or a connection open.
+void close_on_exec(const net::Socket& socket)
+{
+    ::fcntl(socket.impl()->sockfd(), F_SETFD, FD_CLOEXEC);
+}
+
+class ConnectionBody : public BodySource {
+public:
+    explicit ConnectionBody(net::HTTPServerRequestImpl& request)
+        : request_(request)
+    {
+        if (request.getChunkedTransferEncoding()) return;
+        // Without a length there is no body, though Poco would read until the connection closes.
+        const std::int64_t length = request.hasContentLength() ? request.getContentLength64() : 0;
+        if (length < 0) throw net::MessageException("negative Content-Length");
+        length_ = left_ = length;
+    }
+
+    std::size_t read(char* target, std::size_t size) override
+    {
+        if (length_) size = std::min<std::uint64_t>(size, left_);
+        if (size == 0 || ended_) return 0;
+        request_.stream().read(target, static_cast<std::streamsize>(size));
+        const auto count = static_cast<std::size_t>(request_.stream().gcount());
+        left_ -= count;
+        ended_ = count < size;
+        // A connection that breaks off looks to Poco like the end of the body.
+        if (ended_ && (length_ || client_gone())) throw Refusal{400, "The request body breaks off"};
+        return count;
+    }
+
+    std::optional<std::uint64_t> length() const override { return length_; }
+
+    bool client_gone() const override
+    {
+        pollfd socket{request_.socket().impl()->sockfd(), POLLRDHUP, 0};
+        return ::poll(&socket, 1, 0) > 0;
+    }
+
+    /// False when the connection cannot be used again.
+    bool discard_rest()
+    {
+        char piece[16 * 1024];
+        std::uint64_t discarded = 0;
+        try {
+            while (const std::size_t count = read(piece, sizeof piece)) {
+                discarded += count;
+                if (discarded > most_discarded) return false;
+            }
+            return true;
+        } catch (const Refusal&) {
+            return false;
+        }
+    }
+
+private:
+    net::HTTPServerRequestImpl& request_;
+    std::optional<std::uint64_t> length_; // nothing for a chunked body
+    std::uint64_t left_ = 0;
+    bool ended_ = false;
+};
+
+std::uint64_t body_size(const Body& body)
+{
+    if (const auto* text = std::get_if<std::string>(&body)) return text->size();
+    if (const auto* shared = std::get_if<std::shared_ptr<const std::string>>(&body)) return (*shared)->size();
+    return std::get<FileSlice>(body).length;
+}
+
+void send_file(std::ifstream& file, std::uint64_t length, std::ostream& out)
+{
+    char piece[64 * 1024];
+    while (length > 0 && out) {
+        file.read(piece, static_cast<std::streamsize>(std::min<std::uint64_t>(length, sizeof piece)));
+        if (file.gcount() == 0) throw Poco::ReadFileException("the file became shorter");
+        out.write(piece, file.gcount());
+        length -= file.gcount();
+    }
+}
+
+void send(const Response& answer, bool head_only, net::HTTPServerResponse& response)
+{
+    std::ifstream file;
+    if (const auto* slice = std::get_if<FileSlice>(&answer.body)) {
+        file.open(slice->path, std::ios::binary);
+        if (!file.seekg(static_cast<std::streamoff>(slice->offset)))
+            throw Poco::OpenFileException(slice->path);
+    }
+
+    response.setStatusAndReason(static_cast<net::HTTPResponse::HTTPStatus>(answer.status));
+    for (const auto& [name, value] : answer.headers) {
+        if (is_header_text(value)) response.add(name, value);
+    }
+    const std::uint64_t size = body_size(answer.body);
+    if (answer.status != 204 && answer.status != 304)
+        response.setContentLength64(static_cast<std::int64_t>(size));
+
+    std::ostream& out = response.send();
+    if (head_only) return;
+    if (const auto* text = std::get_if<std::string>(&answer.body)) {
+        out << *text;
+    } else if (const auto* shared = std::get_if<std::shared_ptr<const std::string>>(&answer.body)) {
+        out << **shared;
+    } else {
+        send_file(file, size, out);
+    }
+    out.flush();
+}
+
+using Answer = std::function<Response(Request&)>;
+
+class RequestHandler : public net::HTTPRequestHandler {
+public:
+    explicit RequestHandler(const Answer& answer)
+        : answer_(answer)
+    {
+    }
+
+    void handleRequest(net::HTTPServerRequest& incoming, net::HTTPServerResponse& response) override
+    {
+        const auto body
+            = std::make_shared<ConnectionBody>(static_cast<net::HTTPServerRequestImpl&>(incoming));
+        Headers headers;
+        for (const auto& [name, value] : incoming) headers.add(name, value);
+        Request request(incoming.getMethod(), incoming.getURI(), std::move(headers), body);
+
+        send(answer_(request), request.method() == "HEAD", response);
+        // Else the next request would begin in the middle of this body, or the client, still sending,
+        // would see a reset in place of the answer.
+        if (!body->discard_rest()) response.setKeepAlive(false);
+    }
+
+private:
+    const Answer& answer_;
+};
+
+class HandlerFactory : public net::HTTPRequestHandlerFactory {
+public:
+    explicit HandlerFactory(Answer answer)
+        : answer_(std::move(answer))
+    {
+    }
+
+    net::HTTPRequestHandler* createRequestHandler(const net::HTTPServerRequest&) override
+    {
+        return new RequestHandler(answer_);
+    }
+
+private:
+    Answer answer_;
+};
+
+class ConnectionFilter : public net::TCPServerConnectionFilter {
+public:
+    bool accept(const net::StreamSocket& socket) override
+    {
+        close_on_exec(socket);
+        return true;
+    }
+};
+
+net::ServerSocket listen(std::uint16_t port)
+{
+    try {
+        net::ServerSocket listener;
+        // With port reuse a second program could take the same port.
+        listener.bind(net::SocketAddress("127.0.0.1", port), true, false);
+        listener.listen(256);
+        return listener;
+    } catch (const Poco::Exception& error) {
+        throw InternalError(std::error_code(error.code(), std::generic_category()));
+    }
+}
+
+}
+
+struct Server::Parts {
+    net::ServerSocket listener;
+    std::atomic<bool> stopped{false};
+};
+
+Server::Server(std::uint16_t port)
+    : Server(listen(port))
+{
+}
+
+Server::Server(const net::ServerSocket& listener)
+    : parts_(new Parts{listener})
+{
+    close_on_exec(listener);
+}
+
+Server::~Server() = default;
+
+std::uint16_t Server::port() const
+{
+    return parts_->listener.address().port();
+}
+
+void Server::serve(Answer answer)
+{
+    net::HTTPServerParams::Ptr settings = new net::HTTPServerParams;
+    settings->setMaxQueued(most_connections);
+    settings->setKeepAliveTimeout({60, 0});
+
+    Poco::ThreadPool threads(2, most_connections, 60);
+    net::HTTPServer server(new HandlerFactory(std::move(answer)), threads, parts_->listener, settings);
+    server.setConnectionFilter(new ConnectionFilter);
+    server.start();
+    parts_->stopped.wait(false);
+    server.stopAll(true);
+}
+
+void Server::stop()
+{
+    parts_->stopped = true;
+    parts_->stopped.notify_all();
+}
+
+}

@@ -1,0 +1,71 @@
+#include "image/decode.h"
+
+#include <utility>
+#include <vector>
+
+#include "base/error.h"
+#include "image/formats.h"
+#include "image/orientation.h"
+
+namespace {
+
+constexpr const ImageFormat* formats[]
+    = {&png_format, &jpeg_format, &webp_format, &gif_format, &tiff_format, &bmp_format, &ico_format};
+
+const ImageFormat* find_format(std::string_view bytes)
+{
+    for (const ImageFormat* format : formats) {
+        if (format->matches(bytes)) return format;
+    }
+    return nullptr;
+}
+
+struct Opened {
+    const ImageFormat& format;
+    ImageHeader header;
+
+    ImageSize upright_size() const
+    {
+        return is_quarter_turn(header.orientation) ? ImageSize{header.height, header.width}
+                                                   : ImageSize{header.width, header.height};
+    }
+};
+
+Opened open_image(std::string_view bytes, std::uint64_t pixel_cap)
+{
+    const ImageFormat* format = find_format(bytes);
+    if (!format) throw InternalError("The image format could not be determined");
+    const ImageHeader header = format->read_header(bytes);
+    const std::uint64_t pixels = std::uint64_t(header.width) * header.height;
+    if (pixels == 0 || pixels > pixel_cap) throw InternalError(bad_size_text);
+    return {*format, header};
+}
+
+}
+
+Image decode_image_limited(std::string_view bytes, std::uint64_t pixel_cap)
+{
+    const auto [format, header] = open_image(bytes, pixel_cap);
+    Image image(header.width, header.height);
+    format.decode(bytes, header, {image.row(0), std::size_t(header.width) * 4});
+    return make_upright(std::move(image), header.orientation);
+}
+
+ImageSize read_image_size(std::string_view bytes, std::uint64_t pixel_cap)
+{
+    return open_image(bytes, pixel_cap).upright_size();
+}
+
+ImageSize check_image_decodes(std::string_view bytes, std::uint64_t pixel_cap)
+{
+    const Opened image = open_image(bytes, pixel_cap);
+    std::vector<std::uint8_t> row(std::size_t(image.header.width) * 4);
+    image.format.decode(bytes, image.header, {row.data(), 0});
+    return image.upright_size();
+}
+
+std::string_view image_media_type(std::string_view bytes)
+{
+    const ImageFormat* format = find_format(bytes);
+    return format ? format->media_type : std::string_view();
+}

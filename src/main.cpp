@@ -1,0 +1,32 @@
+#include <algorithm>
+#include <csignal>
+#include <iostream>
+#include <string>
+#include <vector>
+
+#include "base/error.h"
+#include "base/text.h"
+#include "server/start.h"
+
+int main(int count, char** values)
+{
+    // A client that leaves must not end the program.
+    std::signal(SIGPIPE, SIG_IGN);
+    const std::vector<std::string> arguments(values, values + count);
+    for (const std::string& argument : arguments) {
+        if (make_valid_utf8(argument) == argument) continue;
+        std::cerr << "an argument is not valid Unicode\n";
+        return 1;
+    }
+    if (std::ranges::find(arguments, "--headless") == arguments.end()) {
+        std::cerr << "画布启动失败：此版本没有桌面窗口，请使用 --headless\n";
+        return 1;
+    }
+    try {
+        run_headless(arguments);
+        return 0;
+    } catch (const std::exception& error) {
+        std::cerr << describe_error(error) + "\n";
+        return 1;
+    }
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+#include "base/json.h"
+
+/// The model settings, "apiSettingsV2" of the application data document:
+///   {"version": 2, "connections": […], "models": […], "routes": {model id: […]}, "updatedAt": time}
+
+/// True when `settings` is an object whose version is the integer 2.
+bool is_api_settings_v2(const Json& settings);
+
+/// The three repairs below, in their order. True when one of them changed something.
+bool repair_api_settings(Json& settings);
+
+/// Adds missing built-in models, repairs known labels and puts built-in image models into the order
+/// of the catalog. True when `models` differs afterwards.
+bool normalize_settings_models(Json& settings);
+
+/// Gives connections with a copy mark in their name a free name without it. True when one was renamed.
+bool clean_connection_copy_names(Json& settings);
+
+/// Removes the retired tool models and their routes. True when something changed.
+bool prune_retired_models(Json& settings);
+
+bool is_retired_tool_model_id(std::string_view id);
+
+/// The name without "（副本）" and "(副本)", wherever they stand. A name that is nothing else stays.
+std::string strip_copy_suffix(std::string_view name);
+
+/// The name, or the name with the first free number from 2 on. `taken` holds names in lower case and
+/// gets the result.
+std::string make_unique_connection_name(const std::string& name, std::unordered_set<std::string>& taken);
+
+/// 1 to 80 letters, digits, "-" and "_".
+bool is_valid_config_id(std::string_view id);
+
+/// True when `other` authenticates by `auth_mode` and, for "custom-header", with the header of `connection`.
+bool is_same_auth_settings(std::string_view auth_mode, const Json& connection, const Json& other);

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+#include "providers/route.h"
+#include "store/state.h"
+
+/// The route with an access token in place of its key. A token is asked for once and kept until shortly
+/// before it expires. Throws CodedApiError; nothing has been ordered then.
+UpstreamRoute login_adai(AppState& state, const UpstreamRoute& route);
+
+bool is_adai_success(const Json& reply);
+
+/// The provider's text, without the keys of the route.
+std::string adai_error_message(const Json& reply, const UpstreamRoute& route);

@@ -1,0 +1,23 @@
+#include "base/text.h"
+#include "providers/call.h"
+#include "providers/image_protocols.h"
+
+Json build_apimart_request(Submission& submission)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    const bool is_gpt_image = route.upstream_model_id.starts_with("gpt-image-");
+    Json body{{"model", route.upstream_model_id}, {"prompt", settings.prompt},
+        {"size", settings.aspect_ratio}, {"resolution", settings.resolution}, {"n", 1},
+        {"nsfw_check", false}};
+    if (is_gpt_image) {
+        body["resolution"] = ascii_lower(settings.resolution);
+        body["quality"] = settings.image_quality;
+    }
+    for (const FormFilePart& reference : files.references) {
+        const Json reply = post_upstream_form(join_api_url(route.base, "/v1/uploads/images"),
+            {make_file_field("file", reference)}, route,
+            CodedApiError(502, "APIMart 参考图上传失败，尚未提交生图任务"));
+        body["image_urls"].push_back(require_str_field(reply, "url"));
+    }
+    return post_upstream_json(join_api_url(route.base, "/v1/images/generations"), std::move(body), route);
+}

@@ -1,0 +1,187 @@
+#include "providers/call.h"
+
+#include <optional>
+
+#include "base/number.h"
+#include "base/text.h"
+#include "base/url.h"
+
+namespace {
+
+constexpr std::uint64_t most_answer_bytes = 128 * 1024 * 1024;
+constexpr std::size_t most_shown_characters = 500;
+
+/// The charge that a hosted service reports in its headers; null when it reports none.
+Json read_billing_info(const http::Headers& headers)
+{
+    const auto number = [&](std::string_view name) { return parse_u64(headers.get(name).value_or("")); };
+    const auto ledger_id = number("x-lumetra-ledger-id");
+    if (!ledger_id) return nullptr;
+    Json info{{"ledgerTxId", std::to_string(*ledger_id)}};
+    if (const auto points = number("x-lumetra-cost-points")) {
+        info["costPoints"] = *points;
+    } else if (const auto cents = number("x-lumetra-cost-cents")) {
+        info["costCents"] = *cents;
+    } else {
+        return nullptr;
+    }
+    return info;
+}
+
+/// {"events", "streamContent"} from the "data:" lines of a stream; nothing without a usable event.
+std::optional<Json> read_event_stream(std::string body)
+{
+    const std::string text = make_valid_utf8(std::move(body));
+    Json events = Json::array();
+    std::string content;
+    for (std::string_view line : split(text, '\n')) {
+        if (!line.starts_with("data:")) continue;
+        line = trim(line.substr(5));
+        if (line == "[DONE]") continue;
+        Json event;
+        try {
+            event = parse_json(line);
+        } catch (const InternalError&) {
+            continue;
+        }
+        const Json& choices = get_json_array(event, "choices");
+        if (!choices.empty()) content += get_json_str(get_json_member(choices[0], "delta"), "content");
+        events.push_back(std::move(event));
+    }
+    if (events.empty()) return std::nullopt;
+    return Json{{"events", std::move(events)}, {"streamContent", std::move(content)}};
+}
+
+std::optional<Json> parse_reply(std::string body)
+{
+    try {
+        return parse_json(body);
+    } catch (const InternalError&) {
+        return read_event_stream(std::move(body));
+    }
+}
+
+CodedApiError refused_answer(int status, const Json& reply, const UpstreamRoute& route)
+{
+    const std::string* const text = find_json_text(reply, {"/error/message", "/message"});
+    const std::string message = "AI 接口 HTTP " + std::to_string(status) + "："
+        + (text ? show_upstream_text(*text, route) : "服务暂不可用");
+    if (status < 400 || status > 499) return upstream_uncertain_error(message);
+
+    const bool own_status
+        = route.hosted && (status == 402 || status == 404 || status == 410 || status == 422);
+    return {own_status ? status : 400, message, error_code::upstream_rejected};
+}
+
+}
+
+std::string join_api_url(std::string_view base, std::string_view path)
+{
+    base = trim_end(base, '/');
+    for (const std::string_view version : {"/v1", "/api/v1", "/api/v3"}) {
+        if (base.ends_with(version) && path.starts_with(std::string(version) + "/")) {
+            return std::string(base).append(path.substr(version.size()));
+        }
+    }
+    path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
+    return std::string(base).append("/").append(path);
+}
+
+std::string route_url(const UpstreamRoute& route, std::string_view default_path)
+{
+    return join_api_url(route.base, route_upstream_path_or(route, default_path));
+}
+
+void apply_route_headers(http::Call& call, const UpstreamRoute& route)
+{
+    if (route.hosted) {
+        call.headers.add("Authorization", "Bearer " + route.api_key);
+        call.headers.add("X-Client-Request-Id", route.request_id);
+        return;
+    }
+    if (route.protocol == "google-interactions-image") call.headers.add("Api-Revision", "2026-05-20");
+    for (const auto& [name, value] : route.auth_headers) call.headers.add(name, value);
+}
+
+Json post_upstream_json(const std::string& url, JsonBody body, const UpstreamRoute& route, bool async_task)
+{
+    http::Call call{.method = "POST", .url = url, .paid = true};
+    call.headers.add("Content-Type", "application/json");
+    apply_route_headers(call, route);
+    if (async_task) call.headers.add("X-DashScope-Async", "enable");
+    call.body = body.stream();
+    return read_upstream_response(
+        send_upstream(
+            std::move(call), upstream_uncertain_error("AI 服务连接失败或超时，请恢复原任务，避免重复提交")),
+        route);
+}
+
+Json post_upstream_form(const std::string& url, std::vector<http::FormField> fields,
+    const UpstreamRoute& route, const CodedApiError& unanswered)
+{
+    http::Call call{.method = "POST", .url = url, .body = std::move(fields), .paid = true};
+    apply_route_headers(call, route);
+    return read_upstream_response(send_upstream(std::move(call), unanswered), route);
+}
+
+Json get_upstream_json(const std::string& url, const UpstreamRoute& route)
+{
+    http::Call call{.url = url};
+    apply_route_headers(call, route);
+    return read_upstream_response(
+        send_upstream(std::move(call), CodedApiError(502, "任务暂时无法查询，请稍后恢复原任务")), route);
+}
+
+http::Answer send_upstream(http::Call call, const CodedApiError& unanswered)
+{
+    // Addresses are kept as the user typed them; the client wants them encoded.
+    if (const auto url = parse_http_url(call.url)) call.url = url->text();
+    call.most_bytes = most_answer_bytes;
+    try {
+        return http::send(std::move(call));
+    } catch (const http::CallError& error) {
+        if (!error.head_arrived) throw unanswered;
+        if (error.failure == http::CallError::Failure::too_large) {
+            throw CodedApiError(502, "上游响应超过大小限制");
+        }
+        throw upstream_uncertain_error("上游响应中断，请恢复原任务，避免重复提交");
+    }
+}
+
+Json read_upstream_response(http::Answer answer, const UpstreamRoute& route)
+{
+    const bool success = answer.status >= 200 && answer.status <= 299;
+    std::optional<Json> reply = parse_reply(std::move(answer.body));
+    if (!success) throw refused_answer(answer.status, reply.value_or(nullptr), route);
+    if (!reply) throw upstream_uncertain_error("上游未返回有效 JSON 或流式结果，请恢复原任务");
+
+    if (reply->is_object()) {
+        // Only a hosted service may say what was charged, and only in its headers.
+        reply->erase("_billing");
+        const Json billing = route.hosted ? read_billing_info(answer.headers) : nullptr;
+        if (!billing.is_null()) (*reply)["_billing"] = billing;
+    }
+    return std::move(*reply);
+}
+
+std::string redact_api_key(std::string text, std::string_view key)
+{
+    return key.empty() ? text : replace_all(std::move(text), key, "[已隐藏]");
+}
+
+std::string show_upstream_text(std::string text, const UpstreamRoute& route)
+{
+    text = redact_api_key(std::move(text), route.api_key);
+    for (const std::string& key : route.former_keys) text = redact_api_key(std::move(text), key);
+    return std::string(first_code_points(text, most_shown_characters));
+}
+
+CodedApiError upstream_rejected_error(std::string message)
+{
+    return {400, std::move(message), error_code::upstream_rejected};
+}
+
+CodedApiError upstream_uncertain_error(std::string message)
+{
+    return {502, std::move(message), error_code::upstream_uncertain};
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "base/json.h"
+#include "http/client.h"
+#include "providers/json_body.h"
+#include "providers/route.h"
+
+/// Calls to outside services. Every failure is a CodedApiError that says what became of the work:
+///   400 "UPSTREAM_REJECTED"   refused: nothing was started, nothing is charged
+///   502 "UPSTREAM_UNCERTAIN"  perhaps accepted: keep the work for recovery, never send it again
+///   502 without a code        a query or the reading of an answer failed; after an order it is as uncertain
+
+/// The address of a request. A version that the base ends with ("/v1", "/api/v1", "/api/v3") is not
+/// repeated by the path.
+std::string join_api_url(std::string_view base, std::string_view path);
+
+/// The address of a request to the path that the model's settings name, else to `default_path`.
+std::string route_url(const UpstreamRoute& route, std::string_view default_path);
+
+/// Adds the headers that the route sends with every call.
+void apply_route_headers(http::Call& call, const UpstreamRoute& route);
+
+/// Sends an order as JSON and gives the reply, see read_upstream_response. `async_task` asks DashScope for
+/// a task instead of the finished work.
+Json post_upstream_json(
+    const std::string& url, JsonBody body, const UpstreamRoute& route, bool async_task = false);
+
+/// Sends a form and gives the reply. Throws `unanswered` when no answer comes.
+Json post_upstream_form(const std::string& url, std::vector<http::FormField> fields,
+    const UpstreamRoute& route, const CodedApiError& unanswered);
+
+/// Asks for the state of a task. It can be asked again after every failure.
+Json get_upstream_json(const std::string& url, const UpstreamRoute& route);
+
+/// Sends a call whose answer the caller judges itself. Throws `unanswered` when no answer comes, and its own
+/// errors for an answer that breaks off or passes 128 MiB.
+http::Answer send_upstream(http::Call call, const CodedApiError& unanswered);
+
+/// The reply of a 2xx answer: its JSON, or {"events", "streamContent"} for a stream of events. Throws for
+/// every other answer, with the provider's text where it gave one.
+Json read_upstream_response(http::Answer answer, const UpstreamRoute& route);
+
+/// Replaces every occurrence of the key.
+std::string redact_api_key(std::string text, std::string_view key);
+
+/// A provider's text, fit to be stored and shown: without the keys of the route, at most 500 characters.
+std::string show_upstream_text(std::string text, const UpstreamRoute& route);
+
+CodedApiError upstream_rejected_error(std::string message);
+CodedApiError upstream_uncertain_error(std::string message);

@@ -1,0 +1,65 @@
+#include "base/text.h"
+#include "providers/call.h"
+#include "providers/image_protocols.h"
+#include "providers/output_size.h"
+
+namespace {
+
+/// The size as the provider writes it. A wan model chooses the proportions itself when asked for "auto".
+std::string native_size(const SubmissionSettings& settings, bool is_wan)
+{
+    if (is_wan && settings.size_text == "auto") return settings.resolution;
+    const OutputSize size = parse_output_size(settings.size_text, settings.resolution);
+    return std::to_string(size.width) + "*" + std::to_string(size.height);
+}
+
+}
+
+Json build_dashscope_native_request(Submission& submission)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    const std::string model = ascii_lower(route.upstream_model_id);
+    const bool is_wan = model.starts_with("wan");
+    if (settings.resolution == "4K" && !(model.starts_with("wan2.7-image-pro") && files.references.empty())) {
+        throw upstream_rejected_error("该百炼模型或操作不支持 4K 输出");
+    }
+    JsonBody body;
+    Json content = Json::array();
+    for (const FormFilePart& reference : files.references) {
+        content.push_back({{"image", body.data_url(reference)}});
+    }
+    content.push_back({{"text", settings.prompt}});
+    body.value = {{"model", route.upstream_model_id},
+        {"input", {{"messages", Json::array({{{"role", "user"}, {"content", std::move(content)}}})}}},
+        {"parameters", {{"size", native_size(settings, is_wan)}, {"n", 1}, {"watermark", false}}}};
+    const std::string url = route_url(route,
+        is_wan ? "/api/v1/services/aigc/image-generation/generation"
+               : "/api/v1/services/aigc/multimodal-generation/generation");
+    return post_upstream_json(url, std::move(body), route, is_wan);
+}
+
+Json build_dashscope_edit_request(Submission& submission)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    if (files.references.size() != 1 || count_code_points(settings.prompt) > 800) {
+        throw upstream_rejected_error("万相编辑需要一张底图，修改要求最多 800 字符");
+    }
+    JsonBody body;
+    Json input{{"function", files.mask ? "description_edit_with_mask" : "description_edit"},
+        {"prompt", settings.prompt}, {"base_image_url", body.data_url(files.references.front())}};
+    if (route.protocol == "dashscope-image-super-resolution") input["function"] = "super_resolution";
+    if (files.mask) input["mask_image_url"] = body.data_url(*files.mask);
+    body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
+        {"parameters", {{"n", 1}, {"watermark", false}}}};
+    return post_upstream_json(join_api_url(route.base, "/api/v1/services/aigc/image2image/image-synthesis"),
+        std::move(body), route, true);
+}
+
+Json build_dashscope_outpaint_request(Submission& submission)
+{
+    if (submission.files.references.size() != 1) throw upstream_rejected_error("扩图需要一张底图与扩展范围");
+    if (!get_json_member(submission.journal, "aiCanvasId").is_string()) {
+        throw upstream_rejected_error("请使用画布扩图操作");
+    }
+    throw upstream_rejected_error("此版本尚不支持画布扩图，此次未发送收费请求");
+}

@@ -1,0 +1,84 @@
+#include "base/text.h"
+#include "providers/call.h"
+#include "providers/image_protocols.h"
+#include "records/canvas_assets.h"
+
+namespace {
+
+Json edit_images(const Submission& submission)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    std::vector<http::FormField> fields{{"model", route.upstream_model_id}, {"prompt", settings.prompt},
+        {"n", "1"}, {"size", settings.size_text}, {"quality", settings.image_quality}};
+    if (settings.transparent_background) {
+        fields.push_back({"background", "transparent"});
+        fields.push_back({"output_format", "png"});
+    }
+    for (std::size_t i = 0; i < files.references.size(); ++i) {
+        FormFilePart reference = files.references[i];
+        reference.file_name = "reference-" + std::to_string(i) + ".";
+        reference.file_name += edit_asset_extension_for_mime(reference.content_type);
+        fields.push_back(make_file_field(files.references.size() == 1 ? "image" : "image[]", reference));
+    }
+    if (files.mask) fields.push_back({"mask", files.mask->bytes, "mask.png", "image/png"});
+
+    const std::string path
+        = replace_all(route_upstream_path_or(route, "/v1/images/edits"), "/generations", "/edits");
+    return post_upstream_form(join_api_url(route.base, path), std::move(fields), route,
+        upstream_uncertain_error("图像编辑连接中断，请恢复原任务"));
+}
+
+std::string require_responses_model_id(const UpstreamRoute& route)
+{
+    const std::string& model_id = get_json_str(route.extra, "responsesModelId");
+    if (model_id.empty()) throw upstream_rejected_error("请先配置 Responses 主模型 ID");
+    return model_id;
+}
+
+}
+
+Json build_openai_images_request(Submission& submission)
+{
+    if (!submission.files.references.empty()) return edit_images(submission);
+
+    const auto& [files, state, route, journal, settings] = submission;
+    Json body{{"model", route.upstream_model_id}, {"prompt", settings.prompt}, {"size", settings.size_text},
+        {"quality", settings.image_quality}, {"n", 1}, {"response_format", "b64_json"}};
+    if (settings.transparent_background) {
+        body["background"] = "transparent";
+        body["output_format"] = "png";
+    }
+    return post_upstream_json(route_url(route, "/v1/images/generations"), std::move(body), route);
+}
+
+Json build_openai_chat_image_request(Submission& submission)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    JsonBody body;
+    Json content = Json::array({{{"type", "text"}, {"text", settings.prompt}}});
+    for (const FormFilePart& reference : files.references) {
+        content.push_back({{"type", "image_url"}, {"image_url", {{"url", body.data_url(reference)}}}});
+    }
+    body.value = {{"model", route.upstream_model_id}, {"stream", false},
+        {"messages", Json::array({{{"role", "user"}, {"content", std::move(content)}}})}};
+    return post_upstream_json(route_url(route, "/v1/chat/completions"), std::move(body), route);
+}
+
+Json build_openai_responses_image_request(Submission& submission)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    const std::string main_model = require_responses_model_id(route);
+    JsonBody body;
+    Json content = Json::array({{{"type", "input_text"}, {"text", settings.prompt}}});
+    for (const FormFilePart& reference : files.references) {
+        content.push_back({{"type", "input_image"}, {"image_url", body.data_url(reference)}});
+    }
+    const Json tool{{"type", "image_generation"}, {"model", route.upstream_model_id},
+        {"size", settings.size_text}, {"quality", settings.image_quality},
+        {"action", files.references.empty() ? "generate" : "edit"}, {"output_format", "png"}};
+    body.value = {{"model", main_model},
+        {"input", Json::array({{{"role", "user"}, {"content", std::move(content)}}})},
+        {"tools", Json::array({tool})}, {"tool_choice", {{"type", "image_generation"}}}, {"store", false},
+        {"stream", false}};
+    return post_upstream_json(route_url(route, "/v1/responses"), std::move(body), route);
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "http/headers.h"
+#include "models/routes.h"
+#include "store/state.h"
+
+/// All that a call to an outside service needs. Made for one request, never stored.
+struct UpstreamRoute {
+    std::string request_id; // a new UUID
+    std::string base; // as the user typed it, without "/" at its end
+    std::string api_key;
+    http::Headers auth_headers;
+    std::string upstream_model_id;
+    std::string protocol; // the kind of service on the routes of services
+    std::optional<std::string> connection_id;
+    Json extra; // the public view of the model, or the connection of a service
+    bool hosted = false;
+    std::vector<std::string> former_keys; // keys that a sign-in replaced; error texts may repeat them too
+};
+
+/// Every usable route of a model, the preferred one first; never empty. Takes the data lock. Throws
+/// CodedApiError: 400 for an unknown or disabled model and for a connection with an unusable address or
+/// key, 503 when no connection serves the model.
+std::vector<UpstreamRoute> resolve_upstream_routes(AppState& state, std::string_view model_id);
+
+/// The preferred route, or the one that a snapshot names. Throws as resolve_upstream_routes, and 503 when
+/// the settings no longer have the route of the snapshot.
+UpstreamRoute resolve_upstream_route(
+    AppState& state, std::string_view model_id, const Json* snapshot = nullptr);
+
+/// The preferred route of the model, which must have this protocol (else 400). Without a model: the first
+/// route of this protocol among the models that the canvas may use, in stored order (else 503). Takes the
+/// data lock. Throws CodedApiError.
+UpstreamRoute resolve_route_for_protocol(
+    AppState& state, std::string_view protocol, std::optional<std::string_view> model_id = std::nullopt);
+
+/// What journals and jobs keep to find the same connection again: {"base", "modelId", "protocol",
+/// "relayId" (text or null), "upstreamModelId"}.
+Json build_route_snapshot(const UpstreamRoute& route, std::string_view model_id);
+
+/// The path that the model's settings name, else `default_path`.
+std::string route_upstream_path_or(const UpstreamRoute& route, std::string_view default_path);
+
+/// The address without "/" at its end, otherwise as typed. Throws InternalError unless it is a plain http
+/// or https address.
+std::string check_api_base_url(std::string_view text);

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+#include "providers/file_part.h"
+#include "providers/route.h"
+#include "store/state.h"
+
+/// Sends one submission of a generation to the provider: one picture, one video or one task. Gives the
+/// provider's reply, in which extract_output_refs and extract_upstream_task_id find the results or the task.
+///
+/// Call it once for each submission, never twice: it is charged. Throws CodedApiError; only the code
+/// "UPSTREAM_REJECTED" means that nothing was started. For ADAI the task's id must already stand in the
+/// journal's last task.
+Json submit_generation_upstream(
+    GenerationFiles& files, AppState& state, const UpstreamRoute& route, const Json& journal);

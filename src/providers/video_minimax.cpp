@@ -1,0 +1,61 @@
+#include "providers/call.h"
+#include "providers/video_order.h"
+
+namespace {
+
+constexpr std::uint64_t most_body_bytes = 64 * 1024 * 1024;
+
+constexpr std::string_view reserved_fields[] = {"model", "content", "resolution", "duration", "ratio"};
+
+/// Videos and sounds that the form may bring besides pictures.
+struct MediaKind {
+    std::string_view field_name;
+    std::string_view type_prefix;
+    const char* element;
+    const char* role;
+};
+
+constexpr MediaKind media_kinds[] = {
+    {"referenceVideos", "video/", "video_url", "reference_video"},
+    {"referenceAudios", "audio/", "audio_url", "reference_audio"},
+};
+
+Json build_content(const VideoOrder& order, bool as_references, JsonBody& body)
+{
+    Json content = Json::array({{{"type", "text"}, {"text", order.prompt}}});
+    const auto add = [&](const char* element, const FormFilePart& file, const char* role) {
+        content.push_back({{"type", element}, {element, {{"url", body.data_url(file)}}}, {"role", role}});
+    };
+    for (std::size_t i = 0; i < order.images.size() && (as_references || i < 2); ++i) {
+        add("image_url", order.images[i],
+            as_references ? "reference_image"
+                : i == 0  ? "first_frame"
+                          : "last_frame");
+    }
+    for (const MediaKind& kind : media_kinds) {
+        int count = 0;
+        for (const FormFilePart& file : order.files.form_files) {
+            if (file.field_name != kind.field_name || !file.content_type.starts_with(kind.type_prefix))
+                continue;
+            if (++count > 3) throw upstream_rejected_error("MiniMax H3 最多支持 3 个参考视频和 3 个参考音频");
+            if (as_references) add(kind.element, file, kind.role);
+        }
+    }
+    return content;
+}
+
+}
+
+Json send_minimax_video(const VideoOrder& order)
+{
+    const bool as_references = order.input_mode == "references";
+    const bool follows_image = !order.images.empty() && !as_references;
+    JsonBody body;
+    Json content = build_content(order, as_references, body);
+    body.value = {{"model", order.route.upstream_model_id}, {"content", std::move(content)},
+        {"resolution", order.quality.empty() ? "768P" : order.quality}, {"duration", order.seconds},
+        {"ratio", follows_image || order.aspect_ratio == "auto" ? "adaptive" : order.aspect_ratio}};
+    add_extra_fields(body.value, order.route, reserved_fields);
+    if (body.size() > most_body_bytes) throw upstream_rejected_error("MiniMax H3 单次请求不能超过 64 MB");
+    return post_upstream_json(order.url, std::move(body), order.route);
+}

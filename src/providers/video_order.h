@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "providers/file_part.h"
+#include "providers/json_body.h"
+#include "providers/route.h"
+
+/// One video generation, as its three request forms get it.
+struct VideoOrder {
+    const UpstreamRoute& route;
+    const GenerationFiles& files;
+    std::string url;
+    std::string prompt;
+    std::uint32_t seconds;
+    std::string aspect_ratio; // "16:9" or "auto"
+    std::string quality; // "2K", or empty
+    std::string input_mode; // "references", or how else the pictures are meant
+    std::span<const FormFilePart> images; // the references that the model takes
+};
+
+Json send_video_chat(const VideoOrder& order);
+Json send_minimax_video(const VideoOrder& order);
+Json send_videos_api(const VideoOrder& order);
+
+/// Adds the fields that the user set for the model, except the `reserved` ones. A value that reads as JSON
+/// is sent as that.
+void add_extra_fields(Json& body, const UpstreamRoute& route, std::span<const std::string_view> reserved);

@@ -1,0 +1,110 @@
+#include "records/call_log.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "records/journals.h"
+#include "store/files.h"
+
+namespace {
+
+std::size_t count_saved(const Json& outputs)
+{
+    return std::count_if(outputs.begin(), outputs.end(),
+        [](const Json& output) { return get_json_member(output, "savedAsset").is_object(); });
+}
+
+std::string_view call_status(const Json& journal)
+{
+    const Json& outputs = get_json_array(journal, "outputs");
+    if (get_json_str(journal, "state") == "finalized") {
+        const auto saved = count_saved(outputs);
+        if (saved == 0) return "failed";
+        const bool complete = saved >= as_unsigned(get_json_member(journal, "quantity")).value_or(1);
+        return complete && get_json_array(journal, "errors").empty() ? "success" : "partial";
+    }
+    const bool waits = std::any_of(outputs.begin(), outputs.end(), [](const Json& output) {
+        return get_json_member(output, "pendingImageUrl").is_string()
+            && !get_json_member(output, "savedAsset").is_object();
+    });
+    if (waits) return "pending-download";
+    return get_json_flag(journal, "outcomeUnknown") ? "unknown" : "running";
+}
+
+/// The price of one result, always as a number with a fraction; null when there is none.
+Json unit_price(const Json& journal)
+{
+    const Json& price = get_json_member(journal, "unitPriceYuan");
+    if (!price.is_number()) return nullptr;
+    const double yuan = price.get<double>();
+    return std::isfinite(yuan) && yuan >= 0 ? Json(yuan) : Json(nullptr);
+}
+
+Json estimated_cost(const Json& price, std::size_t results)
+{
+    if (price.is_null()) return nullptr;
+    const double yuan = std::round(results * price.get<double>() * 10000) / 10000;
+    return std::isfinite(yuan) ? Json(yuan) : Json(nullptr);
+}
+
+const Json& text_or(const Json& value, const Json& other)
+{
+    return value.is_string() ? value : other;
+}
+
+Json first_attempt(const Json& journal)
+{
+    const Json& base = get_json_member(get_json_member(journal, "nativeProvider"), "base");
+    return base.is_string() ? Json::array({{{"url", base}}}) : Json::array();
+}
+
+}
+
+void upsert_call_log(const DataLock& lock, const Json& journal)
+{
+    try {
+        const std::string& id = require_str_field(journal, "generationId");
+        if (!parse_uuid(id)) throw CodedApiError(400, "生成恢复编号无效");
+        const auto submitted = parse_rfc3339(require_str_field(journal, "submittedAt"));
+        if (!submitted) throw CodedApiError(400, "生成提交时间无效");
+
+        const auto path = validate_data_root(
+            lock.state().data_root, "call-logs/" + format_log_day(*submitted) + "/" + id + ".json");
+        Json record = Json::object();
+        try {
+            record = read_json_guarded(path);
+        } catch (const InternalError& error) {
+            if (!is_not_found_error(error)) throw;
+        }
+        if (!record.is_object()) throw CodedApiError(400, "调用记录无效，原文件已保留");
+
+        const Json& outputs = get_json_array(journal, "outputs");
+        const Json price = unit_price(journal);
+        for (const char* key : {"costCents", "costPoints", "ledgerTxId", "userId", "modelId", "quantity"}) {
+            record[key] = get_json_member(journal, key);
+        }
+        record["id"] = id;
+        record["generationId"] = id;
+        record["billingMode"] = text_or(get_json_member(journal, "billingMode"), "byok");
+        record["modelName"]
+            = text_or(get_json_member(journal, "modelName"), get_json_member(journal, "modelId"));
+        record["mediaKind"] = text_or(get_json_member(journal, "mediaKind"), "image");
+        record["startedAt"] = get_json_member(journal, "submittedAt");
+        record["status"] = call_status(journal);
+        record["errors"] = get_json_array(journal, "errors");
+        record["unitPriceYuan"] = price;
+        record["estimatedCostYuan"] = estimated_cost(price, outputs.size());
+        if (get_json_array(record, "attempts").empty()) record["attempts"] = first_attempt(journal);
+        const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(
+            std::chrono::system_clock::now() - *submitted);
+        record["durationMs"] = std::max<std::int64_t>(0, taken.count());
+        write_json_file(path, record);
+    } catch (const ApiError&) {
+        throw;
+    } catch (const InternalError& error) {
+        throw coded_error_from_internal(error);
+    }
+}

@@ -1,0 +1,203 @@
+#include "records/canvas_assets.h"
+
+#include <algorithm>
+#include <system_error>
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "records/canvases.h"
+#include "store/files.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct AssetType {
+    std::string_view mime_type;
+    std::string_view extension;
+    bool from_edits; // edits may store it
+};
+
+constexpr AssetType asset_types[] = {
+    {"image/png", "png", true},
+    {"image/jpeg", "jpg", true},
+    {"image/webp", "webp", true},
+    {"video/mp4", "mp4", true},
+    {"video/webm", "webm", true},
+    {"video/quicktime", "mov", true},
+    {"audio/mpeg", "mp3", true},
+    {"audio/wav", "wav", true},
+    {"audio/x-wav", "wav", true},
+    {"audio/mp4", "m4a", true},
+    {"audio/ogg", "ogg", true},
+    {"audio/webm", "webm", false},
+    {"text/plain", "txt", true},
+    {"text/markdown", "md", true},
+    {"application/pdf", "pdf", true},
+    {"model/gltf+json", "gltf", false},
+    {"model/gltf-binary", "glb", false},
+    {"model/obj", "obj", false},
+    {"application/octet-stream", "bin", false},
+};
+
+constexpr const char* unknown_type = "不支持的素材格式";
+
+const AssetType* find_type(std::string_view mime_type)
+{
+    const auto type = std::find_if(std::begin(asset_types), std::end(asset_types),
+        [&](const AssetType& known) { return known.mime_type == mime_type; });
+    return type == std::end(asset_types) ? nullptr : type;
+}
+
+std::string asset_folder(std::string_view canvas_id)
+{
+    return "ai-canvases/" + std::string(canvas_id) + "/assets/";
+}
+
+Json make_record(const Json& canvas, std::string_view mime_type, std::string_view extension)
+{
+    const std::string id = new_uuid();
+    return {{"id", id}, {"canvasId", get_json_str(canvas, "id")},
+        {"ownerId", get_json_member(canvas, "ownerId")}, {"mimeType", mime_type},
+        {"fileName", id + "." + std::string(extension)}};
+}
+
+fs::path record_path(const AppState& state, std::string_view canvas_id, std::string_view asset_id)
+{
+    return validate_data_root(state.data_root, asset_folder(canvas_id) + std::string(asset_id) + ".json");
+}
+
+void write_record(const AppState& state, const Json& record)
+{
+    write_json_file(record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), record);
+}
+
+/// Names what failed in front of the cause.
+template <class Step>
+void describe_failure(const char* message, const Step& step)
+{
+    try {
+        step();
+    } catch (const InternalError& error) {
+        throw InternalError(message, error);
+    }
+}
+
+void check_canvas_still_there(const DataLock& lock, const Json& canvas)
+{
+    const SharedJson stored = load_edit_canvas(lock, require_str_field(canvas, "id"));
+    if (!json_equal(get_json_member(*stored, "ownerId"), get_json_member(canvas, "ownerId"))) {
+        throw CodedApiError(404, "画布已删除或不存在");
+    }
+}
+
+Json load_edit_record(const DataLock& lock, const std::string& canvas_id, std::string_view asset_id)
+{
+    const SharedJson canvas = load_edit_canvas(lock, canvas_id);
+    const CodedApiError missing(404, "素材不存在");
+    if (!is_uuid_text(asset_id)) throw missing;
+    Json record;
+    try {
+        record = read_json_guarded(record_path(lock.state(), canvas_id, asset_id));
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) throw missing;
+        throw;
+    }
+    const std::string& file_name = require_str_field(record, "fileName");
+    if (get_json_str(record, "id") != asset_id || get_json_str(record, "canvasId") != canvas_id
+        || !json_equal(get_json_member(record, "ownerId"), get_json_member(*canvas, "ownerId"))
+        || !file_name.starts_with(std::string(asset_id) + ".")
+        || file_name.find_first_of("/\\") != std::string::npos) {
+        throw CodedApiError(404, "素材不存在或无权访问");
+    }
+    return record;
+}
+
+}
+
+std::optional<std::string_view> extension_for_mime(std::string_view mime_type)
+{
+    const AssetType* const type = find_type(mime_type);
+    return type ? std::optional(type->extension) : std::nullopt;
+}
+
+std::string_view edit_asset_extension_for_mime(std::string_view mime_type)
+{
+    const AssetType* const type = find_type(mime_type);
+    if (!type || !type->from_edits) throw InternalError(unknown_type);
+    return type->extension;
+}
+
+Json store_canvas_asset(
+    AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
+{
+    const auto extension = extension_for_mime(mime_type);
+    if (!extension) throw bad_request_error(unknown_type);
+    const Json record = make_record(canvas, mime_type, *extension);
+    create_folders(canvas_asset_path(state, record).parent_path());
+    write_file(canvas_asset_path(state, record), bytes); // checked again, now that its folders exist
+    write_record(state, record);
+    return record;
+}
+
+Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::string_view asset_id)
+{
+    const ApiError missing = make_not_found_error("素材不存在");
+    if (!is_uuid_text(canvas_id) || !is_uuid_text(asset_id)) throw missing;
+    Json record;
+    try {
+        record = read_json_guarded(record_path(state, canvas_id, asset_id));
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) throw missing;
+        throw;
+    }
+    const auto extension = extension_for_mime(get_json_str(record, "mimeType"));
+    if (get_json_str(record, "id") != asset_id || get_json_str(record, "canvasId") != canvas_id || !extension
+        || get_json_str(record, "fileName") != std::string(asset_id) + "." + std::string(*extension)) {
+        throw missing;
+    }
+    std::error_code failure;
+    const fs::file_status file = fs::status(canvas_asset_path(state, record), failure);
+    if (failure) throw InternalError(failure);
+    if (!fs::is_regular_file(file)) throw missing;
+    return record;
+}
+
+fs::path canvas_asset_path(const AppState& state, const Json& record)
+{
+    return validate_data_root(
+        state.data_root, asset_folder(get_json_str(record, "canvasId")) + get_json_str(record, "fileName"));
+}
+
+Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
+{
+    return with_coded_errors([&] {
+        check_canvas_still_there(DataLock(state), canvas);
+        const fs::path folder = validate_data_root(state.data_root, asset_folder(get_json_str(canvas, "id")));
+        describe_failure("无法创建素材目录", [&] { create_folders(folder); });
+        const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
+        const fs::path path = canvas_asset_path(state, record);
+        const fs::path temporary = folder / (get_json_str(record, "id") + ".tmp");
+        // A large file takes its time to reach the disk; others can work meanwhile.
+        describe_failure("无法写入素材", [&] { write_file(temporary, bytes); });
+
+        const DataLock lock(state);
+        check_canvas_still_there(lock, canvas);
+        std::error_code failure;
+        fs::rename(temporary, path, failure);
+        if (failure) throw InternalError("无法保存素材", InternalError(failure));
+        write_record(state, record);
+        return record;
+    });
+}
+
+EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)
+{
+    return with_coded_errors([&] {
+        EditAsset asset;
+        asset.record = load_edit_record(DataLock(state), require_str_field(canvas, "id"), asset_id);
+        const fs::path path = canvas_asset_path(state, asset.record);
+        describe_failure("素材无法读取", [&] { asset.bytes = read_file(path); });
+        return asset;
+    });
+}

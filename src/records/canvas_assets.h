@@ -1,0 +1,43 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "store/state.h"
+
+/// Files that belong to one canvas, "ai-canvases/{canvasId}/assets/{assetId}.{extension}", each with a
+/// record {id, canvasId, ownerId, mimeType, fileName} beside it. They are never changed once stored.
+
+/// "png" for "image/png". The type must be written exactly so.
+std::optional<std::string_view> extension_for_mime(std::string_view mime_type);
+
+/// Only the types that edits produce. Throws InternalError "不支持的素材格式".
+std::string_view edit_asset_extension_for_mime(std::string_view mime_type);
+
+/// Stores a file for a canvas that the caller has loaded, and returns its record. Takes no lock; hold it
+/// so that the canvas is not deleted meanwhile. Throws ApiError 400 "不支持的素材格式", else InternalError.
+Json store_canvas_asset(
+    AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
+
+/// The record of an asset whose file is there. The caller compares `ownerId`. Takes no lock. Throws ApiError
+/// 404 "素材不存在", else InternalError.
+Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::string_view asset_id);
+
+/// Where the file of a record lies. Throws InternalError.
+std::filesystem::path canvas_asset_path(const AppState& state, const Json& record);
+
+/// For results of work on a canvas: stores the file if the canvas is still there and returns its record.
+/// Takes the data lock. Throws CodedApiError.
+Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
+
+struct EditAsset {
+    Json record;
+    std::string bytes;
+};
+
+/// For sources of work on a canvas: the file, if the canvas is still there. Takes the data lock. Throws
+/// CodedApiError: 404 "素材不存在", 404 "素材不存在或无权访问" and others.
+EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id);

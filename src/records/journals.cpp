@@ -1,0 +1,277 @@
+#include "records/journals.h"
+
+#include <algorithm>
+#include <mutex>
+#include <unordered_map>
+
+#include "base/error.h"
+#include "base/hash.h"
+#include "base/ids.h"
+#include "records/call_log.h"
+#include "records/h3_tasks.h"
+#include "records/pending_downloads.h"
+#include "store/files.h"
+
+namespace {
+
+constexpr std::string_view journal_folder = "image-generation-journals";
+
+bool is_request_id(std::string_view id)
+{
+    const auto allowed = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-'
+            || c == '.' || c == ':' || c == '_';
+    };
+    return !id.empty() && id.size() <= 200 && std::all_of(id.begin(), id.end(), allowed);
+}
+
+bool is_text(const Json& value, std::string_view text)
+{
+    return value.is_string() && value.get_ref<const std::string&>() == text;
+}
+
+bool is_valid_journal(const Json& journal, std::string_view user_id, std::string_view request_id)
+{
+    return json_equal(get_json_member(journal, "version"), 1)
+        && is_text(get_json_member(journal, "userId"), user_id)
+        && is_text(get_json_member(journal, "requestId"), request_id)
+        && is_text(get_json_member(journal, "key"), hash_id_pair(user_id, request_id))
+        && get_json_member(journal, "outputs").is_array() && get_json_member(journal, "tasks").is_array();
+}
+
+/// A result can come inside an answer, as a data URL of many megabytes, and the journal is saved a
+/// dozen times while it holds it. Such texts need no escaping, so they are taken out while the rest is
+/// written as JSON, and put between the pieces as they are.
+class LongTexts {
+public:
+    explicit LongTexts(Json& journal)
+    {
+        if (!journal.is_object() || !journal.contains("outputs")) return;
+        for (Json& output : journal["outputs"]) {
+            if (!output.is_object() || !output.contains("pendingImageUrl")) continue;
+            Json& url = output["pendingImageUrl"];
+            if (!url.is_string() || !is_long_and_plain(url.get_ref<const std::string&>())) continue;
+            taken_.push_back({&url, {}, mark_ + std::to_string(taken_.size()) + "#"});
+            std::swap(url.get_ref<std::string&>(), taken_.back().text);
+            url = taken_.back().mark;
+        }
+    }
+
+    ~LongTexts()
+    {
+        for (Taken& taken : taken_) *taken.place = std::move(taken.text);
+    }
+
+    std::string splice(const std::string& json) const
+    {
+        std::size_t size = json.size();
+        for (const Taken& taken : taken_) size += taken.text.size();
+        std::string whole;
+        whole.reserve(size);
+        std::size_t from = 0;
+        for (const Taken& taken : taken_) {
+            const std::size_t at = json.find(taken.mark, from);
+            whole.append(json, from, at - from).append(taken.text);
+            from = at + taken.mark.size();
+        }
+        return whole.append(json, from);
+    }
+
+private:
+    struct Taken {
+        Json* place;
+        std::string text;
+        std::string mark;
+    };
+
+    static bool is_long_and_plain(const std::string& text)
+    {
+        if (text.size() < 64 * 1024) return false;
+        unsigned char odd = 0;
+        for (const char c : text) odd |= c < 0x20 || c == '"' || c == '\\' || c == 0x7F;
+        return odd == 0;
+    }
+
+    std::string mark_ = "#" + new_uuid() + "-";
+    std::vector<Taken> taken_;
+};
+
+JournalFacts describe(const std::filesystem::path& path, const Json& journal)
+{
+    JournalFacts facts;
+    facts.path = path;
+    facts.user_id = get_json_str(journal, "userId");
+    facts.generation_id = get_json_str(journal, "generationId");
+    facts.canvas_id = get_json_str(journal, "aiCanvasId");
+    facts.state = get_json_str(journal, "state");
+    facts.history_saved = get_json_flag(journal, "historySaved");
+    facts.pending_job = !facts.history_saved && is_job_record_pending(journal);
+    facts.has_tasks = !get_json_array(journal, "tasks").empty();
+    const Json& outputs = get_json_array(journal, "outputs");
+    facts.has_outputs = !outputs.empty();
+    facts.has_undelivered = std::any_of(outputs.begin(), outputs.end(), is_output_undelivered);
+    return facts;
+}
+
+class FactTable {
+public:
+    std::optional<JournalFacts> known(const std::filesystem::path& path, const FileIdentity& identity)
+    {
+        const std::lock_guard lock(mutex_);
+        const auto row = rows_.find(path.native());
+        if (row == rows_.end() || row->second.identity != identity) return std::nullopt;
+        return row->second.facts;
+    }
+
+    void keep(const FileIdentity& identity, JournalFacts facts)
+    {
+        const std::lock_guard lock(mutex_);
+        std::string name = facts.path.native();
+        rows_.insert_or_assign(std::move(name), Row{identity, std::move(facts)});
+    }
+
+private:
+    struct Row {
+        FileIdentity identity;
+        JournalFacts facts;
+    };
+
+    std::mutex mutex_;
+    std::unordered_map<std::string, Row> rows_;
+};
+
+/// What the table knows of a file, else what `read` finds in it.
+template <class Read>
+std::optional<JournalFacts> find_facts(AppState& state, const std::filesystem::path& path, const Read& read)
+{
+    // Taken before reading: a journal that changes in between is read again the next time.
+    const auto identity = identify_file(path);
+    if (!identity) return std::nullopt;
+    auto& table = state.shared<FactTable>();
+    if (auto facts = table.known(path, *identity)) return facts;
+
+    JournalFacts facts;
+    try {
+        facts = describe(path, read());
+    } catch (const InternalError& error) {
+        facts.path = path;
+        facts.problem = error.full_text();
+        if (error.code()) return facts; // not read at all: no property of the file
+    }
+    table.keep(*identity, facts);
+    return facts;
+}
+
+void write_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
+{
+    JournalFacts facts = describe(path, journal);
+    const LongTexts texts(journal);
+    const FileIdentity identity = write_file_atomically(path, texts.splice(json_value_to_string(journal)));
+    lock.state().shared<FactTable>().keep(identity, std::move(facts));
+}
+
+}
+
+std::filesystem::path resolve_journal_path(
+    const AppState& state, std::string_view user_id, std::string_view request_id)
+{
+    if (!is_request_id(request_id)) throw CodedApiError(400, "生成任务标识无效");
+    try {
+        return validate_data_root(
+            state.data_root, std::string(journal_folder) + "/" + hash_id_pair(user_id, request_id) + ".json");
+    } catch (const InternalError& error) {
+        throw coded_error_from_internal(error);
+    }
+}
+
+std::optional<Json> load_generation_journal(
+    const AppState& state, std::string_view user_id, std::string_view request_id)
+{
+    const auto path = resolve_journal_path(state, user_id, request_id);
+    Json journal;
+    try {
+        journal = read_json_guarded(path);
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) return std::nullopt;
+        throw coded_error_from_internal(error);
+    }
+    if (!is_valid_journal(journal, user_id, request_id)) {
+        throw CodedApiError(400, "生成恢复记录无效，原文件已保留");
+    }
+    return journal;
+}
+
+void save_generation_journal(AppState& state, Json& journal)
+{
+    try {
+        const DataLock lock(state);
+        const std::string user_id = require_str_field(journal, "userId");
+        const std::string request_id = require_str_field(journal, "requestId");
+        write_journal(lock, resolve_journal_path(state, user_id, request_id), journal);
+        upsert_call_log(lock, journal);
+        if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
+        if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
+    } catch (const ApiError&) {
+        throw;
+    } catch (const InternalError& error) {
+        throw coded_error_from_internal(error);
+    }
+}
+
+void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
+{
+    try {
+        write_journal(lock, path, journal);
+    } catch (const InternalError& error) {
+        throw coded_error_from_internal(error);
+    }
+}
+
+const std::string& process_instance_id()
+{
+    static const std::string id = new_uuid();
+    return id;
+}
+
+bool is_output_undelivered(const Json& output)
+{
+    return get_json_member(output, "pendingImageUrl").is_string()
+        && !get_json_member(output, "provisionalPath").is_string()
+        && !get_json_member(output, "savedAsset").is_object();
+}
+
+std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path)
+{
+    return find_facts(state, path, [&] { return read_json_guarded(path); });
+}
+
+std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder)
+{
+    const auto root = validate_data_root(state.data_root, folder);
+    const DataFolder journals(root);
+    std::vector<std::string> names = journals.names();
+    std::erase_if(
+        names, [](const std::string& name) { return std::filesystem::path(name).extension() != ".json"; });
+    std::ranges::sort(names);
+
+    std::vector<JournalFacts> all;
+    all.reserve(names.size());
+    for (const std::string& name : names) {
+        auto facts = find_facts(state, root / name, [&] { return journals.read_json(name); });
+        if (facts) all.push_back(std::move(*facts));
+    }
+    return all;
+}
+
+bool is_job_record_pending(const Json& record)
+{
+    for (const char* key : {"status", "phase", "state"}) {
+        const Json& status = get_json_member(record, key);
+        if (!status.is_string()) continue;
+        for (const char* ended : {"completed", "succeeded", "cancelled", "canceled", "failed"}) {
+            if (is_text(status, ended)) return false;
+        }
+        return true;
+    }
+    return true;
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "store/state.h"
+
+/// The journal of a generation: what was ordered, which tasks and results came back, what was saved. It
+/// is on disk before anything is sent to a provider, so that no work is ever ordered twice. One file
+/// per request in "image-generation-journals", named by hash_id_pair(userId, requestId).
+
+/// Throws CodedApiError 400 "生成任务标识无效" for a malformed request id.
+std::filesystem::path resolve_journal_path(
+    const AppState& state, std::string_view user_id, std::string_view request_id);
+
+/// Nothing when there is no such journal. One that is damaged or belongs elsewhere gives 400 and stays as
+/// it is. Needs no lock: a journal is replaced in one step, and one with results inside takes a second
+/// to read.
+std::optional<Json> load_generation_journal(
+    const AppState& state, std::string_view user_id, std::string_view request_id);
+
+/// Writes the journal, then its call log and the lists that older works keep beside it. Takes the data
+/// lock. The journal is unchanged afterwards, but must not be read by others meanwhile: results that
+/// came inside an answer are written without copying them.
+void save_generation_journal(AppState& state, Json& journal);
+
+/// As save_generation_journal for the very first write, which has no call log yet. Wants the lock, since
+/// the caller has just made sure that there is no such journal.
+void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal);
+
+/// One id for this run of the program. A running journal with another one was cut off by a restart.
+const std::string& process_instance_id();
+
+/// The address is known, but neither is the file downloaded nor saved.
+bool is_output_undelivered(const Json& output);
+
+/// What is known of a journal without reading it again.
+struct JournalFacts {
+    std::filesystem::path path;
+    std::string problem; // why the file cannot be read; empty for a sound one
+    std::string user_id;
+    std::string generation_id;
+    std::string canvas_id;
+    std::string state;
+    bool history_saved = false;
+    bool pending_job = false; // counts as work under way
+    bool has_tasks = false;
+    bool has_outputs = false;
+    bool has_undelivered = false;
+};
+
+/// The facts of one journal, read again only when its file has changed. Nothing when there is none.
+std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path);
+
+/// The facts of all journals in a folder of the data root, in the order of their names. Only new and
+/// changed files are read. `folder` is "image-generation-journals" or "video-generation-journals".
+/// Throws InternalError when the folder cannot be listed.
+std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder);
+
+/// True unless the first text among `status`, `phase` and `state` says that the work has ended.
+bool is_job_record_pending(const Json& record);

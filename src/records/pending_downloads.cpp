@@ -1,0 +1,58 @@
+#include "records/pending_downloads.h"
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "base/url.h"
+#include "store/files.h"
+
+std::filesystem::path resolve_pending_downloads_path(const AppState& state, std::string_view generation_id)
+{
+    if (!parse_uuid(generation_id)) throw CodedApiError(404, "生成历史不存在");
+    try {
+        return validate_data_root(
+            state.data_root, "pending-image-downloads/" + std::string(generation_id) + ".json");
+    } catch (const InternalError& error) {
+        throw coded_error_from_internal(error);
+    }
+}
+
+std::vector<std::string> read_pending_downloads_record(const DataLock& lock, std::string_view generation_id)
+{
+    const auto path = resolve_pending_downloads_path(lock.state(), generation_id);
+    Json record;
+    try {
+        record = read_json_guarded(path);
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) return {};
+        throw coded_error_from_internal(error);
+    }
+    if (!record.is_array() || record.size() > 100) throw CodedApiError(400, "待下载图片记录无效");
+    std::vector<std::string> urls;
+    for (const Json& element : record) {
+        const auto url
+            = element.is_string() ? parse_http_url(element.get_ref<const std::string&>()) : std::nullopt;
+        if (!url || url->scheme != "https" || !url->username.empty() || !url->password.empty()) {
+            throw CodedApiError(400, "待下载图片地址无效");
+        }
+        urls.push_back(element);
+    }
+    return urls;
+}
+
+std::vector<std::string> collect_pending_image_urls(const Json& outputs)
+{
+    std::vector<std::string> urls;
+    if (!outputs.is_array()) return urls;
+    for (const Json& output : outputs) {
+        const Json& url = get_json_member(output, "pendingImageUrl");
+        if (url.is_string() && !get_json_member(output, "savedAsset").is_object()) urls.push_back(url);
+    }
+    return urls;
+}
+
+void write_pending_downloads_file(const DataLock& lock, const Json& journal)
+{
+    const auto path
+        = resolve_pending_downloads_path(lock.state(), require_str_field(journal, "generationId"));
+    write_json_file(path, collect_pending_image_urls(get_json_member(journal, "outputs")));
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "store/state.h"
+
+/// Fetches one result into the journal folder. Records it in the journal first, and saves that. A fetch that
+/// fails is noted in `errors` and is no failure: the result waits for the recovery. Throws CodedApiError when
+/// the file is no picture, cannot be stored, or the journal cannot be saved.
+void download_generation_outputs(
+    AppState& state, Json& journal, std::string_view reference, std::uint64_t output_index);
+
+/// The place of the k-th result of one submission among all results of the request.
+std::uint64_t output_number(const Json& journal, std::uint64_t submission, std::uint64_t k);
+
+/// Adds what a hosted answer cost, each transaction once. Changes the journal in memory only.
+void merge_hosted_billing(Json& journal, const Json& reply);
+
+/// The checked address at which a FLUX.2 task is asked for. Throws CodedApiError 422.
+std::string resolve_flux2_polling_url(std::string_view base, const Json& task, std::string_view task_id);

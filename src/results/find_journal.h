@@ -1,0 +1,10 @@
+#pragma once
+
+#include <optional>
+
+#include "base/json.h"
+#include "store/state.h"
+
+/// The journal of a finished generation. Takes the data lock. Throws CodedApiError 400 when a journal that
+/// cannot be read comes before it.
+std::optional<Json> find_journal_by_generation(AppState& state, const Json& generation);

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+
+#include "store/state.h"
+
+/// The requests that are being submitted right now, by their journal key. A recover call for one of them
+/// neither asks the provider nor saves anything: the run holds the journal and would overwrite it.
+
+/// True when the key is in the set.
+bool is_submission_running(AppState& state, const std::string& key);
+
+/// Enters a key and takes it out again at the end, on every way out.
+class RunningSubmission {
+public:
+    /// `entered()` is false when another request already holds the key; the set is then left as it is.
+    RunningSubmission(AppState& state, std::string key);
+    ~RunningSubmission();
+    RunningSubmission(const RunningSubmission&) = delete;
+    RunningSubmission& operator=(const RunningSubmission&) = delete;
+
+    bool entered() const { return entered_; }
+    /// Before this request itself hands its journal to the recovery.
+    void leave();
+
+private:
+    AppState& state_;
+    std::string key_;
+    bool entered_;
+};

@@ -1,0 +1,84 @@
+#include "server/start.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/error.h"
+#include "base/hash.h"
+#include "base/ids.h"
+#include "http/server.h"
+#include "server/guard.h"
+#include "server/health.h"
+#include "server/routes.h"
+#include "store/files.h"
+#include "store/settings.h"
+
+namespace {
+
+/// What follows the first argument that equals `option`.
+std::optional<std::string> option_value(const std::vector<std::string>& arguments, std::string_view option)
+{
+    const auto found = std::ranges::find(arguments, option);
+    if (found == arguments.end() || found + 1 == arguments.end()) return std::nullopt;
+    return *(found + 1);
+}
+
+std::uint16_t parse_port(std::string_view text)
+{
+    if (text.empty()) throw InternalError("cannot parse integer from empty string");
+    if (text.size() > 1 && text.front() == '+') text.remove_prefix(1);
+    unsigned port = 0;
+    for (const char c : text) {
+        if (c < '0' || c > '9') throw InternalError("invalid digit found in string");
+        port = std::min(port * 10 + static_cast<unsigned>(c - '0'), 65536u);
+    }
+    if (port > 65535) throw InternalError("number too large to fit in target type");
+    return static_cast<std::uint16_t>(port);
+}
+
+}
+
+std::string generate_session_token()
+{
+    return to_hex(random_bytes(32));
+}
+
+std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data_root,
+    std::string session_token, std::string origin, bool development)
+{
+    auto state = std::make_unique<AppState>();
+    state->app_dir = std::move(app_dir);
+    state->data_root = std::move(data_root);
+    state->session_token = std::move(session_token);
+    state->origin = std::move(origin);
+    state->development = development;
+    return state;
+}
+
+void serve_program(http::Server& server, AppState& state)
+{
+    const http::Router router = build_router();
+    const auto handle = [&](http::Request& request) { return router.handle(state, request); };
+    server.serve([&](http::Request& request) { return guard_local_request(state, request, handle); });
+}
+
+void run_headless(const std::vector<std::string>& arguments)
+{
+    const auto profile = option_value(arguments, "--profile");
+    if (!profile) throw InternalError("--headless 必须指定隔离的 --profile 目录");
+    const std::string app_dir = resolve_app_dir(*profile).string();
+    const Json settings = prepare_storage(app_dir, true, std::nullopt, std::nullopt);
+
+    http::Server server(parse_port(option_value(arguments, "--port").value_or("0")));
+    const std::string origin = "http://127.0.0.1:" + std::to_string(server.port());
+
+    std::string token = option_value(arguments, "--session-token").value_or(generate_session_token());
+    if (token.size() < 32) throw InternalError("会话令牌至少需要 32 个字符");
+    const auto state
+        = create_app_state(app_dir, get_json_str(settings, "dataRoot"), std::move(token), origin, false);
+
+    if (const auto ready_file = option_value(arguments, "--ready-file")) {
+        write_json_file(*ready_file, {{"origin", origin}, {"profile", app_dir}, {"runtime", server_runtime}});
+    }
+    serve_program(server, *state);
+}

@@ -1,0 +1,113 @@
+#include "providers/call.h"
+
+#include <gtest/gtest.h>
+
+#include "support/impatient_server.h"
+#include "support/refusal.h"
+#include "support/route.h"
+#include "support/server.h"
+
+namespace {
+
+TEST(UpstreamCall, JoinsAddressesWithoutRepeatingTheVersion)
+{
+    const char* const cases[][3] = {
+        {"https://a.b/v1/", "/v1/images", "https://a.b/v1/images"},
+        {"https://a.b/v1", "/v1beta/models", "https://a.b/v1/v1beta/models"},
+        {"https://a.b/api/v1", "/api/v1/tasks/7", "https://a.b/api/v1/tasks/7"},
+        {"https://a.b/api/v1", "/v1/tasks", "https://a.b/api/v1/tasks"},
+        {"https://a.b/api/v3", "/api/v3/images", "https://a.b/api/v3/images"},
+        {"https://a.b/v1", "v1/token", "https://a.b/v1/v1/token"},
+        {"https://a.b//", "//x", "https://a.b/x"},
+        {"https://a.b", "", "https://a.b/"},
+    };
+    for (const auto& [base, path, url] : cases) EXPECT_EQ(join_api_url(base, path), url);
+}
+
+TEST(UpstreamCall, JudgesEveryAnswerAlike)
+{
+    const std::string long_text(600, 'x');
+    struct Case {
+        Json answer;
+        std::string judgement; // the reply, or status, code and message
+    };
+    const Case cases[] = {
+        {{{"json", {{"a", 1}, {"_billing", {{"costCents", 5}}}}}}, R"({"a":1})"},
+        {{{"status", 201}, {"text", "[1]"}}, "[1]"},
+        {{{"text",
+             ": comment\ndata: {\"choices\":[{\"delta\":{\"content\":\"he\"}}]}\r\n\ndata: no JSON\n"
+             "data:{\"choices\":[{\"delta\":{\"content\":\"llo\"}}]}\ndata: [DONE]\n"}},
+            R"({"events":[{"choices":[{"delta":{"content":"he"}}]},{"choices":[{"delta":{"content":"llo"}}]}],)"
+            R"("streamContent":"hello"})"},
+        {{{"text", "data: {\"a\":\"甲\"}"}}, R"({"events":[{"a":"甲"}],"streamContent":""})"},
+        {{{"text", ""}}, "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
+        {{{"text", std::string(200, '[') + std::string(200, ']')}},
+            "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
+        {{{"json", {{"a", 1}}}, {"breaksOff", true}},
+            "502 UPSTREAM_UNCERTAIN 上游响应中断，请恢复原任务，避免重复提交"},
+        {{{"status", 429},
+             {"json", {{"error", {{"message", "sk-secret 太多 sk-secret"}}}, {"message", "other"}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 429：[已隐藏] 太多 [已隐藏]"},
+        {{{"status", 400}, {"json", {{"error", "text"}, {"message", "sk-secret" + long_text}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 400：[已隐藏]" + long_text.substr(0, 495)},
+        {{{"status", 503}, {"text", "<html>"}}, "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 503：服务暂不可用"},
+        {{{"status", 307}, {"headers", {{"Location", "/elsewhere"}}}},
+            "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 307：服务暂不可用"},
+    };
+    support::AiServices services;
+    const UpstreamRoute route = make_route(services.origin());
+    for (const Case& a : cases) {
+        services.answer(a.answer);
+        std::string judgement;
+        const std::string refusal = refusal_of([&] {
+            judgement
+                = json_value_to_string(post_upstream_json(services.origin() + "/order", Json(1), route));
+        });
+        EXPECT_EQ(judgement + refusal, a.judgement);
+    }
+    // Redirects are not followed: they would send the order again.
+    EXPECT_EQ(services.requests().size(), std::size(cases));
+}
+
+TEST(UpstreamCall, SaysWhatANoAnswerMeans)
+{
+    // Nobody listens on port 1.
+    const UpstreamRoute route = make_route("http://127.0.0.1:1");
+    EXPECT_EQ(refusal_of([&] { post_upstream_json(route.base, Json(1), route); }),
+        "502 UPSTREAM_UNCERTAIN AI 服务连接失败或超时，请恢复原任务，避免重复提交");
+    EXPECT_EQ(
+        refusal_of([&] { get_upstream_json(route.base, route); }), "502  任务暂时无法查询，请稍后恢复原任务");
+}
+
+TEST(UpstreamCall, OnlyHostedServicesReportCharges)
+{
+    UpstreamRoute route = make_route("");
+    const auto billing_of = [&](http::Headers headers) {
+        return read_upstream_response({200, std::move(headers), R"({"_billing":{"costCents":9}})", ""}, route)
+            .value("_billing", Json());
+    };
+    const http::Headers headers{{"X-Lumetra-Ledger-Id", "+7"}, {"X-Lumetra-Cost-Cents", "3"}};
+    EXPECT_EQ(billing_of(headers), nullptr);
+    route.hosted = true;
+    EXPECT_EQ(billing_of(headers), Json({{"ledgerTxId", "7"}, {"costCents", 3}}));
+    EXPECT_EQ(billing_of({{"X-Lumetra-Ledger-Id", "7"}, {"X-Lumetra-Cost-Cents", "3"},
+                  {"X-Lumetra-Cost-Points", "0"}}),
+        Json({{"ledgerTxId", "7"}, {"costPoints", 0}}));
+    EXPECT_EQ(billing_of({{"X-Lumetra-Ledger-Id", "-7"}, {"X-Lumetra-Cost-Cents", "3"}}), nullptr);
+    EXPECT_EQ(refusal_of([&] {
+        read_upstream_response({402, {}, "{}", ""}, route);
+    }),
+        "402 UPSTREAM_REJECTED AI 接口 HTTP 402：服务暂不可用");
+}
+
+TEST(UpstreamCall, OrdersNeverTravelOnAUsedConnection)
+{
+    support::ImpatientServer server;
+    const UpstreamRoute route = make_route(server.url());
+    get_upstream_json(route.base, route);
+    // On the idle connection this would get no answer, and the client would send it a second time.
+    post_upstream_json(route.base, Json(1), route);
+    EXPECT_EQ(server.orders, 1);
+}
+
+}

@@ -1,0 +1,98 @@
+#include "providers/outputs.h"
+
+#include <gmock/gmock.h>
+
+#include "base/hash.h"
+#include "providers/fetch.h"
+#include "support/refusal.h"
+#include "support/server.h"
+
+namespace {
+
+TEST(Outputs, AreFoundInRepliesOfEveryShape)
+{
+    struct Case {
+        const char* kind;
+        const char* reply;
+        std::vector<std::string> refs;
+    };
+    const Case cases[] = {
+        {"image",
+            R"({"data":[{"b64_json":"QQ==","url":"https://a.b/1"},{"url":"https://a.b/2"},{"url":"https://a.b/2"}]})",
+            {"data:image/png;base64,QQ==", "https://a.b/2"}},
+        {"image",
+            R"({"output":[{"type":"image_generation_call","result":"QQ=="},{"type":"message","result":"Qg=="}]})",
+            {"data:image/png;base64,QQ=="}},
+        {"image",
+            R"({"candidates":[{"content":{"parts":[{"text":"好"},{"inlineData":{"mimeType":"image/webp","data":"QQ=="}},
+                {"inline_data":{"mime_type":"image/jpeg","data":"Qg=="}},{"inlineData":1,"inline_data":{"data":"Qw=="}}]}}]})",
+            {"data:image/webp;base64,QQ==", "data:image/jpeg;base64,Qg=="}},
+        {"image",
+            R"({"choices":[{"message":{"content":"看 ![图](https://a.b/c.jpg). 和 (https://a.b/d) data:image/png;base64,QQ==，"}}]})",
+            {"https://a.b/c.jpg", "data:image/png;base64,QQ=="}},
+        {"image",
+            R"({"input":{"image":"data:image/png;base64,QQ=="},"metadata":["https://a.b/1.png"],"usage":"https://a.b/2.png",
+                "polling_url":"https://a.b/3.png","input_assets":["https://a.b/4.png"],"z":"https://a.b/5.png;"})",
+            {"https://a.b/5.png"}},
+        {"video",
+            R"({"text":"https://a.b/1.png https://a.b/2.mp4 https://a.b/videos/3","video_url":{"url":"https://a.b/4"}})",
+            {"https://a.b/2.mp4", "https://a.b/videos/3", "https://a.b/4"}},
+        {"image", R"({"steps":[{"type":"model_output","content":[{"type":"text","text":"https://a.b/1.png"},
+                {"type":"image","data":"QQ==","mime_type":"image/jpeg"}]},
+                {"type":"thought","content":[{"type":"image","data":"Qg=="}]}],"url":"https://a.b/2"})",
+            {"data:image/jpeg;base64,QQ=="}},
+        {"image", R"({"steps":[],"url":"https://a.b/2"})", {}},
+        {"video", R"({"steps":[],"url":"https://a.b/2"})", {"https://a.b/2"}},
+    };
+    for (const auto& [kind, text, refs] : cases) {
+        Json reply = parse_json(text);
+        EXPECT_EQ(extract_output_refs(reply, kind), refs) << text;
+    }
+}
+
+TEST(Outputs, AreSearchedToALimitedDepthAndNumber)
+{
+    Json many, deep = "https://a.b/c.png";
+    for (int i = 0; i < 500; ++i) many.push_back("https://a.b/" + std::to_string(i) + ".png");
+    EXPECT_EQ(extract_output_refs(many, "image").size(), 101u);
+
+    for (int i = 0; i < 25; ++i) deep = Json::array({deep});
+    EXPECT_EQ(extract_output_refs(deep, "image").size(), 0u);
+    EXPECT_EQ(extract_output_refs(deep[0], "image").size(), 1u);
+}
+
+TEST(FetchResult, DecodesDataAndFetchesAddresses)
+{
+    support::AiServices services;
+    const std::string picture = "\x89PNG\r\n\x1A\n\xFF", base64 = base64_encode(picture);
+    services.answer({{"path", "/%E5%9B%BE%201.png"}, {"base64", base64}});
+    std::vector<std::uint64_t> steps;
+    EXPECT_EQ(fetch_result_bytes(services.origin() + "/图 1.png", 9,
+                  [&](std::uint64_t received, std::optional<std::uint64_t> total) {
+                      steps.insert(steps.end(), {received, total.value_or(0)});
+                  }),
+        picture);
+    EXPECT_THAT(steps, testing::ElementsAre(0, 9, 9, 9));
+    EXPECT_EQ(fetch_result_bytes("data:image/png;base64," + base64, 9), picture);
+
+    services.answer({{"path", "/long"}, {"text", "0123456789"}});
+    services.answer({{"path", "/refused"}, {"status", 403}, {"text", "0123456789"}});
+    services.answer({{"path", "/broken"}, {"text", "0123"}, {"breaksOff", true}});
+    const std::string cases[][2] = {
+        {"data:image/png;base64", "结果数据无效"},
+        {"data:image/png,QQ==", "结果数据超过限制"},
+        {"data:image/png;base64," + std::string(20, 'Q'), "结果数据超过限制"},
+        {"data:image/png;base64,QQ", "结果 Base64 无效"},
+        {"ftp://a.b/c", "结果地址无效"},
+        {"http://me@127.0.0.1/", "结果地址无效"},
+        {"http://127.0.0.1:1/", "结果下载失败，已保留原任务供恢复"},
+        {services.origin() + "/long", "结果文件超过大小限制"},
+        {services.origin() + "/refused", "结果下载失败，已保留原任务供恢复"},
+        {services.origin() + "/broken", "结果下载中断，已保留原任务供恢复"},
+    };
+    for (const auto& [ref, message] : cases) {
+        EXPECT_EQ(refusal_of([&] { fetch_result_bytes(ref, 9); }), "502  " + message) << ref;
+    }
+}
+
+}

@@ -1,0 +1,95 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "http/server.h"
+#include "support/server.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+TEST(Start, ServesThePageAndTheHealthBehindTheGuard)
+{
+    support::Server server;
+    const auto health = server.get("/api/desktop/health");
+    EXPECT_EQ(health.status, 200);
+    EXPECT_EQ(health.body, R"({"app":"marvellum-desktop","runtime":"native"})");
+    EXPECT_EQ(server.get("/api/desktop/activity").body, R"({"activeRequests":0,"pendingJobs":0})");
+    EXPECT_EQ(server.get("/api/nothing").body, R"({"error":"接口不存在"})");
+    EXPECT_THAT(server.get("/settings").body, HasSubstr("window.__LUMETRA__={"));
+    EXPECT_EQ(http::send({.url = server.origin() + "/api/desktop/health"}).status, 403);
+
+    const std::string large(9 << 20, 'x');
+    const auto refused = server.send({.method = "POST",
+        .url = "/api/shared-library/publish",
+        .headers = {{"content-type", "application/json"}},
+        .body = large});
+    EXPECT_EQ(refused.status, 413);
+
+    EXPECT_THAT(file_text(server.profile() / "storage.json"), HasSubstr("\"pendingDataRoot\":null"));
+    EXPECT_TRUE(std::filesystem::is_directory(server.data_root()));
+    EXPECT_TRUE(std::filesystem::is_directory(server.profile() / "exports"));
+}
+
+TEST(Start, TakesItsPlaceFromTheArguments)
+{
+    const TemporaryFolder folder;
+    const std::string ready = folder / "new/ready.json";
+    std::string port;
+    {
+        const http::Server free_port(0);
+        port = std::to_string(free_port.port());
+    }
+    // Only the first of two counts, and a value is what follows, whatever it looks like.
+    support::Process program("lumetra",
+        {"--ready-file", ready, "--profile", folder / "a/../b", "--profile", "/nowhere", "--port",
+            "+0" + port, "--session-token", "--headless", "--session-token"});
+    EXPECT_EQ(program.wait(), 1) << "the token is too short";
+    EXPECT_THAT(program.errors(), "会话令牌至少需要 32 个字符\n");
+    EXPECT_FALSE(std::filesystem::exists(ready));
+
+    support::Server server(folder / "b", {"--port", "+0" + port});
+    EXPECT_EQ(server.origin(), "http://127.0.0.1:" + port);
+}
+
+TEST(Start, EndsWithOneLineWhenAStepFails)
+{
+    const TemporaryFolder folder;
+    put_file(folder / "damaged/storage.json", "{");
+    const http::Server other(0);
+    const std::string profile = folder / "profile";
+    const struct {
+        std::vector<std::string> arguments;
+        std::string message;
+    } cases[] = {
+        {{}, "--headless 必须指定隔离的 --profile 目录"},
+        {{"--profile"}, "--headless 必须指定隔离的 --profile 目录"},
+        {{"--profile", ""}, "cannot make an empty path absolute"},
+        {{"--profile", folder / "damaged"},
+            "保存位置设置无法读取，原文件已保留: 本机数据文件损坏，已停止读取: "},
+        {{"--profile", profile, "--port", ""}, "cannot parse integer from empty string"},
+        {{"--profile", profile, "--port", "-1"}, "invalid digit found in string"},
+        {{"--profile", profile, "--port", "+"}, "invalid digit found in string"},
+        {{"--profile", profile, "--port", "65536"}, "number too large to fit in target type"},
+        {{"--profile", profile, "--port", std::to_string(other.port())}, "Address already in use"},
+        {{"--profile", profile, "--session-token", std::string(31, 'a')}, "会话令牌至少需要 32 个字符"},
+        {{"--profile", profile, "--ready-file", folder / "a/../r.json"}, "数据路径不能包含上级目录"},
+    };
+    for (const auto& c : cases) {
+        std::vector<std::string> arguments{"--headless"};
+        arguments.insert(arguments.end(), c.arguments.begin(), c.arguments.end());
+        support::Process program("lumetra", arguments);
+        EXPECT_EQ(program.wait(), 1) << c.message;
+        const std::string errors = program.errors();
+        EXPECT_THAT(errors, testing::StartsWith(c.message));
+        EXPECT_EQ(errors.find('\n'), errors.size() - 1) << errors;
+    }
+    EXPECT_EQ(file_text(folder / "damaged/storage.json"), "{");
+    EXPECT_TRUE(std::filesystem::exists(folder / "profile/storage.json"));
+
+    support::Process window("lumetra", {"--HEADLESS", "--profile", profile});
+    EXPECT_EQ(window.wait(), 1);
+    EXPECT_THAT(window.errors(), HasSubstr("画布启动失败："));
+}
+
+}

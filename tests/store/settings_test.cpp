@@ -1,0 +1,148 @@
+#include "store/settings.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "store/data_move.h"
+#include "store/files.h"
+#include "support/errors.h"
+#include "support/folder.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::EndsWith;
+using testing::StartsWith;
+
+/// A start with a profile.
+Json start(const fs::path& profile)
+{
+    return prepare_storage(profile, true, std::nullopt, std::nullopt);
+}
+
+TEST(Settings, EveryStartRepairsAndSavesThem)
+{
+    const TemporaryFolder folder;
+    const fs::path profile = folder / "new/profile";
+    const Json fresh = start(profile);
+    EXPECT_EQ(fresh,
+        Json({{"askExportLocation", true}, {"dataRoot", profile / "data"},
+            {"exportRoot", profile / "exports"}, {"pendingDataRoot", nullptr}}));
+    EXPECT_EQ(read_json_guarded(profile / "storage.json"), fresh);
+    EXPECT_TRUE(fs::is_directory(profile / "data") && fs::is_directory(profile / "exports"));
+
+    put_file(profile / "storage.json",
+        json_value_to_string({{"dataRoot", "relative"}, {"exportRoot", folder / "out"},
+            {"askExportLocation", "no"}, {"authorName", "甲"}}));
+    Json repaired = fresh;
+    repaired["exportRoot"] = folder / "out";
+    repaired["authorName"] = "甲";
+    EXPECT_EQ(start(profile), repaired);
+
+    repaired["dataRoot"] = folder / "elsewhere";
+    repaired["askExportLocation"] = false;
+    write_json_file(profile / "storage.json", repaired);
+    EXPECT_EQ(start(profile), repaired);
+    EXPECT_TRUE(fs::is_directory(folder / "elsewhere"));
+}
+
+TEST(Settings, DamagedOnesEndTheStartAndStay)
+{
+    const TemporaryFolder folder;
+    const struct {
+        const char *text, *message;
+    } cases[] = {
+        {"", "保存位置设置无法读取，原文件已保留: 本机数据文件损坏，已停止读取: "},
+        {"[]", "保存位置设置格式无效，原文件已保留"},
+    };
+    for (const auto& [text, message] : cases) {
+        put_file(folder / "storage.json", text);
+        EXPECT_THAT(error_of([&] { start(folder.path()); }), StartsWith(message));
+        EXPECT_EQ(file_text(folder / "storage.json"), text);
+    }
+}
+
+TEST(Settings, WithoutAProfileTheDataLiesBesideTheProgram)
+{
+    const TemporaryFolder folder;
+    const fs::path app = folder / "share/Marvellum", installation = folder / "program";
+    fs::create_directories(installation);
+    put_file(folder / "share/orvantis-canvas-desktop/data/app-data.json", "{}");
+    put_file(app / "storage.json", json_value_to_string({{"exportRoot", folder / "Downloads"}}));
+
+    const Json settings = prepare_storage(app, false, installation, folder / "downloads");
+    EXPECT_EQ(settings["dataRoot"], (installation / "data").native());
+    EXPECT_EQ(settings["exportRoot"], (installation / "exports").native());
+    EXPECT_EQ(file_text(installation / "data/app-data.json"), "{}");
+    EXPECT_TRUE(fs::exists(folder / "share/orvantis-canvas-desktop/data/app-data.json"));
+
+    EXPECT_EQ(
+        error_of([&] { prepare_storage(app, false, std::nullopt, std::nullopt); }), "无法读取软件安装目录");
+    EXPECT_EQ(error_of([] { resolve_app_dir(""); }), "cannot make an empty path absolute");
+    EXPECT_EQ(resolve_app_dir("a/../b/"), fs::current_path() / "b");
+}
+
+TEST(DataMove, CopiesEverythingAtTheNextStart)
+{
+    const TemporaryFolder folder;
+    Json settings = start(folder.path());
+    put_file(folder / "data/app-data.json", "{}");
+    put_file(folder / "data/ai-canvases/a/assets/b.png", "png");
+    settings["pendingDataRoot"] = folder / "my.data";
+    fs::create_directories(folder / "my.data");
+    write_json_file(folder / "storage.json", settings);
+
+    settings = start(folder.path());
+    EXPECT_EQ(settings["dataRoot"], (folder / "my.data").native());
+    EXPECT_TRUE(settings["pendingDataRoot"].is_null());
+    EXPECT_EQ(file_text(folder / "my.data/ai-canvases/a/assets/b.png"), "png");
+    EXPECT_EQ(file_text(folder / "data/app-data.json"), "{}");
+
+    // A link in the data ends the start, and the request stays.
+    settings["pendingDataRoot"] = folder / "third";
+    write_json_file(folder / "storage.json", settings);
+    fs::create_symlink(folder.path(), folder / "my.data/link");
+    EXPECT_EQ(error_of([&] { start(folder.path()); }),
+        "数据迁移不允许符号链接：" + (folder / "my.data/link").string());
+    EXPECT_EQ(read_json_guarded(folder / "storage.json"), settings);
+    EXPECT_FALSE(fs::exists(folder / "third"));
+
+    settings["pendingDataRoot"] = folder / "no/parent";
+    write_json_file(folder / "storage.json", settings);
+    EXPECT_THAT(error_of([&] { start(folder.path()); }),
+        StartsWith("无法创建迁移目录 " + (folder / "no/parent.migration-").string()));
+}
+
+TEST(DataMove, NewFoldersMustBeEmptyAndApart)
+{
+    const TemporaryFolder folder;
+    const fs::path data = folder / "data";
+    put_file(data / "a", "");
+    fs::create_symlink(data, folder / "link");
+    fs::create_directories(folder / "linked-from");
+    const struct {
+        fs::path chosen;
+        const char* message;
+    } cases[] = {
+        {"relative", "请选择有效目录"},
+        {data, "新目录不能与当前数据目录重叠"},
+        {folder / "DATA/", "新目录不能与当前数据目录重叠"},
+        {data / "inside/deep", "新目录不能与当前数据目录重叠"},
+        {folder.path(), "新目录不能与当前数据目录重叠"},
+        {"/", "新目录不能与当前数据目录重叠"},
+        {folder / "link/inside", "新目录不能与当前数据目录重叠"},
+        {folder / "data2", ""},
+        {folder / "missing/deep", ""},
+    };
+    for (const auto& [chosen, message] : cases) {
+        EXPECT_EQ(error_of([&] { validate_new_data_root(data, chosen); }), message) << chosen;
+    }
+    put_file(folder / "full/a", "");
+    EXPECT_EQ(
+        error_of([&] { validate_new_data_root(data, folder / "full"); }), "请选择空目录，避免覆盖已有文件");
+    EXPECT_NE(error_of([&] { validate_new_data_root(data, folder / "full/a"); }), "");
+    fs::create_symlink(folder / "linked-from", folder / "far");
+    EXPECT_EQ(error_of([&] { validate_new_data_root(data, folder / "far"); }), "数据路径不能包含链接");
+}
+
+}

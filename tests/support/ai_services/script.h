@@ -1,0 +1,41 @@
+#pragma once
+
+#include <list>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "http/router.h"
+
+/// What tests have told the stand-in to answer, and what it has received. Kept in AppState::shared.
+///
+///   POST   /control/answers   queues {"path", "status", "headers", "json" | "text" | "base64",
+///                             "delayMs", "breaksOff", "times"}; all are optional. It answers the next
+///                             request to that path (any, without one) in place of the protocol.
+///   GET    /control/requests  {"requests": [{"method", "target", "headers", "json" | "text" | "base64"
+///                             | "parts": [{"name", "fileName", "contentType", "text" | "base64"}]}]}
+///   DELETE /control           forgets all answers and requests
+class Script {
+public:
+    void queue(Json answer);
+    /// Takes the first answer that fits; nothing when the protocol is to answer.
+    std::optional<Json> take(std::string_view path);
+
+    void record(Json request);
+    Json requests();
+    void forget();
+
+private:
+    std::mutex mutex_;
+    std::list<Json> answers_;
+    Json requests_ = Json::array();
+};
+
+std::vector<http::Route> control_routes();
+
+/// What GET /control/requests tells of a request.
+Json describe_request(const http::Request& request, const std::string& body);
+
+/// The answer that a test has queued, after its delay.
+http::Response play(const Json& answer);

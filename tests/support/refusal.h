@@ -1,0 +1,18 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/error.h"
+
+/// Status, code and message of the CodedApiError that the action throws, such as "400 UPSTREAM_REJECTED 满";
+/// empty when it throws none.
+inline std::string refusal_of(const std::function<void()>& action)
+{
+    try {
+        action();
+    } catch (const CodedApiError& error) {
+        return std::to_string(error.status()) + " " + std::string(error.code()) + " " + error.message();
+    }
+    return "";
+}

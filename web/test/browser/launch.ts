@@ -1,0 +1,11 @@
+import { type Browser, chromium } from 'playwright-core'
+
+/** Debian's Chromium; Playwright brings none of its own. */
+export function launchChromium(): Promise<Browser> {
+  return chromium.launch({
+    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+    args: ['--no-sandbox'],
+  })
+}
+
+export const pageOptions = { viewport: { width: 1440, height: 900 }, locale: 'zh-CN' }

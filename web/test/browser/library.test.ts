@@ -1,0 +1,79 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { listCanvases, renameCanvas } from '../../src/api/canvases'
+import { accessibilityFaults } from './accessibility'
+import { openPage } from './chromium'
+import { type Program, startProgram } from './program'
+
+let program: Program
+let page: Page & { problems: string[] }
+
+beforeAll(async () => {
+  program = await startProgram()
+})
+afterAll(() => program.stop())
+
+beforeEach(async () => {
+  page = await openPage()
+  await page.goto(program.startAddress)
+  await page.getByRole('heading', { name: '全部画布' }).waitFor()
+})
+
+const canvases = () => listCanvases(program.request)
+const titles = () => page.getByRole('listitem').getByRole('button').allTextContents()
+
+test('a new user finds the tutorial with a preview, searches and renames it', async () => {
+  const [title] = await titles()
+  expect(title).toBeTruthy()
+  await page.locator('.cover > *').waitFor()
+
+  await page.getByRole('searchbox', { name: '搜索画布' }).fill('没有这个名字')
+  await page.getByText('没有找到匹配的画布').waitFor()
+  await page.getByRole('searchbox', { name: '搜索画布' }).fill(title.slice(0, 2).toUpperCase())
+  await page.getByRole('button', { name: `重命名画布 ${title}` }).waitFor()
+  await page.getByRole('searchbox', { name: '搜索画布' }).fill('')
+  await page.getByRole('button', { name: `重命名画布 ${title}` }).click()
+  const field = page.getByRole('textbox', { name: '画布名称' })
+  await field.fill(' ')
+  await page.keyboard.press('Enter')
+  await page.getByText('请输入画布名称').waitFor()
+  await field.fill('入门')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '重命名画布 入门' }).waitFor()
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('入门')
+  expect((await canvases())[0].title).toBe('入门')
+})
+
+test('a name changed elsewhere is shown before it is overwritten', async () => {
+  const [canvas] = await canvases()
+  await renameCanvas(program.request, canvas, '别处的名字')
+
+  await page.getByRole('button', { name: `重命名画布 ${canvas.title}` }).click()
+  const field = page.getByRole('textbox', { name: '画布名称' })
+  await field.fill('我的名字')
+  await page.keyboard.press('Enter')
+  await page.getByText('画布已在别处更新，请确认名称后重新保存').waitFor()
+  expect(await page.getByRole('link', { name: '打开画布 别处的名字' }).count()).toBe(1)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '重命名画布 我的名字' }).waitFor()
+})
+
+test('a canvas opens in the editor and leads back', async () => {
+  const [canvas] = await canvases()
+  await page.getByRole('link', { name: `打开画布 ${canvas.title}` }).click()
+  await page.getByRole('status').waitFor({ state: 'detached' })
+  expect(page.url()).toBe(`${program.origin}/playground/ai-edit?id=${canvas.id}`)
+  await page.reload()
+  await page.getByRole('link', { name: '退出画布' }).click()
+  await page.getByRole('heading', { name: '全部画布' }).waitFor()
+
+  await page.goto(`${program.origin}/playground/ai-edit?id=${canvas.id.replace(/^./, 'x')}`)
+  await page.getByRole('link', { name: '返回我的画布' }).waitFor()
+})
+
+test.each(['亮色', '暗色'])('the library is readable and named in %s', async theme => {
+  await page.getByRole('button', { name: theme }).click()
+  await page.locator('.cover > *').waitFor()
+  expect(await accessibilityFaults(page)).toEqual([])
+  expect(page.problems).toEqual([])
+})

@@ -1,0 +1,54 @@
+/** Photographs every finished page in both themes. Run it with `scripts/pictures`. */
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { launchChromium, pageOptions } from './launch'
+import { startProgram } from './program'
+import { createSampleCanvases } from './sample-canvases'
+
+interface Picture {
+  name: string
+  path: string
+  /** Brings the page into the state to show; resolves when everything is there. */
+  prepare: (page: Page) => Promise<unknown>
+}
+
+/** Add a page here as soon as it is finished. */
+const pictures: Picture[] = [
+  {
+    name: 'library',
+    path: '/',
+    prepare: async page => {
+      await page.locator('.cover > *').first().waitFor()
+      await page.getByRole('link', { name: '打开画布 海边民宿短片' }).hover()
+    },
+  },
+]
+
+const folder = join(import.meta.dirname, '../../../docs/pictures')
+mkdirSync(folder, { recursive: true })
+const program = await startProgram()
+const browser = await launchChromium()
+try {
+  await createSampleCanvases(program)
+  for (const colorScheme of ['light', 'dark'] as const) {
+    const context = await browser.newContext({ ...pageOptions, colorScheme })
+    const page = await context.newPage()
+    await page.goto(program.startAddress)
+    for (const { name, path, prepare } of pictures) {
+      await page.goto(program.origin + path)
+      await prepare(page)
+      await page.waitForFunction(() =>
+        [...document.images].every(({ currentSrc, complete }) => currentSrc && complete),
+      )
+      // Whatever still moves comes to rest.
+      await page.waitForTimeout(500)
+      await page.screenshot({ path: join(folder, `${name}-${colorScheme}.png`) })
+      console.log(`docs/pictures/${name}-${colorScheme}.png`)
+    }
+    await context.close()
+  }
+} finally {
+  await browser.close()
+  await program.stop()
+}

@@ -1,0 +1,61 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+
+const build = join(import.meta.dirname, '../../../build')
+const token = 'browser-test-'.padEnd(32, '0')
+
+export interface Program {
+  origin: string
+  /** Opens the page for the first time; the server then sets its cookie. */
+  startAddress: string
+  /** Calls the API as the page does, by path. */
+  request: typeof fetch
+  stop: () => Promise<void>
+}
+
+/** Starts the built program on a profile of its own. */
+export async function startProgram(): Promise<Program> {
+  const binary = [process.env.LUMETRA, `${build}/release/lumetra`, `${build}/debug/lumetra`].find(
+    path => path && existsSync(path),
+  )
+  if (!binary) throw new Error('Build the program first: cmake --build --preset release')
+
+  const folder = mkdtempSync(join(tmpdir(), 'lumetra-page-'))
+  const readyFile = join(folder, 'ready.json')
+  const program = spawn(
+    binary,
+    [
+      ...['--headless', '--profile', join(folder, 'profile')],
+      ...['--session-token', token, '--ready-file', readyFile],
+    ],
+    { stdio: ['ignore', 'ignore', 'inherit'] },
+  )
+  while (!existsSync(readyFile)) {
+    if (program.exitCode !== null) throw new Error(`The program ended with ${program.exitCode}`)
+    await wait(20)
+  }
+  const { origin } = JSON.parse(readFileSync(readyFile, 'utf8'))
+  return {
+    origin,
+    startAddress: `${origin}/?desktopToken=${token}`,
+    request(path, init = {}) {
+      const headers = new Headers(init.headers)
+      headers.set('x-canvas-desktop-token', token)
+      return fetch(origin + path, { ...init, headers })
+    },
+    async stop() {
+      await ended(program)
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+async function ended(program: ChildProcess): Promise<void> {
+  if (program.exitCode !== null) return
+  const exit = new Promise(resolve => program.once('exit', resolve))
+  program.kill()
+  await exit
+}

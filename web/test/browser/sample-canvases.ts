@@ -1,0 +1,110 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { createCanvas, listCanvases, saveCanvas } from '../../src/api/canvases'
+import { requestJson } from '../../src/api/request'
+import { newNode } from '../../src/model/kinds'
+import { newId } from '../../src/model/new-id'
+import type { Dataflow, DataflowNode, Id, NodeKind } from '../../src/model/types'
+import type { Program } from './program'
+
+/** A canvas in the making: `picture` uploads a file from `test/pictures` and gives its id. */
+interface Sample {
+  title: string
+  graph: (picture: (name: string) => Promise<Id>) => Promise<Partial<Dataflow>>
+}
+
+const node = (kind: NodeKind, x: number, y: number, fields: Partial<DataflowNode> = {}) => ({
+  ...newNode(kind, newId(), { x, y }),
+  ...fields,
+})
+
+const prints = (...names: string[]): Sample['graph'] => {
+  return async picture => {
+    const nodes: DataflowNode[] = []
+    for (const name of names.toReversed()) {
+      const assetId = await picture(name)
+      nodes.push(
+        node('image-display', nodes.length * 600, 0, {
+          assetId,
+          assetIds: [assetId],
+          status: 'ready',
+        }),
+      )
+    }
+    return { nodes }
+  }
+}
+
+async function script(): Promise<Partial<Dataflow>> {
+  const rows = [
+    [
+      node('text-display', 0, 0, { title: '口播稿', prompt: '各位好，今天去看一座茶山。' }),
+      node('ai-video-minimax', 400, 100, { prompt: '对口型，近景' }),
+      ['output', 'prompt'],
+    ],
+    [
+      node('ai-tts', 0, 200, { prompt: '温润男声' }),
+      node('audio-display', 400, 300, { title: '旁白', prompt: '混响少一点' }),
+      ['audio', 'audio'],
+    ],
+    [
+      node('text-display', 0, 400, { title: '字幕', prompt: '逐句分行' }),
+      node('text-display', 400, 500, { title: '上屏文字', prompt: '白字，无描边' }),
+      ['output', 'text'],
+    ],
+  ] as const
+  return {
+    nodes: rows.flatMap(row => [row[0], row[1]]),
+    links: rows.map(([from, to, [output, input]]) => ({
+      id: newId(),
+      from: { nodeId: from.id, portId: output },
+      to: { nodeId: to.id, portId: input },
+    })),
+  }
+}
+
+const interview =
+  '采访提纲\n一、什么时候开始做纸\n二、一张纸从竹到成要几天\n三、手上最难教的一步\n四、雨季怎么晾\n五、想把哪张留给孙女看'
+
+const samples: Sample[] = [
+  { title: '岭上白茶春季主视觉', graph: prints('tin3w', 'tin1', 'mount1') },
+  { title: '海边民宿短片', graph: prints('sea1', 'arch2', 'sea2') },
+  { title: '陶器上新详情页', graph: prints('vase2') },
+  {
+    title: '造纸人采访',
+    graph: async () => ({
+      nodes: [],
+      notes: [{ id: newId(), x: 0, y: 0, width: 320, text: interview }],
+    }),
+  },
+  { title: '节气海报二十四张', graph: prints('mount3', 'mount4', 'terr1') },
+  { title: '口播与字幕流程', graph: script },
+  { title: '夜航片头', graph: prints('mount4', 'sea2') },
+]
+
+/** Fills a new profile with work as its user would have made it. */
+export async function createSampleCanvases({ request }: Program): Promise<void> {
+  // The first look at the library brings the tutorial; it shall stand behind the others.
+  await listCanvases(request)
+  for (const { title, graph } of samples.toReversed()) {
+    const canvas = await createCanvas(request)
+    const dataflow = {
+      nodes: [],
+      links: [],
+      ...(await graph(name => upload(request, canvas.id, name))),
+    }
+    await saveCanvas(request, { ...canvas, title, state: { ...canvas.state, dataflow } })
+  }
+}
+
+async function upload(request: typeof fetch, canvasId: Id, name: string): Promise<Id> {
+  const file = readFileSync(join(import.meta.dirname, `../pictures/${name}.jpg`))
+  const form = new FormData()
+  form.append('file', new File([file], `${name}.jpg`, { type: 'image/jpeg' }))
+  const answer = await requestJson<{ asset: { id: Id } }>(
+    request,
+    `/api/ai-canvases/${canvasId}/assets`,
+    { method: 'POST', body: form },
+  )
+  return answer.asset.id
+}
