@@ -18,3 +18,7 @@ http::Response set_canvas_favorite(AppState& state, const http::Request& request
 http::Response delete_canvas(AppState& state, const http::Request& request);
 http::Response restore_canvas(AppState& state, const http::Request& request);
 http::Response publish_canvas(AppState& state, const http::Request& request);
+http::Response upload_canvas_asset(AppState& state, const http::Request& request);
+http::Response import_legacy_work(AppState& state, const http::Request& request);
+http::Response get_canvas_asset(AppState& state, const http::Request& request);
+http::Response get_generation_asset(AppState& state, const http::Request& request);

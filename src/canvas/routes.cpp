@@ -8,7 +8,7 @@ std::vector<http::Route> canvas_routes()
     return {
         {"GET", "/api/ai-canvases", list_canvases, media_limit},
         {"POST", "/api/ai-canvases", create_canvas, media_limit},
-        {"POST", "/api/ai-canvases/import", http::not_built, media_limit},
+        {"POST", "/api/ai-canvases/import", import_legacy_work, media_limit},
         {"GET", "/api/ai-canvases/published", list_published_canvases, media_limit},
         {"GET", "/api/ai-canvases/{id}", get_canvas, media_limit},
         {"PATCH", "/api/ai-canvases/{id}", patch_canvas, media_limit},
@@ -16,8 +16,8 @@ std::vector<http::Route> canvas_routes()
         {"DELETE", "/api/ai-canvases/{id}", delete_canvas, media_limit},
         {"POST", "/api/ai-canvases/{id}/restore", restore_canvas, media_limit},
         {"POST", "/api/ai-canvases/{id}/publish", publish_canvas, media_limit},
-        {"POST", "/api/ai-canvases/{id}/assets", http::not_built, media_limit},
-        {"GET", "/api/ai-canvases/{id}/assets/{asset_id}", http::not_built, media_limit},
-        {"GET", "/api/assets/{id}", http::not_built, media_limit},
+        {"POST", "/api/ai-canvases/{id}/assets", upload_canvas_asset, media_limit},
+        {"GET", "/api/ai-canvases/{id}/assets/{asset_id}", get_canvas_asset, media_limit},
+        {"GET", "/api/assets/{id}", get_generation_asset, media_limit},
     };
 }

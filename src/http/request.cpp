@@ -91,7 +91,8 @@ bool Request::has_form() const
 std::unique_ptr<Form> Request::form() const
 {
     const auto boundary = header_parameter(headers_.get("content-type").value_or(""), "boundary");
-    if (!has_form() || !boundary || boundary->empty()) throw Refusal{400, "Expected a multipart form"};
+    if (!has_form() || !boundary || boundary->empty())
+        throw Refusal{400, "Invalid `boundary` for `multipart/form-data` request"};
     return std::make_unique<Form>(body_, *boundary, body_limit_);
 }
 

@@ -2,6 +2,13 @@
 
 namespace http {
 
+std::uint64_t body_size(const Body& body)
+{
+    if (const auto* text = std::get_if<std::string>(&body)) return text->size();
+    if (const auto* shared = std::get_if<std::shared_ptr<const std::string>>(&body)) return (*shared)->size();
+    return std::get<FileSlice>(body).length;
+}
+
 Response bytes(int status, std::string content_type, Body body)
 {
     return {status, {{"content-type", std::move(content_type)}}, std::move(body)};

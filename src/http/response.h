@@ -21,6 +21,8 @@ struct FileSlice {
 
 using Body = std::variant<std::string, std::shared_ptr<const std::string>, FileSlice>;
 
+std::uint64_t body_size(const Body& body);
+
 struct Response {
     int status = 200;
     Headers headers;

@@ -88,13 +88,6 @@ private:
     bool ended_ = false;
 };
 
-std::uint64_t body_size(const Body& body)
-{
-    if (const auto* text = std::get_if<std::string>(&body)) return text->size();
-    if (const auto* shared = std::get_if<std::shared_ptr<const std::string>>(&body)) return (*shared)->size();
-    return std::get<FileSlice>(body).length;
-}
-
 void send_file(std::ifstream& file, std::uint64_t length, std::ostream& out)
 {
     char piece[64 * 1024];

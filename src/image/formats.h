@@ -28,6 +28,14 @@ struct RowTarget {
     bool keeps_rows() const { return stride != 0; }
 };
 
+/// For decoders that want room for the whole picture even when nothing is kept: `room` then provides it.
+inline RowTarget whole_picture(RowTarget target, const ImageHeader& header, Image& room)
+{
+    if (target.keeps_rows()) return target;
+    room = Image(header.width, header.height);
+    return {room.row(0), std::size_t(header.width) * 4};
+}
+
 struct ImageFormat {
     std::string_view media_type;
     bool (*matches)(std::string_view bytes);

@@ -12,7 +12,8 @@
 #include "image/formats.h"
 
 /// The library's own RGBA reader multiplies colours by alpha, mirrors pictures that want a quarter turn and
-/// refuses samples of 32 bits. So it only unpacks here, and the samples are converted row by row.
+/// refuses samples of 32 bits. So it only unpacks here, and the samples are converted row by row. Rare kinds
+/// of colours, which have no alpha, are left to that reader.
 
 namespace {
 
@@ -117,6 +118,23 @@ struct Layout {
     const std::uint16_t* palette[3] = {};
 };
 
+/// 0 for colours that are not converted here.
+int count_colours(int photometric)
+{
+    switch (photometric) {
+    case PHOTOMETRIC_MINISWHITE:
+    case PHOTOMETRIC_MINISBLACK:
+    case PHOTOMETRIC_PALETTE:
+        return 1;
+    case PHOTOMETRIC_RGB:
+        return 3;
+    case PHOTOMETRIC_SEPARATED:
+        return 4;
+    default:
+        return 0;
+    }
+}
+
 Layout read_layout(TIFF* file)
 {
     Layout layout{};
@@ -131,21 +149,8 @@ Layout read_layout(TIFF* file)
         TIFFSetField(file, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
         layout.photometric = PHOTOMETRIC_RGB;
     }
-    switch (layout.photometric) {
-    case PHOTOMETRIC_MINISWHITE:
-    case PHOTOMETRIC_MINISBLACK:
-    case PHOTOMETRIC_PALETTE:
-        layout.colours = 1;
-        break;
-    case PHOTOMETRIC_RGB:
-        layout.colours = 3;
-        break;
-    case PHOTOMETRIC_SEPARATED:
-        layout.colours = 4;
-        break;
-    default:
-        throw InternalError("TIFF: unsupported colours");
-    }
+    layout.colours = count_colours(layout.photometric);
+    if (layout.colours == 0) return layout;
     if (layout.photometric == PHOTOMETRIC_PALETTE
         && !TIFFGetField(
             file, TIFFTAG_COLORMAP, &layout.palette[0], &layout.palette[1], &layout.palette[2])) {
@@ -286,6 +291,17 @@ void read_tiles(TIFF* file, const Source& source, const Layout& layout, const Im
     }
 }
 
+void read_rare_colours(TIFF* file, const Source& source, const ImageHeader& header, RowTarget target)
+{
+    Image room;
+    target = whole_picture(target, header, room);
+    TIFFSetField(file, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT); // so that it leaves the turning to others
+    auto* pixels = reinterpret_cast<std::uint32_t*>(target.pixels);
+    if (!TIFFReadRGBAImageOriented(file, header.width, header.height, pixels, ORIENTATION_TOPLEFT, 1)) {
+        fail(source);
+    }
+}
+
 bool matches(std::string_view bytes)
 {
     return bytes.starts_with(std::string_view("II*\0", 4)) || bytes.starts_with(std::string_view("MM\0*", 4));
@@ -306,6 +322,7 @@ void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
     Source source{bytes};
     const File file = open(source);
     const Layout layout = read_layout(file.get());
+    if (layout.colours == 0) return read_rare_colours(file.get(), source, header, target);
     const int planes = layout.separate ? layout.colours + (layout.has_alpha ? 1 : 0) : 1;
     for (int plane = 0; plane < planes; ++plane) {
         const auto read = TIFFIsTiled(file.get()) ? read_tiles : read_scanlines;

@@ -51,12 +51,8 @@ void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
     const std::unique_ptr<WebPIterator, decltype(&WebPDemuxReleaseIterator)> release(
         &frame, WebPDemuxReleaseIterator);
 
-    // The library wants room for a whole picture.
-    Image unkept;
-    if (!target.keeps_rows()) {
-        unkept = Image(header.width, header.height);
-        target = {unkept.row(0), std::size_t(header.width) * 4};
-    }
+    Image room;
+    target = whole_picture(target, header, room);
     if (std::uint32_t(frame.width) != header.width || std::uint32_t(frame.height) != header.height) {
         std::fill_n(target.pixels, target.stride * header.height, std::uint8_t(0));
     }

@@ -49,6 +49,13 @@ const AssetType* find_type(std::string_view mime_type)
     return type == std::end(asset_types) ? nullptr : type;
 }
 
+std::string_view require_extension(std::string_view mime_type)
+{
+    const auto extension = extension_for_mime(mime_type);
+    if (!extension) throw bad_request_error(unknown_type);
+    return *extension;
+}
+
 std::string asset_folder(std::string_view canvas_id)
 {
     return "ai-canvases/" + std::string(canvas_id) + "/assets/";
@@ -80,6 +87,29 @@ void describe_failure(const char* message, const Step& step)
         step();
     } catch (const InternalError& error) {
         throw InternalError(message, error);
+    }
+}
+
+/// Puts the file and its record in their places, if `check_canvas(lock)` still lets it.
+template <class Check>
+void place_asset(AppState& state, const Json& record, std::string_view bytes, const Check& check_canvas)
+{
+    const fs::path path = canvas_asset_path(state, record);
+    fs::path temporary = path;
+    temporary.replace_extension("tmp");
+    try {
+        // A large file takes its time to reach the disk; others can work meanwhile.
+        describe_failure("无法写入素材", [&] { write_file(temporary, bytes); });
+        const DataLock lock(state);
+        check_canvas(lock);
+        std::error_code failure;
+        fs::rename(temporary, path, failure);
+        if (failure) throw InternalError("无法保存素材", InternalError(failure));
+        write_record(state, record);
+    } catch (...) {
+        std::error_code ignored;
+        fs::remove(temporary, ignored);
+        throw;
     }
 }
 
@@ -131,12 +161,20 @@ std::string_view edit_asset_extension_for_mime(std::string_view mime_type)
 Json store_canvas_asset(
     AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
 {
-    const auto extension = extension_for_mime(mime_type);
-    if (!extension) throw bad_request_error(unknown_type);
-    const Json record = make_record(canvas, mime_type, *extension);
+    const Json record = make_record(canvas, mime_type, require_extension(mime_type));
     create_folders(canvas_asset_path(state, record).parent_path());
     write_file(canvas_asset_path(state, record), bytes); // checked again, now that its folders exist
     write_record(state, record);
+    return record;
+}
+
+Json add_canvas_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
+{
+    const Json record = make_record(canvas, mime_type, require_extension(mime_type));
+    create_folders(canvas_asset_path(state, record).parent_path());
+    place_asset(state, record, bytes, [&](const DataLock&) {
+        load_owned_canvas(state, get_json_str(canvas, "id"), get_json_str(canvas, "ownerId"));
+    });
     return record;
 }
 
@@ -176,17 +214,8 @@ Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes
         const fs::path folder = validate_data_root(state.data_root, asset_folder(get_json_str(canvas, "id")));
         describe_failure("无法创建素材目录", [&] { create_folders(folder); });
         const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
-        const fs::path path = canvas_asset_path(state, record);
-        const fs::path temporary = folder / (get_json_str(record, "id") + ".tmp");
-        // A large file takes its time to reach the disk; others can work meanwhile.
-        describe_failure("无法写入素材", [&] { write_file(temporary, bytes); });
-
-        const DataLock lock(state);
-        check_canvas_still_there(lock, canvas);
-        std::error_code failure;
-        fs::rename(temporary, path, failure);
-        if (failure) throw InternalError("无法保存素材", InternalError(failure));
-        write_record(state, record);
+        place_asset(
+            state, record, bytes, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });
         return record;
     });
 }

@@ -22,6 +22,12 @@ std::string_view edit_asset_extension_for_mime(std::string_view mime_type);
 Json store_canvas_asset(
     AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
 
+/// As store_canvas_asset for callers without the lock, such as those who loaded the canvas before a long
+/// piece of work. Stores nothing when the canvas is gone by now. Takes the data lock. Throws ApiError 404
+/// "画布不存在" as well.
+Json add_canvas_asset(
+    AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
+
 /// The record of an asset whose file is there. The caller compares `ownerId`. Takes no lock. Throws ApiError
 /// 404 "素材不存在", else InternalError.
 Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::string_view asset_id);

@@ -3,18 +3,13 @@
 #include <filesystem>
 
 #include "base/error.h"
+#include "media/tools.h"
 #include "records/journals.h"
 #include "store/files.h"
 
 namespace {
 
 namespace fs = std::filesystem;
-
-/// Until media/ brings the tools nothing is ever downloaded.
-bool is_media_tools_download_active(AppState&)
-{
-    return false;
-}
 
 /// The canvas folders; the canvas documents lie beside them.
 std::vector<fs::path> list_canvas_folders(const fs::path& root)

@@ -11,6 +11,8 @@
 #include <typeindex>
 #include <unordered_map>
 
+#include "store/background.h"
+
 /// What all request handlers share, from start to end of the program. Made by create_app_state.
 struct AppState {
     std::filesystem::path app_dir; // settings files
@@ -19,6 +21,10 @@ struct AppState {
     std::string origin; // "http://127.0.0.1:" and the port
     bool development = false;
     std::atomic<std::uint64_t> active_requests{0};
+    BackgroundWork background;
+
+    /// While everything that the work may use is still there.
+    ~AppState() { background.end(); }
 
     /// The one value of type T of this program run, made at its first use. Each folder keeps its own
     /// caches and tables of running work here, with their own mutexes. T is default-constructed.

@@ -4,12 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "base/ids.h"
-#include "canvas/routes.h"
-#include "http/router.h"
 #include "records/canvas_assets.h"
-#include "store/files.h"
-#include "support/canvas.h"
-#include "support/request.h"
+#include "support/canvas_api.h"
 
 namespace {
 
@@ -17,40 +13,7 @@ using testing::ElementsAre;
 
 constexpr const char* tutorial_id = "b1ecd9dd-1173-4251-9472-8157d3086a20";
 
-struct Answer {
-    int status;
-    Json body;
-
-    bool operator==(const Answer&) const = default;
-};
-
-void PrintTo(const Answer& answer, std::ostream* out)
-{
-    *out << answer.status << " " << answer.body;
-}
-
-Answer refusal(int status, const char* message)
-{
-    return {status, {{"error", message}}};
-}
-
-/// The canvas routes on a state of their own.
-struct CanvasApi : testing::Test {
-    CanvasApi() { router.add(canvas_routes()); }
-
-    Answer send(const std::string& method, const std::string& path, const Json& body = nullptr)
-    {
-        const http::Headers headers
-            = body.is_null() ? http::Headers() : http::Headers{{"content-type", "application/json"}};
-        http::Request request
-            = support::make_request(method, "/api/ai-canvases" + path, headers, json_value_to_string(body));
-        const http::Response response = router.handle(state, request);
-        return {response.status, parse_json(std::get<std::string>(response.body))};
-    }
-
-    std::string path_of(const Json& canvas) { return "/" + get_json_str(canvas, "id"); }
-    Json stored(const Json& canvas) { return read_json_guarded(state.canvas_file(canvas)); }
-
+struct CanvasLibrary : CanvasApi {
     std::vector<std::string> listed(const char* path, const char* key)
     {
         const Answer answer = send("GET", path);
@@ -59,16 +22,7 @@ struct CanvasApi : testing::Test {
         return values;
     }
 
-    void put_projects(const Json& projects)
-    {
-        const DataLock lock(state);
-        Json data = *load_app_data(lock);
-        data["projects"] = projects;
-        save_app_data(lock, data);
-    }
-
-    CanvasState state;
-    http::Router router;
+    void put_projects(const Json& projects) { put_data({{"projects", projects}}); }
 };
 
 Json some_state(const char* dataflow = R"({"nodes":[],"links":[]})")
@@ -77,7 +31,7 @@ Json some_state(const char* dataflow = R"({"nodes":[],"links":[]})")
         {"dataflow", parse_json(dataflow)}};
 }
 
-TEST_F(CanvasApi, TheTutorialComesBackOnlyWhenItsFileIsGone)
+TEST_F(CanvasLibrary, TheTutorialComesBackOnlyWhenItsFileIsGone)
 {
     const Answer first = send("GET", "");
     ASSERT_EQ(first.body["canvases"].size(), 1u);
@@ -93,7 +47,7 @@ TEST_F(CanvasApi, TheTutorialComesBackOnlyWhenItsFileIsGone)
     EXPECT_THAT(listed("", "id"), ElementsAre(tutorial_id));
 }
 
-TEST_F(CanvasApi, AnEarlierTutorialIsRenewedWhileUntouched)
+TEST_F(CanvasLibrary, AnEarlierTutorialIsRenewedWhileUntouched)
 {
     const Json shipped = parse_json(file_text(SOURCE_DIR "/src/canvas/tutorial.json"));
     Json earlier = shipped["canvas"];
@@ -120,7 +74,7 @@ TEST_F(CanvasApi, AnEarlierTutorialIsRenewedWhileUntouched)
     EXPECT_EQ(listed_after({{"revision", UINT64_MAX}})["revision"], UINT64_MAX);
 }
 
-TEST_F(CanvasApi, NewCanvasesBelongToTheOwnersProjects)
+TEST_F(CanvasLibrary, NewCanvasesBelongToTheOwnersProjects)
 {
     put_projects({{{"id", "p"}, {"userId", state.user}}, {{"id", "foreign"}, {"userId", "somebody"}}});
     const Answer created = send("POST", "");
@@ -133,7 +87,7 @@ TEST_F(CanvasApi, NewCanvasesBelongToTheOwnersProjects)
     EXPECT_EQ(send("POST", "", {{"projectId", "foreign"}}), refusal(400, "项目不存在"));
 }
 
-TEST_F(CanvasApi, ASaveNeedsTheCurrentRevision)
+TEST_F(CanvasLibrary, ASaveNeedsTheCurrentRevision)
 {
     const Json canvas = state.put_canvas({{"revision", 3}});
     const std::string path = path_of(canvas);
@@ -153,7 +107,7 @@ TEST_F(CanvasApi, ASaveNeedsTheCurrentRevision)
     EXPECT_EQ(saved, canvas);
 }
 
-TEST_F(CanvasApi, ABadBodyIsRefusedBeforeTheCanvasIsLookedFor)
+TEST_F(CanvasLibrary, ABadBodyIsRefusedBeforeTheCanvasIsLookedFor)
 {
     const std::string title_100 = [] {
         std::string title;
@@ -186,7 +140,7 @@ TEST_F(CanvasApi, ABadBodyIsRefusedBeforeTheCanvasIsLookedFor)
     EXPECT_EQ(saved.body["canvas"]["title"], title_100);
 }
 
-TEST_F(CanvasApi, AStateIsMergedAndADataflowReplacedOnRequest)
+TEST_F(CanvasLibrary, AStateIsMergedAndADataflowReplacedOnRequest)
 {
     const Json canvas = state.put_canvas({{"state",
         some_state(
@@ -203,7 +157,7 @@ TEST_F(CanvasApi, AStateIsMergedAndADataflowReplacedOnRequest)
     EXPECT_EQ(stored(canvas), saved);
 }
 
-TEST_F(CanvasApi, MovingToAnotherProjectIsCounted)
+TEST_F(CanvasLibrary, MovingToAnotherProjectIsCounted)
 {
     put_projects({{{"id", "p"}, {"userId", state.user}}});
     const Json canvas = state.put_canvas({{"publicProjectName", "name"}});
@@ -219,7 +173,7 @@ TEST_F(CanvasApi, MovingToAnotherProjectIsCounted)
     EXPECT_EQ(move(4, 5), refusal(400, "项目不存在"));
 }
 
-TEST_F(CanvasApi, AStateNamesOnlyAssetsOfItsOwnCanvas)
+TEST_F(CanvasLibrary, AStateNamesOnlyAssetsOfItsOwnCanvas)
 {
     const Json canvas = state.put_canvas(), other = state.put_canvas({{"ownerId", "somebody"}});
     const auto save = [&](const Json& asset) {
@@ -236,7 +190,7 @@ TEST_F(CanvasApi, AStateNamesOnlyAssetsOfItsOwnCanvas)
         save(store_canvas_asset(state, foreign, "a", "image/png")), refusal(400, "画布中有不可访问的素材"));
 }
 
-TEST_F(CanvasApi, FlagsRaiseTheRevision)
+TEST_F(CanvasLibrary, FlagsRaiseTheRevision)
 {
     const Json canvas = state.put_canvas({{"revision", 5}});
     const Json favorite = send("PUT", path_of(canvas), {{"isFavorite", true}}).body["canvas"];
@@ -246,7 +200,7 @@ TEST_F(CanvasApi, FlagsRaiseTheRevision)
     EXPECT_EQ(send("POST", path_of(canvas) + "/restore").body["canvas"]["historyDeleted"], false);
 }
 
-TEST_F(CanvasApi, ADeletedCanvasStaysDeleted)
+TEST_F(CanvasLibrary, ADeletedCanvasStaysDeleted)
 {
     const Json canvas = state.put_canvas({{"published", {{"at", "now"}}}});
     const std::string path = path_of(canvas);
@@ -279,7 +233,7 @@ TEST_F(CanvasApi, ADeletedCanvasStaysDeleted)
     EXPECT_EQ(stored(canvas), deleted.body["canvas"]);
 }
 
-TEST_F(CanvasApi, APublicationIsFrozen)
+TEST_F(CanvasLibrary, APublicationIsFrozen)
 {
     const Json canvas
         = state.put_canvas({{"revision", 7}, {"state", some_state(R"({"nodes":[{"id":"a"}]})")}});
@@ -318,7 +272,7 @@ TEST_F(CanvasApi, APublicationIsFrozen)
     EXPECT_EQ(send("GET", "/published").body, Json({{"canvases", Json::array()}}));
 }
 
-TEST_F(CanvasApi, PublishedCanvasesComeLatestFirst)
+TEST_F(CanvasLibrary, PublishedCanvasesComeLatestFirst)
 {
     const auto put = [&](const char* title, const Json& at, const char* updated) {
         state.put_canvas({{"title", title}, {"updatedAt", updated}, {"published", {{"at", at}}}});

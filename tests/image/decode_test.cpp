@@ -245,6 +245,7 @@ TEST(Decode, TiffSamplesOfEveryKind)
         return [kind](TIFF* file) { TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &kind); };
     };
     const auto separate = [](TIFF* file) { TIFFSetField(file, TIFFTAG_PLANARCONFIG, PLANARCONFIG_SEPARATE); };
+    const auto full_colour = [](TIFF* file) { TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, 1, 1); };
     const auto tiled = [](TIFF* file) {
         TIFFSetField(file, TIFFTAG_TILEWIDTH, 16);
         TIFFSetField(file, TIFFTAG_TILELENGTH, 16);
@@ -284,6 +285,9 @@ TEST(Decode, TiffSamplesOfEveryKind)
             {0, 255, 0, 255}, {0, 0, 0, 255}},
         {"inks", make_tiff(2, 1, 4, 8, whole, PHOTOMETRIC_SEPARATED, {255, 0, 0, 0, 0, 0, 0, 255}),
             {0, 255, 255, 255}, {0, 0, 0, 255}},
+        {"luminance and colour",
+            make_tiff(2, 1, 3, 8, whole, PHOTOMETRIC_YCBCR, {255, 128, 128, 0, 128, 128}, full_colour),
+            {255, 255, 255, 255}, {0, 0, 0, 255}},
         {"planes", make_tiff(2, 1, 3, 8, whole, PHOTOMETRIC_RGB, {1, 2, 3, 4, 5, 6}, separate),
             {1, 3, 5, 255}, {2, 4, 6, 255}},
         {"tiles", make_tiff(10, 10, 3, 8, whole, PHOTOMETRIC_RGB, tile, tiled), {9, 9, 9, 255},

@@ -1,0 +1,84 @@
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/numbers.h"
+#include "canvas/handlers.h"
+#include "canvas/thumbnail.h"
+#include "canvas/video_poster.h"
+#include "http/ranges.h"
+#include "media/audio_edit.h"
+#include "records/canvas_assets.h"
+#include "records/canvases.h"
+#include "records/generations.h"
+#include "store/app_data.h"
+#include "store/digests.h"
+
+namespace {
+
+struct StoredFile {
+    std::filesystem::path path;
+    std::string mime_type;
+    std::string name;
+};
+
+std::string quote(const std::string& tag)
+{
+    return '"' + tag + '"';
+}
+
+std::uint32_t thumbnail_size(const http::Request& request)
+{
+    const auto asked = parse_unsigned(request.query("w").value_or(""));
+    return std::uint32_t(std::clamp<std::uint64_t>(asked.value_or(512), 32, 2048));
+}
+
+http::Content read_content(AppState& state, const StoredFile& file, const http::Request& request)
+{
+    const bool is_video = file.mime_type.starts_with("video/");
+    if (request.query("thumb") == "1" && (is_video || file.mime_type.starts_with("image/"))) {
+        const std::uint32_t size = thumbnail_size(request);
+        const auto tools = request.query("cover") == "1" ? MediaTools::if_installed : MediaTools::required;
+        const Thumbnail thumbnail = is_video ? make_video_thumbnail(state, file.path, size, tools)
+                                             : make_image_thumbnail(state, file.path, size);
+        return {thumbnail.webp, "image/webp", quote(thumbnail.digest)};
+    }
+    const std::string digest = state.shared<DigestTable>().digest(file.path);
+    if (is_video) prepare_video_poster(state, file.path);
+    http::Content content{
+        http::FileSlice{file.path, 0, std::filesystem::file_size(file.path)}, file.mime_type, quote(digest)};
+    if (file.mime_type.starts_with("text/") || file.mime_type == "application/pdf")
+        content.attachment_name = file.name;
+    return content;
+}
+
+}
+
+http::Response get_canvas_asset(AppState& state, const http::Request& request)
+{
+    const std::string user = ensure_local_user(state);
+    const StoredDocument canvas = load_owned_canvas(state, request.path("id"), user);
+    const Json record = load_canvas_asset(state, request.path("id"), request.path("asset_id"));
+    if (get_json_str(record, "ownerId") != user) throw make_not_found_error("素材不存在");
+
+    if (const auto node = request.query("audioNodeId")) {
+        RenderedAudio audio = render_audio_edit(state, *canvas,
+            {.node_id = *node,
+                .asset_id = request.path("asset_id"),
+                .revision = request.query("audioRevision")});
+        return http::serve_file_range(
+            request.headers(), {std::move(audio.wav), "audio/wav", quote(audio.key)});
+    }
+    const StoredFile file{
+        canvas_asset_path(state, record), get_json_str(record, "mimeType"), get_json_str(record, "fileName")};
+    return http::serve_file_range(request.headers(), read_content(state, file, request));
+}
+
+http::Response get_generation_asset(AppState& state, const http::Request& request)
+{
+    const std::string user = ensure_local_user(state);
+    const SharedJson data = load_app_data(DataLock(state));
+    const Json& record = find_owned_generation_asset(*data, user, request.path("id"));
+    const auto path = resolve_data_file_path(state, get_json_str(record, "filePath"));
+    const StoredFile file{path, get_json_str(record, "mimeType"), path.filename()};
+    return http::serve_file_range(request.headers(), read_content(state, file, request));
+}

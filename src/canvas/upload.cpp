@@ -1,0 +1,86 @@
+#include <optional>
+
+#include "base/error.h"
+#include "base/text.h"
+#include "canvas/handlers.h"
+#include "canvas/upload_form.h"
+#include "records/canvas_assets.h"
+#include "records/canvases.h"
+#include "records/generations.h"
+#include "store/app_data.h"
+
+namespace {
+
+constexpr std::size_t longest_text = 20'000; // of a text file, in characters
+
+/// Browsers do not know the types of these files.
+struct TypeOfName {
+    std::string_view extension;
+    std::string_view type;
+    bool only_undeclared = false;
+};
+
+constexpr TypeOfName types_of_names[] = {
+    {"gltf", "model/gltf+json"},
+    {"glb", "model/gltf-binary"},
+    {"obj", "model/obj"},
+    {"mtl", "text/plain"},
+    {"bin", "application/octet-stream"},
+    {"txt", "text/plain", true},
+    {"md", "text/plain", true},
+};
+
+std::string_view upload_type(const UploadedFile& file)
+{
+    const std::string extension = ascii_lower(file.file_name.substr(file.file_name.rfind('.') + 1));
+    for (const TypeOfName& known : types_of_names) {
+        if (known.extension == extension && !(known.only_undeclared && !file.content_type.empty()))
+            return known.type;
+    }
+    return file.content_type;
+}
+
+std::string beginning_of_text(const std::string& bytes)
+{
+    // No character has more than four bytes, so what is cut off here does not count.
+    const std::string text = make_valid_utf8(bytes.substr(0, 4 * longest_text + 4));
+    return std::string(first_code_points(text, longest_text));
+}
+
+http::Response add_picture(AppState& state, const Json& canvas, std::string_view bytes)
+{
+    const PngPicture picture = convert_image_to_png(bytes);
+    return http::json(201,
+        {{"asset", add_canvas_asset(state, canvas, picture.png, "image/png")}, {"width", picture.width},
+            {"height", picture.height}});
+}
+
+http::Response add_file(
+    AppState& state, const Json& canvas, const UploadedFile& file, std::string_view mime_type)
+{
+    if (!extension_for_mime(mime_type)) throw bad_request_error("支持图像、音视频、PDF 和文本文件");
+    Json answer{
+        {"asset", add_canvas_asset(state, canvas, file.bytes, mime_type)}, {"fileName", file.file_name}};
+    if (mime_type.starts_with("text/")) answer["text"] = beginning_of_text(file.bytes);
+    return http::json(201, answer);
+}
+
+}
+
+http::Response upload_canvas_asset(AppState& state, const http::Request& request)
+{
+    const auto parts = request.form();
+    const std::string user = ensure_local_user(state);
+    const UploadForm form = read_upload_form(*parts);
+    const StoredDocument canvas = load_owned_canvas(state, request.path("id"), user);
+
+    if (const UploadedFile* const file = form.file("file")) {
+        const std::string_view type = upload_type(*file);
+        return type.starts_with("image/") ? add_picture(state, *canvas, file->bytes)
+                                          : add_file(state, *canvas, *file, type);
+    }
+    const std::string* const existing = form.text("existingAssetId");
+    if (!existing) throw bad_request_error("请选择图片");
+    const SharedJson data = load_app_data(DataLock(state));
+    return add_picture(state, *canvas, load_owned_generation_asset(state, *data, user, *existing));
+}

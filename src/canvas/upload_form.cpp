@@ -1,0 +1,80 @@
+#include "canvas/upload_form.h"
+
+#include "base/error.h"
+#include "base/text.h"
+#include "image/decode.h"
+#include "image/encode.h"
+#include "image/picture_slot.h"
+
+namespace {
+
+constexpr std::uint64_t mib = 1024 * 1024;
+constexpr std::uint64_t text_limit = 250'000;
+
+std::uint64_t file_limit(std::string_view content_type)
+{
+    if (content_type.starts_with("video/")) return 200 * mib;
+    if (content_type.starts_with("audio/")) return 50 * mib;
+    return 40 * mib;
+}
+
+/// Runs one step of reading. A form over the limit of its route keeps its own answer.
+template <class Step>
+auto with_message(const char* message, const Step& step)
+{
+    try {
+        return step();
+    } catch (const http::Refusal& refusal) {
+        if (refusal.status != 400) throw;
+        throw bad_request_error(message);
+    }
+}
+
+template <class Map>
+const typename Map::mapped_type* find(const Map& parts, const std::string& name)
+{
+    const auto found = parts.find(name);
+    return found == parts.end() ? nullptr : &found->second;
+}
+
+}
+
+const std::string* UploadForm::text(const std::string& name) const
+{
+    return find(texts, name);
+}
+
+const UploadedFile* UploadForm::file(const std::string& name) const
+{
+    return find(files, name);
+}
+
+UploadForm read_upload_form(http::Form& form)
+{
+    UploadForm result;
+    while (http::FormPart* const part = with_message("上传格式无效", [&] { return form.next(); })) {
+        const std::string type = part->content_type.value_or("");
+        const std::uint64_t most = file_limit(type);
+        auto content
+            = with_message("上传失败", [&] { return part->read(part->file_name ? most : text_limit); });
+        if (!content) throw bad_request_error("素材不能超过 " + std::to_string(most / mib) + " MB");
+        if (part->file_name) {
+            result.files[part->name] = {*part->file_name, type, std::move(*content)};
+        } else {
+            if (make_valid_utf8(*content) != *content) throw bad_request_error("表单文本无效");
+            result.texts[part->name] = std::move(*content);
+        }
+    }
+    return result;
+}
+
+PngPicture convert_image_to_png(std::string_view bytes)
+{
+    const PictureSlot slot;
+    try {
+        const Image image = decode_image_limited(bytes, large_pixel_cap);
+        return {encode_png(image), image.width(), image.height()};
+    } catch (const InternalError&) {
+        throw bad_request_error("图片无法读取或尺寸过大");
+    }
+}

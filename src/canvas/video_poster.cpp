@@ -1,0 +1,75 @@
+#include "canvas/video_poster.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <unordered_set>
+
+#include "base/error.h"
+#include "media/tools.h"
+#include "records/generations.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+/// The videos whose posters are being made.
+struct PostersUnderWay {
+    std::mutex mutex;
+    std::unordered_set<std::string> videos;
+};
+
+/// False when the tools have not come in time.
+bool wait_for_tools(AppState& state, const std::stop_token& stop)
+{
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any never;
+    const auto end = std::chrono::steady_clock::now() + 900s;
+    while (is_media_tools_download_active(state)) {
+        never.wait_for(lock, stop, 250ms, [] { return false; });
+        if (stop.stop_requested() || std::chrono::steady_clock::now() >= end) return false;
+    }
+    return true;
+}
+
+void make_poster(AppState& state, const std::filesystem::path& video, const std::stop_token& stop)
+{
+    try {
+        take_video_poster(state, video, MediaTools::required);
+    } catch (const CodedApiError& error) {
+        const bool coming
+            = error.code() == error_code::media_tools_required && is_media_tools_download_active(state);
+        if (coming && wait_for_tools(state, stop)) take_video_poster(state, video, MediaTools::if_installed);
+    }
+}
+
+}
+
+std::optional<std::string> take_video_poster(
+    AppState& state, const std::filesystem::path& video, MediaTools tools)
+{
+    return extract_video_poster(state, video, tools);
+}
+
+void prepare_video_poster(AppState& state, const std::filesystem::path& video)
+{
+    auto& under_way = state.shared<PostersUnderWay>();
+    {
+        const std::lock_guard lock(under_way.mutex);
+        if (!under_way.videos.insert(video.native()).second) return;
+    }
+    const auto finish = [&under_way, video] {
+        const std::lock_guard lock(under_way.mutex);
+        under_way.videos.erase(video.native());
+    };
+    const bool started = state.background.start([&state, video, finish](const std::stop_token& stop) {
+        try {
+            make_poster(state, video, stop);
+        } catch (const std::exception&) {
+            // Whoever asks for the thumbnail learns what is wrong.
+        }
+        finish();
+    });
+    if (!started) finish();
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "http/headers.h"
+#include "http/response.h"
+
+namespace http {
+
+/// Something that can be served whole or in part.
+struct Content {
+    Body body;
+    std::string type;
+    std::string entity_tag; // with its quotes
+    std::optional<std::string> attachment_name; // makes the answer a download
+};
+
+/// Answers 304 when the client has it already, 206 with the one range that is asked for, 416 when that range
+/// cannot be had, else 200 with the whole. Of a file only the answered bytes are read.
+Response serve_file_range(const Headers& request, Content content);
+
+}

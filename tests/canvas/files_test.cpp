@@ -1,0 +1,218 @@
+#include <gtest/gtest.h>
+
+#include "base/hash.h"
+#include "base/ids.h"
+#include "image/decode.h"
+#include "image/encode.h"
+#include "records/canvas_assets.h"
+#include "support/canvas_api.h"
+
+namespace {
+
+std::string png(std::uint32_t width, std::uint32_t height)
+{
+    return encode_png(Image(width, height, 0x336699FF));
+}
+
+struct CanvasFiles : CanvasApi {
+    Answer upload(const std::vector<FormPart>& parts)
+    {
+        return send_form(path_of(canvas) + "/assets", parts);
+    }
+
+    Answer upload(const std::string& name, const std::string& type, std::string content)
+    {
+        return upload({{"file", std::move(content), name, type}});
+    }
+
+    http::Response get(const std::string& asset_id, const std::string& query = "", http::Headers headers = {})
+    {
+        const std::string path = "ai-canvases" + path_of(canvas) + "/assets/" + asset_id + query;
+        return request("GET", path, std::move(headers));
+    }
+
+    /// What would be sent.
+    static std::string bytes(const http::Response& response)
+    {
+        if (const auto* file = std::get_if<http::FileSlice>(&response.body))
+            return file_text(file->path).substr(file->offset, file->length);
+        if (const auto* text = std::get_if<std::string>(&response.body)) return *text;
+        return *std::get<std::shared_ptr<const std::string>>(response.body);
+    }
+
+    std::string stored_bytes(const Json& asset) { return file_text(canvas_asset_path(state, asset)); }
+
+    /// A work of the user's history with one file.
+    std::string put_work(const std::string& file_path, const std::string& type, const Json& changes = {})
+    {
+        const std::string id = new_uuid();
+        Json generation{{"id", "g"}, {"userId", state.user}};
+        generation.update(changes.is_null() ? Json::object() : changes);
+        put_data({{"generations", {generation}},
+            {"assets", {{{"id", id}, {"generationId", "g"}, {"filePath", file_path}, {"mimeType", type}}}}});
+        return id;
+    }
+
+    const Json canvas = state.put_canvas();
+};
+
+TEST_F(CanvasFiles, PicturesAreStoredUprightAsPng)
+{
+    // The EXIF block asks for a quarter turn.
+    const std::string exif("\xFF\xE1\0\x22"
+                           "Exif\0\0II*\0\x08\0\0\0\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0\0",
+        36);
+    const std::string photo = encode_jpeg(Image(48, 32, 0x336699FF), 90).insert(2, exif);
+    const Answer answer = upload("photo.bin.jpg", "Image/Jpeg", photo);
+    ASSERT_EQ(answer.status, 201) << answer.body;
+    EXPECT_EQ(answer.body["width"], 32);
+    EXPECT_EQ(answer.body["height"], 48);
+    const Json& asset = answer.body["asset"];
+    EXPECT_EQ(asset["mimeType"], "image/png");
+    EXPECT_EQ(asset["ownerId"], state.user);
+    EXPECT_EQ(decode_image_limited(stored_bytes(asset), 5000).height(), 48u);
+    EXPECT_EQ(stored(canvas), canvas);
+}
+
+TEST_F(CanvasFiles, OtherFilesAreStoredAsTheyAre)
+{
+    const struct {
+        const char *name, *declared, *stored;
+    } cases[] = {
+        {"scene.GLTF", "application/octet-stream", "model/gltf+json"},
+        {"skin.mtl", "", "text/plain"},
+        {"notes.md", "", "text/plain"},
+        {"notes.md", "text/markdown", "text/markdown"},
+        {"clip.mp4", "Video/MP4", "video/mp4"},
+        {"txt", "", "text/plain"},
+    };
+    for (const auto& [name, declared, type] : cases) {
+        const Answer answer = upload(name, declared, "a\xFF");
+        ASSERT_EQ(answer.status, 201) << name << answer.body;
+        EXPECT_EQ(answer.body["asset"]["mimeType"], type);
+        EXPECT_EQ(answer.body["fileName"], name);
+        EXPECT_EQ(stored_bytes(answer.body["asset"]), "a\xFF");
+        const bool is_text = std::string_view(type).starts_with("text/");
+        EXPECT_EQ(get_json_str(answer.body, "text"), is_text ? "a\uFFFD" : "");
+    }
+    std::string text, beginning;
+    for (int i = 0; i < 30'000; ++i) text += "𠮷";
+    EXPECT_EQ(upload("long.txt", "", text).body["text"], text.substr(0, 20'000 * 4));
+}
+
+TEST_F(CanvasFiles, UploadsAreRefusedWithTheirReason)
+{
+    const std::string large(40 * 1024 * 1024 + 1, ' ');
+    const char* unknown_type = "支持图像、音视频、PDF 和文本文件";
+    const char* unreadable = "图片无法读取或尺寸过大";
+    const struct {
+        FormPart part;
+        const char* message;
+    } cases[] = {
+        {{"file", "a", "a.txt", "text/plain; charset=utf-8"}, unknown_type},
+        {{"file", "a", "a.mkv", "video/x-matroska"}, unknown_type},
+        {{"file", "a", "a", ""}, unknown_type},
+        {{"file", "<svg/>", "a.svg", "image/svg+xml"}, unreadable},
+        {{"file", large, "a.pdf", "application/pdf"}, "素材不能超过 40 MB"},
+        {{"file", "a"}, "请选择图片"},
+        {{"note", std::string(250'001, ' ')}, "素材不能超过 40 MB"},
+        {{"note", "\xFF"}, "表单文本无效"},
+    };
+    for (const auto& [part, message] : cases) EXPECT_EQ(upload({part}), refusal(400, message)) << part.type;
+    EXPECT_EQ(upload("a.pdf", "application/pdf", large.substr(1)).status, 201);
+
+    const std::string path = "/" + new_uuid() + "/assets";
+    EXPECT_EQ(send_form(path, {{"file", "a", "a", ""}}), refusal(404, "画布不存在"));
+    EXPECT_EQ(read(request("POST", "ai-canvases" + path,
+                  {{"content-type", "multipart/form-data; boundary=x"}}, "--x\r\n")),
+        refusal(400, "上传格式无效"));
+    const http::Response no_form = request("POST", "ai-canvases" + path);
+    EXPECT_EQ(no_form.status, 400);
+    EXPECT_EQ(bytes(no_form), "Invalid `boundary` for `multipart/form-data` request");
+}
+
+TEST_F(CanvasFiles, PicturesOfTheHistoryAreCopied)
+{
+    const auto copy = [&](const std::string& id) { return upload({{"existingAssetId", id}}); };
+    put_file(state.data_root / "generated/a.png", png(3, 2));
+    EXPECT_EQ(copy(put_work("generated\\a.png", "")).body["width"], 3);
+    EXPECT_EQ(copy(put_work((state.data_root / "generated/a.png").string(), "")).status, 201);
+    EXPECT_EQ(copy(new_uuid()), refusal(404, "图片不存在"));
+    const char* missing = "图片不存在";
+    EXPECT_EQ(copy(put_work("generated/a.png", "", {{"historyDeleted", true}})), refusal(404, missing));
+    EXPECT_EQ(copy(put_work("generated/a.png", "", {{"userId", "somebody"}})), refusal(404, missing));
+    EXPECT_EQ(
+        copy(put_work(state.data_root.string() + "2/a.png", "")), refusal(400, "素材路径超出本机数据目录"));
+    EXPECT_EQ(copy(put_work("../profile/a.png", "")).status, 500);
+}
+
+TEST_F(CanvasFiles, FilesAreServedWithTheirTag)
+{
+    const std::string id = store_canvas_asset(state, canvas, "0123456789", "video/mp4")["id"];
+    const http::Response whole = get(id);
+    EXPECT_EQ(whole.status, 200);
+    EXPECT_EQ(bytes(whole), "0123456789");
+    EXPECT_EQ(whole.headers.get("content-type"), "video/mp4");
+    EXPECT_EQ(whole.headers.get("content-disposition"), std::nullopt);
+    const std::string tag = '"' + sha256_hex("0123456789") + '"';
+    EXPECT_EQ(whole.headers.get("etag"), tag);
+    EXPECT_EQ(get(id, "", {{"if-none-match", tag}}).status, 304);
+    const http::Response part = get(id, "?thumb=true", {{"range", "bytes=2-3"}});
+    EXPECT_EQ(part.status, 206);
+    EXPECT_EQ(bytes(part), "23");
+
+    const Json text = store_canvas_asset(state, canvas, "a", "text/plain");
+    EXPECT_EQ(get(text["id"], "?thumb=1").headers.get("content-disposition"),
+        "attachment; filename=\"" + get_json_str(text, "fileName") + "\"");
+
+    const Json foreign{{"id", canvas["id"]}, {"ownerId", "somebody"}};
+    EXPECT_EQ(
+        read(get(store_canvas_asset(state, foreign, "a", "image/png")["id"])), refusal(404, "素材不存在"));
+}
+
+TEST_F(CanvasFiles, FilesOfTheHistoryAreServedTheSameWay)
+{
+    put_file(state.data_root / "generated/a.pdf", "pdf");
+    const std::string id = put_work("generated/a.pdf", "application/pdf");
+    const http::Response file = request("GET", "assets/" + id, {{"range", "bytes=1-"}});
+    EXPECT_EQ(file.status, 206);
+    EXPECT_EQ(bytes(file), "df");
+    EXPECT_EQ(file.headers.get("content-disposition"), "attachment; filename=\"a.pdf\"");
+    EXPECT_EQ(read(request("GET", "assets/" + new_uuid())), refusal(404, "图片不存在"));
+    std::filesystem::remove(state.data_root / "generated/a.pdf");
+    EXPECT_EQ(request("GET", "assets/" + id).status, 500);
+}
+
+TEST_F(CanvasFiles, ThumbnailsFitTheAskedSquare)
+{
+    const std::string id = store_canvas_asset(state, canvas, png(100, 50), "image/png")["id"];
+    const struct {
+        const char* width;
+        std::uint32_t expected;
+    } cases[] = {{"", 512}, {"&w=abc", 512}, {"&w=-5", 512}, {"&w=10", 32}, {"&w=5000", 2048},
+        {"&w=%2B64", 64}, {"&w=400", 400}};
+    for (const auto& [width, expected] : cases) {
+        const http::Response response = get(id, std::string("?thumb=1") + width);
+        ASSERT_EQ(response.status, 200) << width;
+        EXPECT_EQ(response.headers.get("content-type"), "image/webp");
+        EXPECT_EQ(response.headers.get("etag"), '"' + sha256_hex(bytes(response)) + '"');
+        const Image thumbnail = decode_image_limited(bytes(response), large_pixel_cap);
+        EXPECT_EQ(thumbnail.width(), expected) << width;
+        EXPECT_EQ(thumbnail.height(), expected / 2);
+        EXPECT_EQ(thumbnail.at(5, 5)[1], 0x66);
+    }
+    const std::string broken = store_canvas_asset(state, canvas, "png", "image/png")["id"];
+    EXPECT_EQ(read(get(broken, "?thumb=1")), refusal(422, "缩略图无法读取"));
+}
+
+TEST_F(CanvasFiles, WithoutMediaToolsVideosHaveNoThumbnail)
+{
+    const std::string id = store_canvas_asset(state, canvas, "video", "video/mp4")["id"];
+    const Answer asked = read(get(id, "?thumb=1"));
+    EXPECT_EQ(asked.status, 503);
+    EXPECT_EQ(asked.body["code"], "MEDIA_TOOLS_REQUIRED");
+    EXPECT_EQ(read(get(id, "?thumb=1&cover=1")), refusal(422, "视频缩略图无法生成"));
+    EXPECT_EQ(read(get(id, "?audioNodeId=n")), asked);
+}
+
+}
