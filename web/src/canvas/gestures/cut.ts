@@ -30,6 +30,8 @@ export function cutGesture(editor: Editor, press: PointerEvent): Gesture {
   const touches = (target: Target, near: Point[]) => {
     const { line } = target
     line.style.vectorEffect = 'none'
+    // WebKit finds nothing on a line that has no colour.
+    line.style.stroke = 'transparent'
     line.style.strokeWidth = `${strokeWidth / viewport.shown.scale}px`
     const isHit = near.some(point => {
       const { x, y } = toGraph(point, viewport.shown)
