@@ -1,0 +1,67 @@
+import { memo, useLayoutEffect, useRef } from 'react'
+import { isMediaKind } from '../../model/kinds'
+import { contentOf } from '../../nodes/contents'
+import { classes } from '../../ui/classes'
+import { useEditor, useEditorState } from '../editor'
+import type { SceneCard } from '../scene'
+import { scaleStyle } from '../viewport'
+import './card.css'
+import { Heading } from './Heading'
+import { Ports } from './Ports'
+
+interface Props {
+  card: SceneCard
+  isEditable: boolean
+  isSelected: boolean
+  hasActions: boolean
+}
+
+/** One node: a sheet with its heading, its ports, and the content that its kind asks for. */
+export const Card = memo(function Card({ card, isEditable, isSelected, hasActions }: Props) {
+  const { node, width, minHeight, ports } = card
+  const { measures, viewport } = useEditor()
+  const element = useRef<HTMLElement>(null)
+  const isStackTarget = useEditorState(state => state.stackTarget === node.id)
+  useLayoutEffect(() => {
+    if (element.current) return measures.watch(node.id, element.current)
+  }, [measures, node.id])
+
+  const isMedia = isMediaKind(node.kind)
+  const isText = node.kind === 'text-display'
+  const Content = contentOf(node.kind)
+  const hasBody = isMedia || !node.collapsed
+  return (
+    <article
+      ref={element}
+      className={classes(
+        'card',
+        isMedia ? 'is-media' : 'is-ticket',
+        isSelected && 'is-selected',
+        isStackTarget && 'is-stack-target',
+        (isSelected || isStackTarget) && 'is-scaled',
+        node.collapsed && 'is-collapsed',
+      )}
+      data-id={node.id}
+      data-kind={node.kind}
+      data-status={node.status}
+      style={{
+        left: node.x,
+        top: node.y,
+        width,
+        [isText ? 'height' : 'minHeight']: minHeight,
+        ...scaleStyle(viewport, isSelected || isStackTarget),
+      }}
+    >
+      {!isMedia && <Heading node={node} isEditable={isEditable} />}
+      {hasBody && (
+        <Content
+          node={node}
+          isEditable={isEditable}
+          isSelected={isSelected}
+          hasActions={hasActions}
+        />
+      )}
+      <Ports nodeId={node.id} ports={ports} isEditable={isEditable} />
+    </article>
+  )
+})

@@ -1,0 +1,105 @@
+import type { Corner } from '../../model/geometry/gestures'
+import { toGraph } from '../../model/geometry/view'
+import { effectiveSelection, itemOf } from '../../model/selection'
+import type { Id } from '../../model/types'
+import type { Editor } from '../editor'
+import { cutGesture } from './cut'
+import { marqueeGesture } from './marquee'
+import { moveGesture } from './move'
+import { panGesture } from './pan'
+import { resizeGesture } from './resize'
+import { portOf, wireGesture } from './wire'
+
+/** What keeps a press for itself instead of moving the card it stands on. */
+const controls =
+  'button, input, textarea, select, a, audio, label, [role="slider"], [role="combobox"], [contenteditable="true"], [data-control]'
+
+const videoControls = 48
+
+function isOnControl(target: Element, press: PointerEvent): boolean {
+  if (target.closest('[data-drag]')) return false
+  if (target instanceof HTMLVideoElement) {
+    return press.clientY > target.getBoundingClientRect().bottom - videoControls
+  }
+  return target.closest(controls) !== null
+}
+
+/** Decides what a press on the stage begins. */
+export function pressStage(editor: Editor, press: PointerEvent, isSpaceHeld: boolean): void {
+  const { gestures, viewport } = editor
+  const target = press.target as Element
+  const isEmpty = target === viewport.stage
+  const mayEdit = editor.isEditable()
+  viewport.interrupt()
+
+  const isPlain = press.button === 0 && !isSpaceHeld
+  if (
+    press.button === 1 ||
+    (press.button === 0 && isSpaceHeld) ||
+    (isPlain && isEmpty && !mayEdit)
+  ) {
+    if (isPlain) editor.select([])
+    gestures.start(press, panGesture(editor, press))
+  } else if (press.button === 2) {
+    const mayCut = mayEdit && press.pointerType === 'mouse' && !isOnControl(target, press)
+    if (mayCut) gestures.start(press, cutGesture(editor, press))
+  } else if (press.button === 0) {
+    pressPrimary(editor, press, target, mayEdit)
+  }
+}
+
+function pressPrimary(editor: Editor, press: PointerEvent, target: Element, mayEdit: boolean) {
+  const { gestures, viewport } = editor
+  const port = target.closest<HTMLElement>('[data-port]')
+  if (port) {
+    const isOutput = port.dataset.direction === 'output'
+    if (mayEdit && isOutput) gestures.start(press, wireGesture(editor, portOf(port)))
+    return
+  }
+  const corner = target.closest<HTMLElement>('[data-corner]')
+  const item = target.closest<HTMLElement>('[data-id]')
+  const id = item?.dataset.id ?? ''
+  if (corner && item) {
+    const gesture = resizeGesture(editor, press, id, corner.dataset.corner as Corner)
+    if (gesture) gestures.start(press, gesture)
+  } else if (item instanceof SVGElement) {
+    const group = press.altKey || !mayEdit ? undefined : groupAt(editor, press)
+    if (group) pressItem(editor, press, group, target)
+    else editor.selectLink(id)
+  } else if (item) {
+    pressItem(editor, press, id, target)
+  } else if (target === viewport.stage) {
+    gestures.start(press, marqueeGesture(editor, press))
+  }
+}
+
+/** The group whose frame lies below the pointer, the topmost one when there are several. */
+function groupAt({ scene, viewport }: Editor, press: PointerEvent): Id | undefined {
+  const { x, y } = toGraph(viewport.pointOf(press), viewport.shown)
+  return scene
+    .getState()
+    .groups.findLast(
+      ({ frame }) =>
+        x >= frame.x && x <= frame.x + frame.width && y >= frame.y && y <= frame.y + frame.height,
+    )?.group.id
+}
+
+/** A press on a card, a note or the frame of a group. */
+function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: Element): void {
+  const { session, gestures } = editor
+  const { graph, selection } = session.state.getState()
+  const id = itemOf(graph, pressedId)
+  if (press.shiftKey) {
+    const others = [...selection].filter(other => other !== id)
+    editor.select(selection.has(id) ? others : [...others, id])
+    return
+  }
+  editor.select(selection.has(id) ? selection : [id])
+  if (!editor.isEditable() || isOnControl(target, press)) return
+
+  // A member that is taken hold of itself leaves the others where they are.
+  const isMember = id !== pressedId && !target.matches('[data-frame]')
+  const { selection: now } = session.state.getState()
+  const moved = isMember ? new Set([pressedId]) : effectiveSelection(graph, now)
+  gestures.start(press, moveGesture(editor, press, moved))
+}
