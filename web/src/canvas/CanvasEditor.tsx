@@ -2,10 +2,12 @@ import { useEffect, useState } from 'react'
 import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Question } from './bars/Question'
+import { SelectionBar } from './bars/SelectionBar'
 import { StatusLine } from './bars/StatusLine'
 import { ZoomBar } from './bars/ZoomBar'
 import { createEditor, EditorProvider } from './editor'
 import { followFeedback } from './feedback'
+import { Palette } from './palette/Palette'
 import { Stage } from './stage/Stage'
 import { showAll } from './view-commands'
 
@@ -38,7 +40,9 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
   return (
     <EditorProvider value={editor}>
       <Stage />
+      {!preview && <Palette />}
       <ZoomBar />
+      <SelectionBar />
       <StatusLine />
       <Question />
     </EditorProvider>

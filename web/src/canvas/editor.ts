@@ -6,6 +6,7 @@ import { layoutItems } from '../model/geometry/items'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
+import type { Direction } from '../nodes/card'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, EditOptions } from '../store/session'
 import { createGestures, type Gestures } from './gestures/gesture'
@@ -19,6 +20,8 @@ export interface EditorState {
   hoveredLink: Id | null
   /** The card that takes the images of the one being moved. */
   stackTarget: Id | null
+  /** The stack whose pictures lie side by side. */
+  spread: { nodeId: Id; direction: Direction } | null
   isImporting: boolean
   editedNote: Id | null
   renamedGroup: Id | null
@@ -60,6 +63,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     selectedLink: null,
     hoveredLink: null,
     stackTarget: null,
+    spread: null,
     isImporting: false,
     editedNote: null,
     renamedGroup: null,
@@ -106,11 +110,14 @@ export function createEditor({ session, request, preview = false }: Options): Ed
       return session.edit(change, options)
     },
     select(ids) {
-      state.setState({ selectedLink: null })
-      session.select(ids)
+      const selection = new Set(ids)
+      const { spread } = state.getState()
+      const staysOpen = spread && selection.has(spread.nodeId)
+      state.setState({ selectedLink: null, spread: staysOpen ? spread : null })
+      session.select(selection)
     },
     selectLink(id) {
-      state.setState({ selectedLink: id })
+      state.setState({ selectedLink: id, spread: null })
       session.select([])
     },
     items: () => layoutItems(scene.getState().graph, measures.state.getState()),

@@ -25,6 +25,8 @@ export interface Viewport {
   move(view: View): void
   /** Stops a running animation where it is. */
   interrupt(): void
+  /** Calls `listener` after every change of what is drawn, until the returned function is called. */
+  follow(listener: () => void): () => void
   /** Where a pointer stands on the stage. */
   pointOf(pointer: { clientX: number; clientY: number }): Point
   /** Draws into these elements from now on. */
@@ -66,6 +68,7 @@ export function createViewport(session: CanvasSession): Viewport {
   let restTimer: ReturnType<typeof setTimeout> | undefined
   let glide: { from: View; timing: KeyframeEffect; clock: Animation } | undefined
   let drawnScale = 0
+  const followers = new Set<() => void>()
 
   function draw(): void {
     frame = 0
@@ -89,6 +92,7 @@ export function createViewport(session: CanvasSession): Viewport {
       stage.style.backgroundSize = `${pattern.spacing}px ${pattern.spacing}px`
       stage.style.backgroundPosition = `${pattern.x}px ${pattern.y}px`
     }
+    for (const follower of followers) follower()
     waitForRest()
     if (glide) schedule()
   }
@@ -174,6 +178,11 @@ export function createViewport(session: CanvasSession): Viewport {
 
     interrupt() {
       if (glide) change(shown)
+    },
+
+    follow(listener) {
+      followers.add(listener)
+      return () => followers.delete(listener)
     },
 
     pointOf({ clientX, clientY }) {

@@ -2,15 +2,16 @@ import { portValue } from '../model/values'
 import { useGraph } from '../store/use-session'
 import { type CardProps, useCardHost } from './card'
 import { Face } from './ImageCard'
+import { Placeholder } from './Placeholder'
 import './print.css'
 
-export function VideoCard({ node }: CardProps) {
+export function VideoCard({ node, isEditable }: CardProps) {
   const { session, assetUrl } = useCardHost()
   const assetId = useGraph(session, graph => portValue(graph, node.id, 'output').assetIds[0])
   return (
     <figure className="print">
       <Face node={node} height={(node.width * 9) / 16}>
-        {assetId && (
+        {assetId ? (
           // biome-ignore lint/a11y/useMediaCaption: the films are the user's own
           <video
             src={assetUrl(assetId)}
@@ -18,6 +19,10 @@ export function VideoCard({ node }: CardProps) {
             preload="none"
             controls
           />
+        ) : (
+          <Placeholder node={node} isEditable={isEditable}>
+            选择本地文件
+          </Placeholder>
         )}
       </Face>
       <figcaption className="caption">

@@ -2,6 +2,7 @@ import { createContext, useContext } from 'react'
 import type { StoreApi } from 'zustand/vanilla'
 import type { Size } from '../model/geometry/box'
 import type { PictureSizes } from '../model/geometry/cards'
+import type { ToolKind } from '../model/graph/create'
 import type { DataflowNode, Id, View } from '../model/types'
 import type { CanvasSession } from '../store/session'
 
@@ -14,7 +15,8 @@ import type { CanvasSession } from '../store/session'
  * `useGraph(session, graph => …)`, which renders it again only when that answer changes.
  *
  * A press on a button, link, field, slider or player belongs to that control; anywhere else it picks and
- * moves the card. An element with `data-control` keeps presses for itself as well. Cards lie in a scaled
+ * moves the card. An element with `data-control` keeps presses for itself as well. One with
+ * `data-lift`, the id of a picture, can be dragged off the card. Cards lie in a scaled
  * layer: sizes are graph units. `--inverse-scale` keeps the lines around a selected card at their width on screen; it
  * has to be handed down with `--inverse-scale: inherit` by every element on the way.
  */
@@ -24,7 +26,11 @@ export interface CardProps {
   isSelected: boolean
   /** False while several cards are selected, or this one is out of sight. */
   hasActions: boolean
+  /** Set while the pictures of a stack lie side by side: to the right (1) or to the left (-1). */
+  spread?: Direction
 }
+
+export type Direction = 1 | -1
 
 /** The view as it came to rest last, and the size of the stage. */
 export interface SettledView {
@@ -42,6 +48,14 @@ export interface CardActions {
     change: (node: DataflowNode) => DataflowNode,
     portId?: string,
   ): Promise<boolean>
+  /** Lets the user pick the file that a media node shows. */
+  pickFile(nodeId: Id): void
+  /** Lets the user pick pictures that an image node takes as references. */
+  pickReferences(nodeId: Id): void
+  /** Puts a frame or clip taken from a node's media on a card of its own. False when there is no room. */
+  addExtracted(nodeId: Id, portId: 'frame' | 'output', assetId: Id): Promise<boolean>
+  /** Opens the mask or prompt node of the picture on a card. */
+  openTool(nodeId: Id, kind: ToolKind): void
   /** One line at the lower edge of the stage. */
   notify(message: string): void
 }

@@ -1,4 +1,5 @@
 import { memo, useLayoutEffect, useRef } from 'react'
+import type { Corner } from '../../model/geometry/gestures'
 import { isMediaKind } from '../../model/kinds'
 import { contentOf } from '../../nodes/contents'
 import { classes } from '../../ui/classes'
@@ -22,6 +23,9 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
   const { measures, viewport } = useEditor()
   const element = useRef<HTMLElement>(null)
   const isStackTarget = useEditorState(state => state.stackTarget === node.id)
+  const spread = useEditorState(state =>
+    state.spread?.nodeId === node.id ? state.spread.direction : undefined,
+  )
   useLayoutEffect(() => {
     if (element.current) return measures.watch(node.id, element.current)
   }, [measures, node.id])
@@ -59,9 +63,30 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
           isEditable={isEditable}
           isSelected={isSelected}
           hasActions={hasActions}
+          spread={spread}
         />
       )}
+      {isText && isSelected && isEditable && <Corners />}
       <Ports nodeId={node.id} ports={ports} isEditable={isEditable} />
     </article>
   )
 })
+
+const corners = {
+  'top-left': '左上角',
+  'top-right': '右上角',
+  'bottom-left': '左下角',
+  'bottom-right': '右下角',
+} as const satisfies Record<Corner, string>
+
+/** The handles that change the size of a text card. */
+function Corners() {
+  return Object.entries(corners).map(([corner, name]) => (
+    <span
+      key={corner}
+      className={`corner is-${corner}`}
+      data-corner={corner}
+      title={`调整文本框${name}`}
+    />
+  ))
+}

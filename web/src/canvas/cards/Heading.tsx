@@ -6,6 +6,7 @@ import { cardHeading, shownStatus, statusLabels } from '../../model/kinds'
 import { mediaOfKind } from '../../model/models/series'
 import { cutText } from '../../model/text'
 import type { DataflowNode } from '../../model/types'
+import type { RunProgress } from '../../store/session'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/Button'
 import { classes } from '../../ui/classes'
@@ -17,6 +18,11 @@ import { kindIcon } from './icons'
 
 const neverCollapsed = new Set(['mask-editor', 'image-expand'])
 
+/** How much of the result has arrived; the whole line while nobody knows. */
+function partOf({ receivedBytes = 0, totalBytes }: Partial<RunProgress> = {}): string {
+  return totalBytes ? `${(100 * receivedBytes) / totalBytes}%` : '100%'
+}
+
 interface Props {
   node: DataflowNode
   isEditable: boolean
@@ -25,7 +31,8 @@ interface Props {
 /** Title, family and status of a node, beside its ports; from afar the same again in large letters. */
 export function Heading({ node, isEditable }: Props) {
   const editor = useEditor()
-  const isRunning = useSession(editor.session, state => state.runs.has(node.id))
+  const run = useSession(editor.session, state => state.runs.get(node.id))
+  const isRunning = run !== undefined
   const status = shownStatus(node, isRunning)
   const { title, subtitle } = cardHeading(node, isRunning)
   const families = useFamilies(node)
@@ -68,6 +75,7 @@ export function Heading({ node, isEditable }: Props) {
           onClick={toggle}
         />
       )}
+      {status === 'running' && <i className="progress" style={{ width: partOf(run) }} />}
       <div className="afar" aria-hidden="true">
         <Icon of={icon} />
         <b>{cutText(title, 8)}</b>

@@ -1,6 +1,7 @@
 import { canvasAssetUrl } from '../../api/assets'
-import { markStale, updateNode } from '../../model/graph/edit'
 import type { CardHost } from '../../nodes/card'
+import { addExtracted, changeNode, openTool } from '../commands/cards'
+import { pickAndImport } from '../commands/import'
 import type { Editor } from '../editor'
 
 /** What the canvas offers to the contents of its cards. */
@@ -18,11 +19,11 @@ export function makeCardHost(editor: Editor): CardHost {
     watchPicture: measures.watchPicture,
     setPictureSize: measures.setPicture,
     actions: {
-      update: (nodeId, change, portId) =>
-        editor.edit(graph => {
-          const changed = updateNode(graph, nodeId, change)
-          return changed === graph ? graph : markStale(changed, nodeId, portId)
-        }),
+      update: (nodeId, change, portId) => changeNode(editor, nodeId, change, portId),
+      pickFile: nodeId => pickAndImport(editor, { nodeId }),
+      pickReferences: nodeId => pickAndImport(editor, { nodeId, isReference: true }),
+      addExtracted: (nodeId, portId, assetId) => addExtracted(editor, nodeId, portId, assetId),
+      openTool: (nodeId, kind) => openTool(editor, nodeId, kind),
       notify: editor.notify,
     },
   }

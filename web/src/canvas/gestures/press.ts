@@ -1,9 +1,12 @@
 import type { Corner } from '../../model/geometry/gestures'
-import { toGraph } from '../../model/geometry/view'
+import { boxOnScreen, toGraph } from '../../model/geometry/view'
+import { indexOf } from '../../model/graph-index'
 import { effectiveSelection, itemOf } from '../../model/selection'
 import type { Id } from '../../model/types'
+import { shownAssets } from '../../model/values'
 import type { Editor } from '../editor'
 import { cutGesture } from './cut'
+import { liftGesture } from './lift'
 import { marqueeGesture } from './marquee'
 import { moveGesture } from './move'
 import { panGesture } from './pan'
@@ -16,7 +19,7 @@ const controls =
 
 const videoControls = 48
 
-function isOnControl(target: Element, press: PointerEvent): boolean {
+export function isOnControl(target: Element, press: { clientY: number }): boolean {
   if (target.closest('[data-drag]')) return false
   if (target instanceof HTMLVideoElement) {
     return press.clientY > target.getBoundingClientRect().bottom - videoControls
@@ -24,8 +27,8 @@ function isOnControl(target: Element, press: PointerEvent): boolean {
   return target.closest(controls) !== null
 }
 
-/** Decides what a press on the stage begins. */
-export function pressStage(editor: Editor, press: PointerEvent, isSpaceHeld: boolean): void {
+/** Decides what a press on the stage begins. True for a cut, which keeps the context menu away. */
+export function pressStage(editor: Editor, press: PointerEvent, isSpaceHeld: boolean): boolean {
   const { gestures, viewport } = editor
   const target = press.target as Element
   const isEmpty = target === viewport.stage
@@ -43,9 +46,11 @@ export function pressStage(editor: Editor, press: PointerEvent, isSpaceHeld: boo
   } else if (press.button === 2) {
     const mayCut = mayEdit && press.pointerType === 'mouse' && !isOnControl(target, press)
     if (mayCut) gestures.start(press, cutGesture(editor, press))
+    return mayCut
   } else if (press.button === 0) {
     pressPrimary(editor, press, target, mayEdit)
   }
+  return false
 }
 
 function pressPrimary(editor: Editor, press: PointerEvent, target: Element, mayEdit: boolean) {
@@ -94,12 +99,33 @@ function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: E
     editor.select(selection.has(id) ? others : [...others, id])
     return
   }
-  editor.select(selection.has(id) ? selection : [id])
+  const wasSelected = selection.has(id)
+  editor.select(wasSelected ? selection : [id])
   if (!editor.isEditable() || isOnControl(target, press)) return
 
   // A member that is taken hold of itself leaves the others where they are.
   const isMember = id !== pressedId && !target.matches('[data-frame]')
   const { selection: now } = session.state.getState()
   const moved = isMember ? new Set([pressedId]) : effectiveSelection(graph, now)
-  gestures.start(press, moveGesture(editor, press, moved))
+  const lifted = target.closest<HTMLElement>('[data-lift]')
+  if (lifted) {
+    gestures.start(press, liftGesture(editor, press, pressedId, lifted))
+    return
+  }
+  const isPicture = wasSelected && selection.size === 1 && target.closest('[data-picture]') !== null
+  const onClick = () => {
+    if (isPicture) spreadStack(editor, pressedId)
+  }
+  gestures.start(press, moveGesture(editor, press, moved, onClick))
+}
+
+/** Lays the pictures of a stack side by side, to where the stage has more room. */
+function spreadStack({ session, scene, viewport, state }: Editor, nodeId: Id): void {
+  const { graph } = session.state.getState()
+  const node = indexOf(graph).nodes.get(nodeId)
+  const box = scene.getState().boxes.get(nodeId)
+  if (!node || !box || shownAssets(graph, node).length < 2) return
+  const shown = boxOnScreen(box, viewport.shown)
+  const isRightWider = viewport.size.width - shown.x - shown.width >= shown.x
+  state.setState({ spread: { nodeId, direction: isRightWider ? 1 : -1 } })
 }

@@ -3,10 +3,12 @@ import { CardHostProvider } from '../../nodes/card'
 import { useSession } from '../../store/use-session'
 import { Cards } from '../cards/Cards'
 import { makeCardHost } from '../cards/host'
+import { carriesMedia, importDrop } from '../commands/dropped'
 import { useEditable, useEditor } from '../editor'
-import { pressStage } from '../gestures/press'
+import { isOnControl, pressStage } from '../gestures/press'
 import { Groups } from '../groups/Groups'
 import { Notes } from '../notes/Notes'
+import { focusNodes } from '../view-commands'
 import { Wires } from '../wires/Wires'
 import { listenToKeys } from './keys'
 import './stage.css'
@@ -19,6 +21,7 @@ export function Stage() {
   const stage = useRef<HTMLDivElement>(null)
   const layer = useRef<HTMLDivElement>(null)
   const keys = useRef({ isSpaceHeld: false })
+  const isCutting = useRef(false)
   const host = useMemo(() => makeCardHost(editor), [editor])
   const background = useSession(session, state => state.background)
   const isEditable = useEditable()
@@ -46,8 +49,30 @@ export function Stage() {
       tabIndex={0}
       data-background={background}
       data-editable={isEditable || undefined}
-      onPointerDown={event => pressStage(editor, event.nativeEvent, keys.current.isSpaceHeld)}
+      onPointerDown={event => {
+        isCutting.current = pressStage(editor, event.nativeEvent, keys.current.isSpaceHeld)
+      }}
+      onContextMenu={event => {
+        // It comes at the press on some systems and at the release on others.
+        if (isCutting.current || event.target === event.currentTarget) event.preventDefault()
+      }}
+      onDoubleClick={event => {
+        const card = (event.target as Element).closest<HTMLElement>('.card')
+        const isPlain = card && !isOnControl(event.target as Element, event)
+        if (isPlain) focusNodes(editor, [card.dataset.id ?? ''])
+      }}
       onDragStart={event => event.preventDefault()}
+      onDragOver={event => {
+        if (!carriesMedia(event.dataTransfer)) return
+        event.preventDefault()
+        const { effectAllowed } = event.dataTransfer
+        const effect = /link|all|uninitialized/i.test(effectAllowed) ? 'link' : 'copy'
+        event.dataTransfer.dropEffect = isEditable ? effect : 'none'
+      }}
+      onDrop={event => {
+        event.preventDefault()
+        if (isEditable) importDrop(editor, event.nativeEvent)
+      }}
     >
       <CardHostProvider value={host}>
         <div ref={layer} className="layer">

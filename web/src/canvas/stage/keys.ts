@@ -4,6 +4,7 @@ import { indexOf } from '../../model/graph-index'
 import { activeIndexIn, shownAssets } from '../../model/values'
 import { isComposing, takesKeys } from '../../ui/keys'
 import { copySelection, pasteCopied } from '../commands/clipboard'
+import { importFiles } from '../commands/import'
 import {
   align,
   deleteSelection,
@@ -25,8 +26,10 @@ const sides: Readonly<Record<string, Side>> = {
 }
 
 /** Ends what the user is in the middle of; the first thing that there is. */
-function leave({ gestures, select }: Editor): void {
-  if (!gestures.cancel()) select([])
+function leave({ gestures, state, select }: Editor): void {
+  if (gestures.cancel()) return
+  if (state.getState().spread) state.setState({ spread: null })
+  else select([])
 }
 
 /** Shows the next or previous picture of the one selected card, when it has more than two. */
@@ -117,7 +120,13 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
   })
   listen('paste', event => {
     if (!event.clipboardData || takesKeys(event.target) || !isForCanvas(event)) return
-    if (editor.isEditable() && pasteCopied(editor, event.clipboardData)) event.preventDefault()
+    if (!editor.isEditable() || event.defaultPrevented) return
+    const files = [...event.clipboardData.files]
+    if (pasteCopied(editor, event.clipboardData)) event.preventDefault()
+    else if (files.length > 0) {
+      event.preventDefault()
+      importFiles(editor, files)
+    }
   })
   return () => ended.abort()
 }
