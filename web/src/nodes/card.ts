@@ -4,6 +4,8 @@ import type { Size } from '../model/geometry/box'
 import type { PictureSizes } from '../model/geometry/cards'
 import type { ToolKind } from '../model/graph/create'
 import type { DataflowNode, Id, View } from '../model/types'
+import type { NodeRunner } from '../runs/node-runner'
+import type { ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession } from '../store/session'
 
 /**
@@ -63,6 +65,8 @@ export interface CardActions {
 export interface CardHost {
   session: CanvasSession
   request: typeof fetch
+  catalog: ModelCatalog
+  runner: NodeRunner
   settled: StoreApi<SettledView>
   actions: CardActions
   /** Empty while there is no canvas yet. */

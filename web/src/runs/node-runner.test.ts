@@ -20,6 +20,7 @@ const speech = { modelIds: ['speech-2.8'], defaultModelId: 'speech-2.8', models:
 /** Answers by path; a list is used up one by one, and its last entry stays. */
 type Script = Record<string, object | object[] | (() => object | Promise<object>)>
 
+const files = '/api/ai-canvases/c/assets/'
 const done = { state: 'completed', generation: { id: 'g', modelName: 'GPT Image 2' } }
 const pending = { status: 202, state: 'pending' }
 const broken = () => {
@@ -48,8 +49,7 @@ async function openCanvas(graph: Dataflow, script: Script = {}) {
       if (Array.isArray(answer)) return answer.length > 1 ? answer.shift() : answer[0]
       return typeof answer === 'function' ? answer() : answer
     }
-    if (path.startsWith('/asset/'))
-      return new Response(path, { headers: { 'content-type': 'x/y' } })
+    if (path.startsWith(files)) return new Response(path, { headers: { 'content-type': 'x/y' } })
     if (method === 'PATCH') {
       const failure = failSaves.shift()
       if (failure) return failure
@@ -68,7 +68,6 @@ async function openCanvas(graph: Dataflow, script: Script = {}) {
     session,
     catalog,
     request,
-    assetUrl: id => `/asset/${id}`,
     isEditable: () => true,
     pixels: {
       async buildOutpaintFrame() {
@@ -258,7 +257,7 @@ test.each([
   ['a picture cannot be read', '接入图像无法读取，请重新关联'],
 ])('nothing is sent when %s, and the next run begins anew', async (reason, error) => {
   const own = generator({ referenceAssetIds: ['a'] })
-  const script: Script = { '/asset/a': { status: 404 } }
+  const script: Script = { [`${files}a`]: { status: 404 } }
   const canvas = await openCanvas(graphOf([own]), reason.includes('picture') ? script : {})
   if (reason.includes('canvas')) canvas.failSaves.push({ status: 500 })
   expect(await canvas.runner.run('n')).toEqual({ ok: false, error })
@@ -441,7 +440,7 @@ test('results for a region are put back into the picture it was cut from', async
   const [form] = canvas.sent('/api/generate')
   expect(form.get('referenceFiles').name).toBe('crop.png')
   expect(canvas.stitched).toEqual([
-    ['/asset/whole', '/asset/r', { x: 10, y: 20, width: 30, height: 40 }, 5],
+    [`${files}whole`, `${files}r`, { x: 10, y: 20, width: 30, height: 40 }, 5],
   ])
   expect(canvas.node().assetIds).toEqual(['stitched'])
 })

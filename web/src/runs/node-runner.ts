@@ -1,3 +1,4 @@
+import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { messageOf, type RequestError } from '../api/request'
 import { speak } from '../api/speech'
@@ -40,7 +41,6 @@ interface Options {
   session: CanvasSession
   catalog: ModelCatalog
   request: typeof fetch
-  assetUrl(assetId: Id): string
   isEditable(): boolean
   /** Work on pixels, which needs a browser. */
   pixels?: {
@@ -61,9 +61,8 @@ interface Run {
 }
 
 export function createNodeRunner(options: Options): NodeRunner {
-  const { session, catalog, request, assetUrl, isEditable } = options
+  const { session, catalog, request, isEditable } = options
   const { pixels = { buildOutpaintFrame, stitchLocalEdit } } = options
-  const tools = { request, assetUrl, ...pixels }
   const progress = createProgressFeed(request)
   const runs = new Map<Id, Run>()
   const graphNow = () => session.state.getState().graph
@@ -97,6 +96,7 @@ export function createNodeRunner(options: Options): NodeRunner {
 
   async function generate(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
     const { signal } = run
+    const tools = { request, assetUrl: (id: Id) => canvasAssetUrl(canvasId, id), ...pixels }
     const graph = graphNow()
     const { models, modelDefaults } = catalog.state.getState()
     const kind = mediaOfKind(node.kind)

@@ -6,10 +6,12 @@ import type { Editor } from '../editor'
 
 /** What the canvas offers to the contents of its cards. */
 export function makeCardHost(editor: Editor): CardHost {
-  const { session, request, viewport, measures } = editor
+  const { session, request, catalog, runner, viewport, measures } = editor
   return {
     session,
     request,
+    catalog,
+    runner,
     settled: viewport.settled,
     pictures: measures.state,
     assetUrl(assetId, options) {
