@@ -6,7 +6,7 @@ import type { ToolKind } from '../model/graph/create'
 import type { DataflowNode, Id, View } from '../model/types'
 import type { NodeRunner } from '../runs/node-runner'
 import type { ModelCatalog } from '../store/model-catalog'
-import type { CanvasSession } from '../store/session'
+import type { CanvasSession, EditOptions } from '../store/session'
 
 /**
  * How a card gets its content.
@@ -42,13 +42,14 @@ export interface SettledView {
 
 export interface CardActions {
   /**
-   * Changes a node, as one undo step, and marks what works with its outputs (or with one of them) as out of
-   * date. Resolves as `CanvasSession.edit` does.
+   * Changes a node, as one undo step unless told otherwise, and marks what works with its outputs (or with one
+   * of them) as out of date. Resolves as `CanvasSession.edit` does.
    */
   update(
     nodeId: Id,
     change: (node: DataflowNode) => DataflowNode,
     portId?: string,
+    options?: EditOptions,
   ): Promise<boolean>
   /** Lets the user pick the file that a media node shows. */
   pickFile(nodeId: Id): void

@@ -3,13 +3,13 @@ import type { NodeKind } from '../model/types'
 import { AudioCard } from './AudioCard'
 import type { CardProps } from './card'
 import { FileCard } from './FileCard'
+import { GeneratorCard } from './generator/GeneratorCard'
 import { ImageCard } from './ImageCard'
 import { MaskCard } from './MaskCard'
-import { PromptCard } from './PromptCard'
 import { TextCard } from './TextCard'
 import { VideoCard } from './VideoCard'
 
-/** What fills a card, by kind. Every other kind is an AI node and shows its prompt. */
+/** What fills a card, by kind. Every other kind makes something and shows its ticket. */
 const contents: Partial<Record<NodeKind, ComponentType<CardProps>>> = {
   'image-display': ImageCard,
   'image-expand': ImageCard,
@@ -21,5 +21,5 @@ const contents: Partial<Record<NodeKind, ComponentType<CardProps>>> = {
 }
 
 export function contentOf(kind: NodeKind): ComponentType<CardProps> {
-  return contents[kind] ?? PromptCard
+  return contents[kind] ?? GeneratorCard
 }

@@ -1,6 +1,7 @@
 import { isVideoKind } from '../model/kinds'
 import { capabilityProfile, imageOptionsOf } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
+import { nodeResolution } from '../model/models/traits'
 import { dataNumber, dataText } from '../model/node-data'
 import { imageRunInputs, runPrompt, videoRunInputs } from '../model/run-inputs'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
@@ -98,7 +99,7 @@ function textFields(
     ['imageBackground', background],
     ['canvasEditMode', editMode],
     ['aspectRatio', dataText(node, 'aspectRatio') || 'auto'],
-    ['resolution', dataText(node, 'resolution') || (model.defaultResolution ?? '')],
+    ['resolution', nodeResolution(node, model)],
     ['quantity', String(dataNumber(node, 'quantity') ?? 1)],
     ['videoInputMode', isVideo ? (hasModes ? videoModeOf(node) : 'frames') : undefined],
     ['videoQuality', (hasModes && dataText(node, 'videoQuality')) || undefined],

@@ -21,7 +21,7 @@ export function makeCardHost(editor: Editor): CardHost {
     watchPicture: measures.watchPicture,
     setPictureSize: measures.setPicture,
     actions: {
-      update: (nodeId, change, portId) => changeNode(editor, nodeId, change, portId),
+      update: (...changed) => changeNode(editor, ...changed),
       pickFile: nodeId => pickAndImport(editor, { nodeId }),
       pickReferences: nodeId => pickAndImport(editor, { nodeId, isReference: true }),
       addExtracted: (nodeId, portId, assetId) => addExtracted(editor, nodeId, portId, assetId),

@@ -4,6 +4,7 @@ import { splitImage } from '../../model/graph/stacks'
 import { newId } from '../../model/new-id'
 import type { DataflowNode, Id, Point } from '../../model/types'
 import { shownAssets } from '../../model/values'
+import type { EditOptions } from '../../store/session'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
 
@@ -13,11 +14,12 @@ export function changeNode(
   nodeId: Id,
   change: (node: DataflowNode) => DataflowNode,
   portId?: string,
+  options?: EditOptions,
 ): Promise<boolean> {
   return editor.edit(graph => {
     const changed = updateNode(graph, nodeId, change)
     return changed === graph ? graph : markStale(changed, nodeId, portId)
-  })
+  }, options)
 }
 
 /** Puts a frame or clip taken from a node's media on a card beside it. */
