@@ -28,7 +28,10 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
   useEffect(() => followFeedback(editor), [editor])
   useEffect(() => editor.runner.dispose, [editor])
   useEffect(() => {
-    if (isOpen && (fitOnOpen || preview)) showAll(editor)
+    if (!isOpen || !(fitOnOpen || preview)) return
+    // Cards tell their sizes a frame after they have been drawn.
+    const timer = setTimeout(showAll, 50, editor)
+    return () => clearTimeout(timer)
   }, [editor, isOpen, fitOnOpen, preview])
   useEffect(() => {
     if (preview) return

@@ -1,6 +1,8 @@
-import { memo, useLayoutEffect, useRef } from 'react'
+import { type CSSProperties, memo, useLayoutEffect, useRef } from 'react'
+import { estimatedHeight, portRows, portSpacing } from '../../model/geometry/cards'
 import type { Corner } from '../../model/geometry/gestures'
 import { isMediaKind } from '../../model/kinds'
+import type { DataflowNode } from '../../model/types'
 import { contentOf } from '../../nodes/contents'
 import { classes } from '../../ui/classes'
 import { useEditor, useEditorState } from '../editor'
@@ -9,6 +11,12 @@ import { scaleStyle } from '../viewport'
 import './card.css'
 import { Heading } from './Heading'
 import { Ports } from './Ports'
+
+/** How high a body is taken to be while it has never been drawn. */
+function bodyStyle(node: DataflowNode): CSSProperties {
+  const height = estimatedHeight(node) - portRows(node) * portSpacing - 12
+  return { '--body-height': `${Math.max(0, height)}px` } as CSSProperties
+}
 
 interface Props {
   card: SceneCard
@@ -33,7 +41,15 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
   const isMedia = isMediaKind(node.kind)
   const isText = node.kind === 'text-display'
   const Content = contentOf(node.kind)
-  const hasBody = isMedia || !node.collapsed
+  const content = (
+    <Content
+      node={node}
+      isEditable={isEditable}
+      isSelected={isSelected}
+      hasActions={hasActions}
+      spread={spread}
+    />
+  )
   return (
     <article
       ref={element}
@@ -53,19 +69,12 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
         top: node.y,
         width,
         [isText ? 'height' : 'minHeight']: minHeight,
+        ...(!isMedia && bodyStyle(node)),
         ...scaleStyle(viewport, isSelected || isStackTarget),
       }}
     >
       {!isMedia && <Heading node={node} isEditable={isEditable} />}
-      {hasBody && (
-        <Content
-          node={node}
-          isEditable={isEditable}
-          isSelected={isSelected}
-          hasActions={hasActions}
-          spread={spread}
-        />
-      )}
+      {isMedia ? content : !node.collapsed && <div className="card-body">{content}</div>}
       {isText && isSelected && isEditable && <Corners />}
       <Ports nodeId={node.id} ports={ports} isEditable={isEditable} />
     </article>

@@ -85,6 +85,7 @@ export function FamilyChoice({ node, families: { options, current }, isEditable 
     <Select
       className="family"
       look="plain"
+      openOnHover={false}
       label={isImageKind(node.kind) ? '生图模型系列' : '视频模型系列'}
       options={options}
       value={current?.value}

@@ -51,14 +51,14 @@ export function Heading({ node, isEditable }: Props) {
       style={{ '--rows': portRows(node) } as React.CSSProperties}
       data-status={status}
     >
-      <h3 data-drag={isGenerator && isEditable ? '' : undefined} title={title}>
+      <h3 title={isGenerator && isEditable ? '拖动节点' : title}>
         <Icon of={icon} />
         <span className="clip">{title}</span>
       </h3>
       {isGenerator ? (
         <FamilyChoice node={node} families={families} isEditable={isEditable} />
       ) : (
-        family && <p className="family clip">{family}</p>
+        family && !(isOneRow && status !== 'idle') && <p className="family clip">{family}</p>
       )}
       {status !== 'idle' && (
         <p className="status">

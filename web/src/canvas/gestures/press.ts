@@ -20,7 +20,6 @@ const controls =
 const videoControls = 48
 
 export function isOnControl(target: Element, press: { clientY: number }): boolean {
-  if (target.closest('[data-drag]')) return false
   if (target instanceof HTMLVideoElement) {
     return press.clientY > target.getBoundingClientRect().bottom - videoControls
   }
