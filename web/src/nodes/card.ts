@@ -18,7 +18,8 @@ import type { CanvasSession, EditOptions } from '../store/session'
  *
  * A press on a button, link, field, slider or player belongs to that control; anywhere else it picks and
  * moves the card. An element with `data-control` keeps presses for itself as well. One with
- * `data-lift`, the id of a picture, can be dragged off the card. Cards lie in a scaled
+ * `data-lift`, the id of a picture, can be dragged off the card. One with `data-scrolls` takes the wheel while its
+ * card is selected. Cards lie in a scaled
  * layer: sizes are graph units. `--inverse-scale` keeps the lines around a selected card at their width on screen; it
  * has to be handed down with `--inverse-scale: inherit` by every element on the way.
  */
@@ -57,6 +58,8 @@ export interface CardActions {
   pickReferences(nodeId: Id): void
   /** Puts a frame or clip taken from a node's media on a card of its own. False when there is no room. */
   addExtracted(nodeId: Id, portId: 'frame' | 'output', assetId: Id): Promise<boolean>
+  /** Describes a card's picture in words, for the node that made it. Resolves when they are there. */
+  extractPrompt(nodeId: Id, assetId: Id): Promise<void>
   /** Opens the mask or prompt node of the picture on a card. */
   openTool(nodeId: Id, kind: ToolKind): void
   /** One line at the lower edge of the stage. */

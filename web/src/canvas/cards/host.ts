@@ -1,6 +1,7 @@
 import { canvasAssetUrl } from '../../api/assets'
 import type { CardHost } from '../../nodes/card'
 import { addExtracted, changeNode, openTool } from '../commands/cards'
+import { extractImagePrompt } from '../commands/extract-prompt'
 import { pickAndImport } from '../commands/import'
 import type { Editor } from '../editor'
 
@@ -25,6 +26,7 @@ export function makeCardHost(editor: Editor): CardHost {
       pickFile: nodeId => pickAndImport(editor, { nodeId }),
       pickReferences: nodeId => pickAndImport(editor, { nodeId, isReference: true }),
       addExtracted: (nodeId, portId, assetId) => addExtracted(editor, nodeId, portId, assetId),
+      extractPrompt: (nodeId, assetId) => extractImagePrompt(editor, nodeId, assetId),
       openTool: (nodeId, kind) => openTool(editor, nodeId, kind),
       notify: editor.notify,
     },

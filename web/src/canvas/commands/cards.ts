@@ -48,20 +48,21 @@ export async function addExtracted(
 }
 
 /** Shows the mask or prompt node of the picture on a card, making it where there is none yet. */
-export function openTool(editor: Editor, nodeId: Id, kind: ToolKind): void {
-  if (!editor.isEditable()) return
+export function openTool(editor: Editor, nodeId: Id, kind: ToolKind): boolean {
+  if (!editor.isEditable()) return false
   const { graph } = editor.session.state.getState()
   const ids = { nodeId: newId(), linkId: newId() }
   const opened = openToolNode(graph, nodeId, kind, ids, editor.measures.state.getState())
   if (!opened) {
     editor.notify('无法连接工具，请检查原图和画布容量')
-    return
+    return false
   }
   editor.edit(() =>
     updateNode(opened.graph, opened.nodeId, node => ({ ...node, collapsed: false })),
   )
   editor.select([opened.nodeId])
   revealNode(editor, opened.nodeId)
+  return true
 }
 
 /** Gives one picture of a stack a card of its own. */
