@@ -8,6 +8,7 @@ import { mediaOfKind } from '../model/models/series'
 import { keptSelection } from '../model/selection'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import type { Direction } from '../nodes/card'
+import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, EditOptions } from '../store/session'
 import { createGestures, type Gestures } from './gestures/gesture'
@@ -41,6 +42,7 @@ export interface Editor {
   viewport: Viewport
   gestures: Gestures
   catalog: ModelCatalog
+  runner: NodeRunner
 
   isEditable(): boolean
   /** Changes the graph as the user's next step; the message of the step before goes. */
@@ -97,6 +99,11 @@ export function createEditor({ session, request, preview = false }: Options): Ed
   measures.state.subscribe(rebuild)
   catalog.state.subscribe(rebuild)
 
+  const isEditable = () => {
+    const { editable, opening } = session.state.getState()
+    return editable && !opening && !preview
+  }
+
   return {
     session,
     request,
@@ -107,11 +114,9 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     viewport,
     gestures: createGestures(viewport, scene),
     catalog,
+    runner: createNodeRunner({ session, catalog, request, isEditable }),
 
-    isEditable() {
-      const { editable, opening } = session.state.getState()
-      return editable && !opening && !preview
-    },
+    isEditable,
     edit(change, options) {
       if (preview) return Promise.resolve(false)
       session.setStatus('')
