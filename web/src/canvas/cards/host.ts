@@ -1,0 +1,30 @@
+import { canvasAssetUrl } from '../../api/assets'
+import type { CardHost } from '../../nodes/card'
+import { addExtracted, changeNode, openTool } from '../commands/cards'
+import { pickAndImport } from '../commands/import'
+import type { Editor } from '../editor'
+
+/** What the canvas offers to the contents of its cards. */
+export function makeCardHost(editor: Editor): CardHost {
+  const { session, request, viewport, measures } = editor
+  return {
+    session,
+    request,
+    settled: viewport.settled,
+    pictures: measures.state,
+    assetUrl(assetId, options) {
+      const { canvasId } = session.state.getState()
+      return canvasId ? canvasAssetUrl(canvasId, assetId, options) : ''
+    },
+    watchPicture: measures.watchPicture,
+    setPictureSize: measures.setPicture,
+    actions: {
+      update: (nodeId, change, portId) => changeNode(editor, nodeId, change, portId),
+      pickFile: nodeId => pickAndImport(editor, { nodeId }),
+      pickReferences: nodeId => pickAndImport(editor, { nodeId, isReference: true }),
+      addExtracted: (nodeId, portId, assetId) => addExtracted(editor, nodeId, portId, assetId),
+      openTool: (nodeId, kind) => openTool(editor, nodeId, kind),
+      notify: editor.notify,
+    },
+  }
+}
