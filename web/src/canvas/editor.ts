@@ -7,6 +7,7 @@ import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import type { Direction } from '../nodes/card'
+import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, EditOptions } from '../store/session'
 import { createGestures, type Gestures } from './gestures/gesture'
@@ -40,6 +41,7 @@ export interface Editor {
   viewport: Viewport
   gestures: Gestures
   catalog: ModelCatalog
+  runner: NodeRunner
 
   isEditable(): boolean
   /** Changes the graph as the user's next step; the message of the step before goes. */
@@ -89,6 +91,11 @@ export function createEditor({ session, request, preview = false }: Options): Ed
   measures.state.subscribe(rebuild)
   catalog.state.subscribe(rebuild)
 
+  const isEditable = () => {
+    const { editable, opening } = session.state.getState()
+    return editable && !opening && !preview
+  }
+
   return {
     session,
     request,
@@ -99,11 +106,9 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     viewport,
     gestures: createGestures(viewport, scene),
     catalog,
+    runner: createNodeRunner({ session, catalog, request, isEditable }),
 
-    isEditable() {
-      const { editable, opening } = session.state.getState()
-      return editable && !opening && !preview
-    },
+    isEditable,
     edit(change, options) {
       if (preview) return Promise.resolve(false)
       session.setStatus('')

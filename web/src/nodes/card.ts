@@ -4,7 +4,9 @@ import type { Size } from '../model/geometry/box'
 import type { PictureSizes } from '../model/geometry/cards'
 import type { ToolKind } from '../model/graph/create'
 import type { DataflowNode, Id, View } from '../model/types'
-import type { CanvasSession } from '../store/session'
+import type { NodeRunner } from '../runs/node-runner'
+import type { ModelCatalog } from '../store/model-catalog'
+import type { CanvasSession, EditOptions } from '../store/session'
 
 /**
  * How a card gets its content.
@@ -16,7 +18,8 @@ import type { CanvasSession } from '../store/session'
  *
  * A press on a button, link, field, slider or player belongs to that control; anywhere else it picks and
  * moves the card. An element with `data-control` keeps presses for itself as well. One with
- * `data-lift`, the id of a picture, can be dragged off the card. Cards lie in a scaled
+ * `data-lift`, the id of a picture, can be dragged off the card. One with `data-scrolls` takes the wheel while its
+ * card is selected. Cards lie in a scaled
  * layer: sizes are graph units. `--inverse-scale` keeps the lines around a selected card at their width on screen; it
  * has to be handed down with `--inverse-scale: inherit` by every element on the way.
  */
@@ -40,13 +43,14 @@ export interface SettledView {
 
 export interface CardActions {
   /**
-   * Changes a node, as one undo step, and marks what works with its outputs (or with one of them) as out of
-   * date. Resolves as `CanvasSession.edit` does.
+   * Changes a node, as one undo step unless told otherwise, and marks what works with its outputs (or with one
+   * of them) as out of date. Resolves as `CanvasSession.edit` does.
    */
   update(
     nodeId: Id,
     change: (node: DataflowNode) => DataflowNode,
     portId?: string,
+    options?: EditOptions,
   ): Promise<boolean>
   /** Lets the user pick the file that a media node shows. */
   pickFile(nodeId: Id): void
@@ -54,6 +58,8 @@ export interface CardActions {
   pickReferences(nodeId: Id): void
   /** Puts a frame or clip taken from a node's media on a card of its own. False when there is no room. */
   addExtracted(nodeId: Id, portId: 'frame' | 'output', assetId: Id): Promise<boolean>
+  /** Describes a card's picture in words, for the node that made it. Resolves when they are there. */
+  extractPrompt(nodeId: Id, assetId: Id): Promise<void>
   /** Opens the mask or prompt node of the picture on a card. */
   openTool(nodeId: Id, kind: ToolKind): void
   /** One line at the lower edge of the stage. */
@@ -63,6 +69,8 @@ export interface CardActions {
 export interface CardHost {
   session: CanvasSession
   request: typeof fetch
+  catalog: ModelCatalog
+  runner: NodeRunner
   settled: StoreApi<SettledView>
   actions: CardActions
   /** Empty while there is no canvas yet. */

@@ -2,15 +2,19 @@ import type { ComponentType } from 'react'
 import type { NodeKind } from '../model/types'
 import { AudioCard } from './AudioCard'
 import type { CardProps } from './card'
+import { ChatCard } from './chat/ChatCard'
 import { FileCard } from './FileCard'
+import { GeneratorCard } from './generator/GeneratorCard'
 import { ImageCard } from './ImageCard'
 import { MaskCard } from './MaskCard'
-import { PromptCard } from './PromptCard'
+import { PromptExtractCard } from './prompt/PromptExtractCard'
 import { TextCard } from './TextCard'
 import { VideoCard } from './VideoCard'
 
-/** What fills a card, by kind. Every other kind is an AI node and shows its prompt. */
+/** What fills a card, by kind. Every other kind makes something and shows its ticket. */
 const contents: Partial<Record<NodeKind, ComponentType<CardProps>>> = {
+  'ai-chat': ChatCard,
+  'image-prompt-extract': PromptExtractCard,
   'image-display': ImageCard,
   'image-expand': ImageCard,
   'text-display': TextCard,
@@ -21,5 +25,5 @@ const contents: Partial<Record<NodeKind, ComponentType<CardProps>>> = {
 }
 
 export function contentOf(kind: NodeKind): ComponentType<CardProps> {
-  return contents[kind] ?? PromptCard
+  return contents[kind] ?? GeneratorCard
 }

@@ -4,6 +4,7 @@ import { splitImage } from '../../model/graph/stacks'
 import { newId } from '../../model/new-id'
 import type { DataflowNode, Id, Point } from '../../model/types'
 import { shownAssets } from '../../model/values'
+import type { EditOptions } from '../../store/session'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
 
@@ -13,11 +14,12 @@ export function changeNode(
   nodeId: Id,
   change: (node: DataflowNode) => DataflowNode,
   portId?: string,
+  options?: EditOptions,
 ): Promise<boolean> {
   return editor.edit(graph => {
     const changed = updateNode(graph, nodeId, change)
     return changed === graph ? graph : markStale(changed, nodeId, portId)
-  })
+  }, options)
 }
 
 /** Puts a frame or clip taken from a node's media on a card beside it. */
@@ -46,20 +48,21 @@ export async function addExtracted(
 }
 
 /** Shows the mask or prompt node of the picture on a card, making it where there is none yet. */
-export function openTool(editor: Editor, nodeId: Id, kind: ToolKind): void {
-  if (!editor.isEditable()) return
+export function openTool(editor: Editor, nodeId: Id, kind: ToolKind): boolean {
+  if (!editor.isEditable()) return false
   const { graph } = editor.session.state.getState()
   const ids = { nodeId: newId(), linkId: newId() }
   const opened = openToolNode(graph, nodeId, kind, ids, editor.measures.state.getState())
   if (!opened) {
     editor.notify('无法连接工具，请检查原图和画布容量')
-    return
+    return false
   }
   editor.edit(() =>
     updateNode(opened.graph, opened.nodeId, node => ({ ...node, collapsed: false })),
   )
   editor.select([opened.nodeId])
   revealNode(editor, opened.nodeId)
+  return true
 }
 
 /** Gives one picture of a stack a card of its own. */

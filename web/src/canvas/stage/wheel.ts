@@ -4,9 +4,11 @@ import type { Editor } from '../editor'
 /** During these the canvas below the pointer must not change its size. */
 const fixed = new Set(['cut', 'resize', 'lift'])
 
-/** A text that is being written scrolls itself. */
+const scrolling = 'textarea:focus, .is-selected [data-scrolls]'
+
+/** A text that is being written scrolls itself, and so does what is marked for it on the selected card. */
 function scrollsItself(target: EventTarget | null): boolean {
-  const field = target instanceof Element ? target.closest('textarea:focus') : null
+  const field = target instanceof Element ? target.closest(scrolling) : null
   return field !== null && field.scrollHeight > field.clientHeight
 }
 
