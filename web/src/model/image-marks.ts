@@ -1,6 +1,6 @@
 import type { Size } from './geometry/box'
 import { clamp } from './limits'
-import { dataText, withData } from './node-data'
+import { dataText } from './node-data'
 import type { Box, DataflowNode, Id, Point } from './types'
 
 /** A numbered place on a picture, in its own pixels, for which something is asked. */
@@ -27,26 +27,15 @@ function isMark(value: unknown): value is ImageMark {
   )
 }
 
-function readAll(node: DataflowNode): ImageMark[] {
+/** The marks on one of a node's pictures. What is stored may be damaged; it then counts as nothing. */
+export function marksOf(node: DataflowNode, assetId: Id): ImageMark[] {
   try {
     const marks = JSON.parse(dataText(node, 'localImageMarks') || '[]')
-    return Array.isArray(marks) ? marks.filter(isMark) : []
+    if (!Array.isArray(marks)) return []
+    return marks.filter(mark => isMark(mark) && mark.assetId === assetId).slice(0, maxMarks)
   } catch {
     return []
   }
-}
-
-export function marksOf(node: DataflowNode, assetId: Id): ImageMark[] {
-  return readAll(node)
-    .filter(mark => mark.assetId === assetId)
-    .slice(0, maxMarks)
-}
-
-export function withMarks(
-  node: DataflowNode,
-  change: (marks: ImageMark[]) => ImageMark[],
-): DataflowNode {
-  return withData(node, { localImageMarks: JSON.stringify(change(readAll(node))) })
 }
 
 /**

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { type CropHandle, centredFrame, moveFrame, resizeFrame } from './crop'
+import { fitted, magnify } from './magnify'
 
 const picture = { width: 401, height: 300 }
 const box = (x: number, y: number, width: number, height: number) => ({ x, y, width, height })
@@ -31,4 +32,16 @@ test.each<[string, CropHandle, [number, number], number | undefined, number[]]>(
   ['a ratio at its smallest', { x: 1, y: 0 }, [-999, 0], 2, [100, 117, 32, 16]],
 ])('%s', (_, handle, [x, y], ratio, expected) => {
   expect(Object.values(resizeFrame(frame, handle, { x, y }, picture, ratio))).toEqual(expected)
+})
+
+test('the wheel magnifies a picture around the pointer and never pushes it out of the frame', () => {
+  const frame = { width: 1000, height: 800 }
+  const whole = { width: 1000, height: 500 }
+  const twice = { deltaY: -Math.LN2 / 0.025, deltaMode: 1 }
+  const near = magnify(fitted, { x: 100, y: 50 }, twice, whole, frame)
+  expect(near.scale).toBeCloseTo(2)
+  expect([near.x, near.y].map(Math.round)).toEqual([-100, -50])
+  const edge = magnify(near, { x: 500, y: 400 }, twice, whole, frame)
+  expect([edge.x, edge.y].map(Math.round)).toEqual([-700, -500])
+  expect(magnify(edge, { x: 0, y: 0 }, { deltaY: 9999, deltaMode: 0 }, whole, frame)).toBe(fitted)
 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { newAudioEdit } from '../audio-edit'
-import { marksOf, pixelAt, withMarks } from '../image-marks'
+import { marksOf, pixelAt } from '../image-marks'
 import { graphOf, node, nodeOf } from '../sample-graph'
 import { applyAudioEdit, replaceImage } from './media'
 
@@ -32,7 +32,12 @@ test('a new version takes the place of its picture, also on a card that showed w
 test('an edited sound is stored in its node or in a copy, which is made once', () => {
   const edit = newAudioEdit('s', 3)
   const graph = graphOf([
-    node('a', 'audio-display', { title: '旁白', transcript: '旧', sourceNodeId: 'tts', x: 999_900 }),
+    node('a', 'audio-display', {
+      title: '旁白',
+      transcript: '旧',
+      sourceNodeId: 'tts',
+      x: 999_900,
+    }),
   ])
   expect(nodeOf(applyAudioEdit(graph, 'a', edit), 'a')).toMatchObject({
     assetId: 's',
@@ -57,12 +62,10 @@ test('marks are pixels of the picture as it lies in its frame', () => {
   expect(pixelAt({ x: 40, y: 60 }, frame, square)).toBeUndefined()
 })
 
-test('marks of other pictures stay, and what is no mark is left out', () => {
+test('a picture has its own marks, and what is no mark is left out', () => {
   const mark = { id: '1', assetId: 'x', x: 1, y: 2, label: '茶' }
   const marks = [mark, { ...mark, assetId: 'y' }, { ...mark, x: 1.5 }, null]
   const card = node('a', 'image-display', { data: { localImageMarks: JSON.stringify(marks) } })
   expect(marksOf(card, 'x')).toEqual([mark])
-  const without = withMarks(card, all => all.filter(({ assetId }) => assetId !== 'x'))
-  expect([marksOf(without, 'x'), marksOf(without, 'y').length]).toEqual([[], 1])
   expect(marksOf(node('b', 'image-display', { data: { localImageMarks: '{' } }), 'x')).toEqual([])
 })

@@ -1,5 +1,5 @@
-import { indexOf } from '../graph-index'
 import type { Size } from '../geometry/box'
+import { indexOf } from '../graph-index'
 import { CanvasLimits, clampPlace } from '../limits'
 import { withData } from '../node-data'
 import { cutText } from '../text'
@@ -53,9 +53,16 @@ export function applyAudioEdit(
       outputRevision: (node.outputRevision ?? 0) + 1,
     },
   )
-  if (!copyId) return markStale(updateNode(graph, nodeId, () => edited), nodeId)
+  if (!copyId)
+    return markStale(
+      updateNode(graph, nodeId, () => edited),
+      nodeId,
+    )
   if (nodes.has(copyId)) {
-    return markStale(updateNode(graph, copyId, copy => ({ ...copy, audioEdit: edit })), copyId)
+    return markStale(
+      updateNode(graph, copyId, copy => ({ ...copy, audioEdit: edit })),
+      copyId,
+    )
   }
   if (!hasRoomFor(graph, { nodes: 1 })) throw new Error('画布节点已达到上限')
   const copy: DataflowNode = {
