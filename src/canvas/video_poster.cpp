@@ -49,7 +49,14 @@ void make_poster(AppState& state, const std::filesystem::path& video, const std:
 std::optional<std::string> take_video_poster(
     AppState& state, const std::filesystem::path& video, MediaTools tools)
 {
-    return extract_video_poster(state, video, tools);
+    auto poster = extract_video_poster(state, video, tools);
+    if (!poster) return std::nullopt;
+    try {
+        save_video_poster_asset(state, video, *poster);
+    } catch (const InternalError&) {
+        // The poster is as good without its place in the history.
+    }
+    return poster;
 }
 
 void prepare_video_poster(AppState& state, const std::filesystem::path& video)
