@@ -7,8 +7,8 @@
 #include <fcntl.h>
 #include <linux/close_range.h>
 #include <poll.h>
-#include <sys/pidfd.h>
 #include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -168,7 +168,7 @@ void run_ffmpeg(const std::filesystem::path& executable, const std::vector<std::
         throw InternalError(std::error_code(failure, std::generic_category()));
     }
 
-    const Descriptor process(::pidfd_open(id, 0));
+    const Descriptor process(int(::syscall(SYS_pidfd_open, id, 0)));
     const std::string text = watch(output.reader, errors.reader, process, cancelled, limit);
     if (child.wait()) return;
     throw InternalError(
