@@ -91,7 +91,7 @@ CodedApiError coded_error_from_internal(const std::exception& error);
 
 /// Runs `work`; its InternalErrors come out as coded_error_from_internal makes them, answers as they are.
 template <class Work>
-auto with_coded_errors(Work&& work)
+decltype(auto) with_coded_errors(Work&& work)
 {
     try {
         return work();

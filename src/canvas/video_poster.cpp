@@ -51,7 +51,14 @@ void make_poster(AppState& state, const std::filesystem::path& video, const std:
 std::optional<std::string> take_video_poster(AppState& state, const std::filesystem::path& video,
     MediaTools tools, const std::function<bool()>& cancelled)
 {
-    return extract_video_poster(state, video, tools, cancelled);
+    auto poster = extract_video_poster(state, video, tools, cancelled);
+    if (!poster) return std::nullopt;
+    try {
+        save_video_poster_asset(state, video, *poster);
+    } catch (const InternalError&) {
+        // The poster is as good without its place in the history.
+    }
+    return poster;
 }
 
 void prepare_video_poster(AppState& state, const std::filesystem::path& video)

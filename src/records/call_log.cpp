@@ -1,11 +1,11 @@
 #include "records/call_log.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/time.h"
+#include "records/costs.h"
 #include "records/journals.h"
 #include "store/files.h"
 
@@ -32,22 +32,6 @@ std::string_view call_status(const Json& journal)
     });
     if (waits) return "pending-download";
     return get_json_flag(journal, "outcomeUnknown") ? "unknown" : "running";
-}
-
-/// The price of one result, always as a number with a fraction; null when there is none.
-Json unit_price(const Json& journal)
-{
-    const Json& price = get_json_member(journal, "unitPriceYuan");
-    if (!price.is_number()) return nullptr;
-    const double yuan = price.get<double>();
-    return std::isfinite(yuan) && yuan >= 0 ? Json(yuan) : Json(nullptr);
-}
-
-Json estimated_cost(const Json& price, std::size_t results)
-{
-    if (price.is_null()) return nullptr;
-    const double yuan = std::round(results * price.get<double>() * 10000) / 10000;
-    return std::isfinite(yuan) ? Json(yuan) : Json(nullptr);
 }
 
 const Json& text_or(const Json& value, const Json& other)
@@ -81,8 +65,6 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
         }
         if (!record.is_object()) throw CodedApiError(400, "调用记录无效，原文件已保留");
 
-        const Json& outputs = get_json_array(journal, "outputs");
-        const Json price = unit_price(journal);
         for (const char* key : {"costCents", "costPoints", "ledgerTxId", "userId", "modelId", "quantity"}) {
             record[key] = get_json_member(journal, key);
         }
@@ -91,12 +73,12 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
         record["billingMode"] = text_or(get_json_member(journal, "billingMode"), "byok");
         record["modelName"]
             = text_or(get_json_member(journal, "modelName"), get_json_member(journal, "modelId"));
-        record["mediaKind"] = text_or(get_json_member(journal, "mediaKind"), "image");
+        record["mediaKind"] = journal_media_kind(journal);
         record["startedAt"] = get_json_member(journal, "submittedAt");
         record["status"] = call_status(journal);
         record["errors"] = get_json_array(journal, "errors");
-        record["unitPriceYuan"] = price;
-        record["estimatedCostYuan"] = estimated_cost(price, outputs.size());
+        record["unitPriceYuan"] = read_unit_price(journal);
+        record["estimatedCostYuan"] = estimate_cost(journal);
         if (get_json_array(record, "attempts").empty()) record["attempts"] = first_attempt(journal);
         const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(
             std::chrono::system_clock::now() - *submitted);

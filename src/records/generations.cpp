@@ -6,6 +6,9 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "base/time.h"
+#include "image/decode.h"
+#include "records/history.h"
 #include "store/app_data.h"
 #include "store/files.h"
 
@@ -16,16 +19,40 @@ CodedApiError failed(const char* message, const std::exception& cause)
     return coded_error_from_internal(InternalError(message, cause));
 }
 
+/// By components: a folder "data2" beside "data" does not lie in it.
+bool is_below(const std::filesystem::path& path, const std::filesystem::path& folder)
+{
+    return std::mismatch(path.begin(), path.end(), folder.begin(), folder.end()).second == folder.end();
+}
+
+/// The video of the local user's history that lies at the path; null when it is none or was deleted.
+const Json* find_video_record(const AppState& state, const Json& document, const std::filesystem::path& path)
+{
+    const auto user_id = find_local_user_id(document);
+    if (!user_id) return nullptr;
+    const std::string absolute = path.native();
+    const std::string relative = path.lexically_relative(state.data_root).native();
+    for (const Json& asset : get_json_array(document, "assets")) {
+        if (get_json_str(asset, "kind") != "output"
+            || !get_json_str(asset, "mimeType").starts_with("video/")) {
+            continue;
+        }
+        const std::string file = replace_all(get_json_str(asset, "filePath"), "\\", "/");
+        if (file != relative && file != absolute) continue;
+        const Json* const generation
+            = find_user_generation(document, *user_id, get_json_str(asset, "generationId"));
+        if (generation && !get_json_flag(*generation, "historyDeleted")) return &asset;
+    }
+    return nullptr;
+}
+
 /// The part of a stored path below the data root; nothing for an absolute path that lies elsewhere.
 std::optional<std::string> relative_to_data(const AppState& state, std::string_view file_path)
 {
     const std::filesystem::path path = replace_all(std::string(file_path), "\\", "/");
     if (!path.is_absolute()) return path;
-    // By components: a folder "data2" beside "data" does not lie in it.
-    const std::filesystem::path& root = state.data_root;
-    if (std::mismatch(path.begin(), path.end(), root.begin(), root.end()).second != root.end())
-        return std::nullopt;
-    return path.lexically_relative(root);
+    if (!is_below(path, state.data_root)) return std::nullopt;
+    return path.lexically_relative(state.data_root);
 }
 
 }
@@ -38,12 +65,8 @@ Json load_user_generation_with_assets(AppState& state, std::string_view generati
     const auto user_id = find_local_user_id(*document);
     if (!user_id) throw CodedApiError(404, "本机用户不存在");
 
-    const Json& generations = get_json_array(*document, "generations");
-    const auto found = std::find_if(generations.begin(), generations.end(), [&](const Json& generation) {
-        return get_json_str(generation, "id") == generation_id
-            && get_json_str(generation, "userId") == *user_id;
-    });
-    if (found == generations.end()) throw missing;
+    const Json* const found = find_user_generation(*document, *user_id, generation_id);
+    if (!found) throw missing;
 
     Json generation = *found;
     Json& assets = generation["assets"] = Json::array();
@@ -51,6 +74,17 @@ Json load_user_generation_with_assets(AppState& state, std::string_view generati
         if (get_json_str(asset, "generationId") == generation_id) assets.push_back(asset);
     }
     return generation;
+}
+
+const Json* find_user_generation(
+    const Json& document, std::string_view user_id, std::string_view generation_id)
+{
+    const Json& generations = get_json_array(document, "generations");
+    const auto found = std::ranges::find_if(generations, [&](const Json& generation) {
+        return get_json_str(generation, "id") == generation_id
+            && get_json_str(generation, "userId") == user_id;
+    });
+    return found == generations.end() ? nullptr : &*found;
 }
 
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes)
@@ -139,4 +173,43 @@ std::string read_asset_file(AppState& state, std::string_view file_path)
     } catch (const InternalError& error) {
         throw failed("生成素材无法读取", error);
     }
+}
+
+Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
+{
+    const ImageSize size
+        = with_coded_errors([&] { return check_image_decodes(poster_jpeg, large_pixel_cap); });
+    const std::string path = "generated/" + new_uuid() + ".jpg";
+    save_generation_asset(state, path, poster_jpeg);
+    return {{"filePath", path}, {"mimeType", "image/jpeg"}, {"width", size.width}, {"height", size.height}};
+}
+
+bool lacks_poster(const Json& assets, const Json& video)
+{
+    const auto place = as_unsigned(get_json_member(video, "sortOrder"));
+    if (!place || *place % 2 == 0) return false;
+    return std::ranges::none_of(assets, [&](const Json& asset) {
+        return get_json_str(asset, "kind") == "output"
+            && as_unsigned(get_json_member(asset, "sortOrder")) == *place - 1
+            && json_equal(get_json_member(asset, "generationId"), get_json_member(video, "generationId"));
+    });
+}
+
+void save_video_poster_asset(
+    AppState& state, const std::filesystem::path& video_path, std::string_view poster_jpeg)
+{
+    if (!is_below(video_path, state.data_root)) throw CodedApiError(404, "视频路径无效");
+    with_coded_errors([&] {
+        const DataLock lock(state);
+        const SharedJson stored = load_app_data(lock);
+        const Json* const video = find_video_record(state, *stored, video_path);
+        if (!video || !lacks_poster(get_json_array(*stored, "assets"), *video)) return;
+
+        Json poster = build_output_record(save_poster_file(state, poster_jpeg),
+            get_json_member(*video, "generationId"), *as_unsigned((*video)["sortOrder"]) - 1,
+            format_now_rfc3339());
+        Json document = *stored;
+        document["assets"].push_back(std::move(poster));
+        save_app_data(lock, std::move(document));
+    });
 }

@@ -13,6 +13,10 @@
 /// well. Takes the data lock. Throws CodedApiError 404 "生成结果不存在".
 Json load_user_generation_with_assets(AppState& state, std::string_view generation_id);
 
+/// The generation in an application data document; null when the user has none of that id.
+const Json* find_user_generation(
+    const Json& document, std::string_view user_id, std::string_view generation_id);
+
 /// Writes a file of a work beside its final place and moves it there. Takes no lock: callers that write
 /// into the journal folder hold it. Throws CodedApiError.
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes);
@@ -35,3 +39,14 @@ std::string load_owned_generation_asset(
 
 /// The whole file. Throws CodedApiError.
 std::string read_asset_file(AppState& state, std::string_view file_path);
+
+/// Stores the still picture of a video: {`filePath`, `mimeType`, `width`, `height`}. Throws CodedApiError.
+Json save_poster_file(const AppState& state, std::string_view poster_jpeg);
+
+/// True for a video that has a place for a still picture among the files of its work, but none there.
+bool lacks_poster(const Json& assets, const Json& video);
+
+/// Adds a still picture to a video of the history that has none; it then stands right before the video. Does
+/// nothing for other files. Takes the data lock. Throws CodedApiError: 404 "视频路径无效" and others.
+void save_video_poster_asset(
+    AppState& state, const std::filesystem::path& video_path, std::string_view poster_jpeg);

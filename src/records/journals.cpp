@@ -41,7 +41,7 @@ bool is_valid_journal(const Json& journal, std::string_view user_id, std::string
 
 /// A result can come inside an answer, as a data URL of many megabytes, and the journal is saved a
 /// dozen times while it holds it. Such texts need no escaping, so they are taken out while the rest is
-/// written as JSON, and put between the pieces as they are.
+/// written as JSON, and are written between the pieces of that as they are.
 class LongTexts {
 public:
     explicit LongTexts(Json& journal)
@@ -62,19 +62,17 @@ public:
         for (Taken& taken : taken_) *taken.place = std::move(taken.text);
     }
 
-    std::string splice(const std::string& json) const
+    /// `json` is what the journal reads as without these texts.
+    std::vector<std::string_view> pieces(std::string_view json) const
     {
-        std::size_t size = json.size();
-        for (const Taken& taken : taken_) size += taken.text.size();
-        std::string whole;
-        whole.reserve(size);
-        std::size_t from = 0;
+        std::vector<std::string_view> result;
         for (const Taken& taken : taken_) {
-            const std::size_t at = json.find(taken.mark, from);
-            whole.append(json, from, at - from).append(taken.text);
-            from = at + taken.mark.size();
+            const std::size_t at = json.find(taken.mark);
+            result.insert(result.end(), {json.substr(0, at), taken.text});
+            json.remove_prefix(at + taken.mark.size());
         }
-        return whole.append(json, from);
+        result.push_back(json);
+        return result;
     }
 
 private:
@@ -100,6 +98,9 @@ JournalFacts describe(const std::filesystem::path& path, const Json& journal)
 {
     JournalFacts facts;
     facts.path = path;
+    facts.valid
+        = is_valid_journal(journal, get_json_str(journal, "userId"), get_json_str(journal, "requestId"))
+        && is_text(get_json_member(journal, "key"), path.stem().native());
     facts.user_id = get_json_str(journal, "userId");
     facts.generation_id = get_json_str(journal, "generationId");
     facts.canvas_id = get_json_str(journal, "aiCanvasId");
@@ -127,7 +128,16 @@ public:
     {
         const std::lock_guard lock(mutex_);
         std::string name = facts.path.native();
+        if (!facts.generation_id.empty()) by_generation_[facts.generation_id] = facts.path;
         rows_.insert_or_assign(std::move(name), Row{identity, std::move(facts)});
+    }
+
+    /// Empty when no journal of the generation was seen.
+    std::filesystem::path path_of(const std::string& generation_id)
+    {
+        const std::lock_guard lock(mutex_);
+        const auto path = by_generation_.find(generation_id);
+        return path == by_generation_.end() ? std::filesystem::path() : path->second;
     }
 
 private:
@@ -138,6 +148,7 @@ private:
 
     std::mutex mutex_;
     std::unordered_map<std::string, Row> rows_;
+    std::unordered_map<std::string, std::filesystem::path> by_generation_;
 };
 
 /// What the table knows of a file, else what `read` finds in it.
@@ -162,13 +173,33 @@ std::optional<JournalFacts> find_facts(AppState& state, const std::filesystem::p
     return facts;
 }
 
-void write_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
-{
-    JournalFacts facts = describe(path, journal);
-    const LongTexts texts(journal);
-    const FileIdentity identity = write_file_atomically(path, texts.splice(json_value_to_string(journal)));
-    lock.state().shared<FactTable>().keep(identity, std::move(facts));
-}
+/// A journal whose new content lies on disk already. It is written before the data lock is taken: one with
+/// results inside takes as long as everybody else would have to wait.
+class StagedJournal {
+public:
+    StagedJournal(const std::filesystem::path& path, Json& journal)
+        : facts_(describe(path, journal))
+        , file_(stage(path, journal))
+    {
+    }
+
+    void commit(const DataLock& lock)
+    {
+        const FileIdentity identity = file_.commit();
+        lock.state().shared<FactTable>().keep(identity, std::move(facts_));
+    }
+
+private:
+    static StagedFile stage(const std::filesystem::path& path, Json& journal)
+    {
+        const LongTexts texts(journal);
+        const std::string json = json_value_to_string(journal);
+        return {path, texts.pieces(json)};
+    }
+
+    JournalFacts facts_;
+    StagedFile file_;
+};
 
 }
 
@@ -204,10 +235,11 @@ std::optional<Json> load_generation_journal(
 void save_generation_journal(AppState& state, Json& journal)
 {
     try {
+        const std::string& user_id = require_str_field(journal, "userId");
+        const std::string& request_id = require_str_field(journal, "requestId");
+        StagedJournal staged(resolve_journal_path(state, user_id, request_id), journal);
         const DataLock lock(state);
-        const std::string user_id = require_str_field(journal, "userId");
-        const std::string request_id = require_str_field(journal, "requestId");
-        write_journal(lock, resolve_journal_path(state, user_id, request_id), journal);
+        staged.commit(lock);
         upsert_call_log(lock, journal);
         if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
         if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
@@ -221,7 +253,7 @@ void save_generation_journal(AppState& state, Json& journal)
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
 {
     try {
-        write_journal(lock, path, journal);
+        StagedJournal(path, journal).commit(lock);
     } catch (const InternalError& error) {
         throw coded_error_from_internal(error);
     }
@@ -233,16 +265,36 @@ const std::string& process_instance_id()
     return id;
 }
 
+std::string journal_media_kind(const Json& journal)
+{
+    const Json& kind = get_json_member(journal, "mediaKind");
+    return kind.is_string() ? kind : "image";
+}
+
+bool is_output_delivered(const Json& output)
+{
+    return get_json_member(output, "provisionalPath").is_string()
+        || get_json_member(output, "savedAsset").is_object();
+}
+
 bool is_output_undelivered(const Json& output)
 {
-    return get_json_member(output, "pendingImageUrl").is_string()
-        && !get_json_member(output, "provisionalPath").is_string()
-        && !get_json_member(output, "savedAsset").is_object();
+    return get_json_member(output, "pendingImageUrl").is_string() && !is_output_delivered(output);
 }
 
 std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path)
 {
     return find_facts(state, path, [&] { return read_json_guarded(path); });
+}
+
+std::optional<JournalFacts> find_known_journal(
+    AppState& state, std::string_view user_id, const std::string& generation_id)
+{
+    const auto path = state.shared<FactTable>().path_of(generation_id);
+    if (path.empty()) return std::nullopt;
+    auto facts = find_journal_facts(state, path);
+    const bool fits = facts && facts->generation_id == generation_id && facts->user_id == user_id;
+    return fits ? std::move(facts) : std::nullopt;
 }
 
 std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder)

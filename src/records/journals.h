@@ -35,6 +35,12 @@ void write_new_journal(const DataLock& lock, const std::filesystem::path& path, 
 /// One id for this run of the program. A running journal with another one was cut off by a restart.
 const std::string& process_instance_id();
 
+/// "image" or "video": what was ordered.
+std::string journal_media_kind(const Json& journal);
+
+/// The file of the result is here, whatever became of it then.
+bool is_output_delivered(const Json& output);
+
 /// The address is known, but neither is the file downloaded nor saved.
 bool is_output_undelivered(const Json& output);
 
@@ -42,6 +48,7 @@ bool is_output_undelivered(const Json& output);
 struct JournalFacts {
     std::filesystem::path path;
     std::string problem; // why the file cannot be read; empty for a sound one
+    bool valid = false; // load_generation_journal accepts it
     std::string user_id;
     std::string generation_id;
     std::string canvas_id;
@@ -55,6 +62,11 @@ struct JournalFacts {
 
 /// The facts of one journal, read again only when its file has changed. Nothing when there is none.
 std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path);
+
+/// The journal of a generation, if it has been read or written in this run of the program. Spares going
+/// through all journals.
+std::optional<JournalFacts> find_known_journal(
+    AppState& state, std::string_view user_id, const std::string& generation_id);
 
 /// The facts of all journals in a folder of the data root, in the order of their names. Only new and
 /// changed files are read. `folder` is "image-generation-journals" or "video-generation-journals".

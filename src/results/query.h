@@ -1,10 +1,18 @@
 #pragma once
 
-#include <string_view>
+#include <string>
+#include <vector>
 
 #include "base/json.h"
 #include "store/state.h"
 
-/// Asks the provider once for a task of the journal. Fetches its results, or marks it failed. Returns true
-/// when it still runs. Throws CodedApiError.
-bool query_recovery_task(AppState& state, Json& journal, Json& task, std::string_view model_id);
+/// What a provider says of a task. A task that is neither running nor has results has failed.
+struct TaskProgress {
+    bool running = false;
+    std::vector<std::string> results; // as extract_output_refs gives them
+};
+
+/// Asks the provider once for a task of the journal. Changes the journal in memory only: marks a failed task
+/// and says why in `errors`, notes in `lastRecoveryError` why the provider could not be asked. Throws
+/// CodedApiError when the settings no longer have the task's connection.
+TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, const std::string& model_id);

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "base/json.h"
 #include "store/state.h"
 
 /// The requests that are being submitted right now, by their journal key. A recover call for one of them
@@ -9,6 +10,10 @@
 
 /// True when the key is in the set.
 bool is_submission_running(AppState& state, const std::string& key);
+
+/// The body that answers whoever asks for a request that is in the set, or for one that has brought nothing
+/// yet: `state` is "pending". `journal` needs no more than its `requestId`.
+Json nothing_delivered_answer(const Json& journal);
 
 /// Enters a key and takes it out again at the end, on every way out.
 class RunningSubmission {

@@ -1,9 +1,17 @@
 #pragma once
 
+#include <string>
+
 #include "base/json.h"
 #include "store/state.h"
 
+struct SavedResults {
+    Json generation; // the record of the history with its `assets`
+    std::string refusal; // why an edit could not be put back into its source; empty when it was
+};
+
 /// Stores every fetched result of a journal as a file of the history, with the record of the generation.
-/// `still_expected`: more may arrive later, and the record is then "partial". Returns the generation with its
-/// `assets`. Throws CodedApiError.
-Json save_recovered_outputs(AppState& state, Json& journal, bool still_expected);
+/// `still_expected`: more may arrive later, and the record is then "partial". Changes the journal in memory:
+/// the caller saves it. A stored result that is no picture any more waits to be fetched again. Throws
+/// CodedApiError; the history is unchanged then.
+SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_expected);

@@ -172,26 +172,43 @@ void append_json_text(const fs::path& path, std::string& answer)
 
 FileIdentity write_file_atomically(const fs::path& path, std::string_view bytes)
 {
+    return StagedFile(path, {&bytes, 1}).commit();
+}
+
+StagedFile::StagedFile(const fs::path& path)
+    : path_(path)
+{
     check_data_path(path);
     if (!path.has_filename()) throw InternalError("数据文件没有目录");
     const fs::path folder = path.parent_path();
     create_folders(folder);
     check_data_path(path);
+    temporary_ = folder / ("." + path.filename().native() + "." + new_uuid() + ".tmp");
+    file_ = ::open(temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (file_ < 0) throw_last_error();
+}
 
-    const fs::path temporary = folder / ("." + path.filename().native() + "." + new_uuid() + ".tmp");
-    const Descriptor file(::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    try {
-        write_all(file, bytes);
-        if (::fsync(file) != 0) throw_last_error();
-        check_data_path(path);
-        if (::rename(temporary.c_str(), path.c_str()) != 0) throw_last_error();
-    } catch (...) {
-        ::unlink(temporary.c_str());
-        throw;
-    }
-    sync_folder(folder);
+StagedFile::StagedFile(const fs::path& path, std::span<const std::string_view> pieces)
+    : StagedFile(path)
+{
+    for (const std::string_view piece : pieces) write_all(file_, piece);
+    if (::fsync(file_) != 0) throw_last_error();
+}
+
+StagedFile::~StagedFile()
+{
+    ::close(file_);
+    if (!temporary_.empty()) ::unlink(temporary_.c_str());
+}
+
+FileIdentity StagedFile::commit()
+{
+    check_data_path(path_);
+    if (::rename(temporary_.c_str(), path_.c_str()) != 0) throw_last_error();
+    temporary_.clear();
+    sync_folder(path_.parent_path());
     // Asked only now, since the rename counts as a change. The open file is surely the one written here.
-    return identify(file);
+    return identify(file_);
 }
 
 FileIdentity write_json_file(const fs::path& path, const Json& value)

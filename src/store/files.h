@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -56,6 +57,27 @@ void append_json_text(const std::filesystem::path& path, std::string& answer);
 /// Replaces the file in one step: readers see the old or the new content, never a part. Missing
 /// folders are made. Returns the state that was written.
 FileIdentity write_file_atomically(const std::filesystem::path& path, std::string_view bytes);
+
+/// The same in two steps. A large file is written and flushed first, before its writer takes a lock that
+/// others wait for; putting it in its place takes no time.
+class StagedFile {
+public:
+    /// The content is the pieces, one after another.
+    StagedFile(const std::filesystem::path& path, std::span<const std::string_view> pieces);
+    ~StagedFile();
+    StagedFile(const StagedFile&) = delete;
+    StagedFile& operator=(const StagedFile&) = delete;
+
+    /// Replaces the file.
+    FileIdentity commit();
+
+private:
+    explicit StagedFile(const std::filesystem::path& path);
+
+    std::filesystem::path path_;
+    std::filesystem::path temporary_; // empty once it is in its place
+    int file_;
+};
 FileIdentity write_json_file(const std::filesystem::path& path, const Json& value);
 
 /// Writes straight at the final name: for media whose name nobody knows yet. They have reached the disk

@@ -1,6 +1,11 @@
-// Plays the outside services for tests, for the page's tests and for trying the program without a key.
-// Prints its port, then answers until it is ended. With "--https FOLDER" it also answers over HTTPS, on the
-// port in its second line, with a certificate that it puts into that folder as certificate.pem.
+// Plays the outside services for tests, for the page's tests and for trying the program without a key:
+//
+//   ai_services FOLDER [PACE [PROFILE]]
+//
+// Prints its port and the port on which it answers over HTTPS, then answers until it is ended. The folder
+// keeps its certificate (certificate.pem), its results and its ports for the next start. PACE is how many
+// milliseconds the services take, 0 for none. PROFILE is a profile of the program, not in use, that gets a
+// connection to these services with models of every kind.
 
 #include <csignal>
 #include <cstdlib>
@@ -10,9 +15,12 @@
 #include <Poco/Net/Context.h>
 #include <Poco/Net/SecureServerSocket.h>
 
+#include "ai_services/file_store.h"
+#include "ai_services/profile.h"
 #include "ai_services/protocols.h"
 #include "ai_services/script.h"
 #include "http/server.h"
+#include "store/files.h"
 #include "store/state.h"
 #include "support/request.h"
 
@@ -20,7 +28,18 @@ namespace {
 
 namespace net = Poco::Net;
 
-net::SecureServerSocket listen_securely(const std::string& folder)
+/// The port that the services had before, if it is still free: unfinished work remembers their address.
+template <class Listen>
+auto listen_again(const Json& ports, const char* name, const Listen& listen)
+{
+    try {
+        return listen(std::uint16_t(ports.value(name, 0)));
+    } catch (const std::exception&) {
+        return listen(std::uint16_t(0));
+    }
+}
+
+net::Context::Ptr make_certificate(const std::string& folder)
 {
     const std::string key = folder + "/key.pem", certificate = folder + "/certificate.pem";
     const std::string command
@@ -28,9 +47,7 @@ net::SecureServerSocket listen_securely(const std::string& folder)
           " -subj /CN=127.0.0.1 -addext subjectAltName=IP:127.0.0.1 -keyout '"
         + key + "' -out '" + certificate + "' 2>/dev/null";
     if (std::system(command.c_str()) != 0) throw std::runtime_error("cannot make a certificate");
-    const net::Context::Ptr context
-        = new net::Context(net::Context::TLS_SERVER_USE, key, certificate, "", net::Context::VERIFY_NONE);
-    return net::SecureServerSocket(net::SocketAddress("127.0.0.1", 0), 64, context);
+    return new net::Context(net::Context::TLS_SERVER_USE, key, certificate, "", net::Context::VERIFY_NONE);
 }
 
 }
@@ -38,8 +55,12 @@ net::SecureServerSocket listen_securely(const std::string& folder)
 int main(int count, char** values)
 {
     const std::vector<std::string> arguments(values, values + count);
+    if (count < 2) return 1;
     std::signal(SIGPIPE, SIG_IGN);
     AppState state;
+    state.data_root = std::filesystem::absolute(arguments[1]);
+    if (count > 2) state.shared<Pace>().value = std::chrono::milliseconds(std::stoi(arguments[2]));
+
     http::Router router;
     router.add(control_routes());
     router.add(protocol_routes());
@@ -57,15 +78,21 @@ int main(int count, char** values)
         return router.handle(state, copy);
     };
 
-    http::Server server(0);
-    std::cout << server.port() << std::endl;
-    std::thread secure_thread;
-    if (arguments.size() == 3 && arguments[1] == "--https") {
-        secure_thread
-            = std::thread([&, secure = std::make_shared<http::Server>(listen_securely(arguments[2]))] {
-                  std::cout << secure->port() << std::endl;
-                  secure->serve(answer);
-              });
-    }
-    server.serve(answer);
+    const auto ports_file = state.data_root / "ports.json";
+    Json ports = std::filesystem::exists(ports_file) ? read_json_guarded(ports_file) : Json::object();
+    const net::Context::Ptr context = make_certificate(state.data_root);
+    const auto server = listen_again(
+        ports, "http", [](std::uint16_t port) { return std::make_unique<http::Server>(port); });
+    const auto secure = listen_again(ports, "https", [&](std::uint16_t port) {
+        const net::SocketAddress address("127.0.0.1", port);
+        return std::make_unique<http::Server>(net::SecureServerSocket(address, 64, context));
+    });
+    ports = {{"http", server->port()}, {"https", secure->port()},
+        {"files", serve_files(state, ports.value("files", 0))}};
+    write_json_file(ports_file, ports);
+    if (count > 3) set_up_profile(arguments[3], "https://127.0.0.1:" + std::to_string(secure->port()));
+
+    std::cout << server->port() << std::endl << secure->port() << std::endl;
+    std::thread secure_thread([&] { secure->serve(answer); });
+    server->serve(answer);
 }

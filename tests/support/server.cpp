@@ -128,7 +128,7 @@ http::Answer Server::send(const std::string& method, const std::string& path, co
 }
 
 AiServices::AiServices()
-    : process_("ai_services", {"--https", folder_.path()})
+    : process_("ai_services", {folder_.path()})
     , origin_("http://127.0.0.1:" + process_.read_line())
     , secure_origin_("https://127.0.0.1:" + process_.read_line())
 {

@@ -1,71 +1,46 @@
-#include <map>
-#include <mutex>
+// DashScope's wan models: a task that delivers an address after a while.
 
-#include "base/ids.h"
+#include "base/hash.h"
+#include "file_store.h"
+#include "image/encode.h"
 #include "pictures.h"
 #include "protocols.h"
-#include "store/state.h"
-
-/// Pictures by task: the order gives a task, which runs at the first question and is done at the second.
 
 namespace {
 
-struct Task {
-    std::string prompt;
-    std::string size;
-    int questions = 0;
-};
-
-struct Tasks {
-    std::mutex mutex;
-    std::map<std::string, Task> by_id;
-};
-
 http::Response order(AppState& state, const http::Request& request)
 {
-    const Json body = request.json();
-    const std::string* const size = find_json_text(body, {"/parameters/size"});
-    Task task{.size = size ? *size : ""};
-    for (const Json& item : body.at("/input/messages/0/content"_json_pointer)) {
-        if (item.contains("text")) task.prompt = item["text"];
+    const Json order = request.json();
+    std::string prompt, reference;
+    for (const Json& item : order.at("/input/messages/0/content"_json_pointer)) {
+        if (item.contains("text")) prompt = item["text"];
+        if (item.contains("image") && reference.empty()) reference = item["image"];
     }
-    auto& tasks = state.shared<Tasks>();
-    const std::lock_guard lock(tasks.mutex);
-    const std::string id = new_uuid();
-    tasks.by_id[id] = std::move(task);
-    return http::json(200, {{"output", {{"task_id", id}, {"task_status", "PENDING"}}}});
+    const PictureSize size = parse_picture_size(get_json_str(order.at("parameters"), "size"));
+    const Image picture = reference.empty()
+        ? draw_picture(prompt, size)
+        : edit_picture(
+            prompt, base64_decode(reference.substr(reference.find(',') + 1)).value(), nullptr, size);
+    const std::string url = store_result(state, "jpg", encode_jpeg(picture, 92));
+    return http::json(
+        200, {{"output", {{"task_id", start_task(state, url, 2)}, {"task_status", "PENDING"}}}});
 }
 
-http::Response ask(AppState& state, const http::Request& request)
+http::Response query(AppState& state, const http::Request& request)
 {
-    auto& tasks = state.shared<Tasks>();
-    const std::lock_guard lock(tasks.mutex);
-    const std::string& id = request.path("id");
-    const auto task = tasks.by_id.find(id);
-    if (task == tasks.by_id.end()) return http::json(404, {{"message", "no such task"}});
-    Json output{{"task_id", id}, {"task_status", "RUNNING"}};
-    if (++task->second.questions > 1) {
-        const std::string host(request.headers().get("host").value_or(""));
-        output["task_status"] = "SUCCEEDED";
-        output["results"] = Json::array({{{"url", "http://" + host + "/results/" + id + ".png"}}});
-    }
+    const std::string url = find_task_result(state, request.path("id"));
+    Json output{{"task_id", request.path("id")}, {"task_status", url.empty() ? "RUNNING" : "SUCCEEDED"}};
+    if (!url.empty())
+        output["choices"] = {{{"message", {{"content", {{{"type", "image"}, {"image", url}}}}}}}};
     return http::json(200, {{"output", std::move(output)}});
-}
-
-http::Response result(AppState& state, const http::Request& request)
-{
-    auto& tasks = state.shared<Tasks>();
-    const std::lock_guard lock(tasks.mutex);
-    const std::string& file = request.path("file");
-    const auto task = tasks.by_id.find(file.substr(0, file.find('.')));
-    if (task == tasks.by_id.end()) return http::json(404, {{"message", "no such picture"}});
-    return http::bytes(200, "image/png", paint_picture(task->second.prompt, task->second.size));
 }
 
 }
 
 std::vector<http::Route> dashscope_tasks()
 {
-    return {{"POST", "/api/v1/services/aigc/image-generation/generation", order},
-        {"GET", "/api/v1/tasks/{id}", ask}, {"GET", "/results/{file}", result}};
+    return {
+        {"POST", "/api/v1/services/aigc/image-generation/generation", order},
+        {"GET", "/api/v1/tasks/{id}", query},
+    };
 }

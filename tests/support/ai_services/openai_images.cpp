@@ -1,33 +1,62 @@
+// OpenAI's pictures: drawn and edited at once, delivered inside the answer.
+
 #include "base/hash.h"
+#include "file_store.h"
+#include "image/encode.h"
 #include "pictures.h"
 #include "protocols.h"
 
 namespace {
 
-http::Response picture(const std::string& png)
+http::Response answer(AppState& state, const Image& picture)
 {
-    return http::json(200, {{"created", 0}, {"data", Json::array({{{"b64_json", base64_encode(png)}}})}});
+    take_time(state, 1);
+    return http::json(200,
+        {{"created", 1}, {"data", Json::array({{{"b64_json", base64_encode(encode_jpeg(picture, 92))}}})}});
 }
 
-http::Response generate(AppState&, const http::Request& request)
+http::Response generate(AppState& state, const http::Request& request)
 {
     const Json order = request.json();
-    return picture(paint_picture(get_json_str(order, "prompt"), get_json_str(order, "size")));
+    return answer(
+        state, draw_picture(get_json_str(order, "prompt"), parse_picture_size(get_json_str(order, "size"))));
 }
 
-/// Gives the first picture back, mirrored.
-http::Response edit(AppState&, const http::Request& request)
+http::Response edit(AppState& state, const http::Request& request)
 {
+    std::string prompt, size, picture;
+    std::optional<std::string> mask;
     const auto form = request.form();
-    while (auto* part = form->next()) {
-        if (part->name.starts_with("image")) return picture(mirror_picture(*part->read(UINT64_MAX)));
+    while (auto* const part = form->next()) {
+        std::string content = part->read(UINT64_MAX).value();
+        if (part->name == "prompt")
+            prompt = std::move(content);
+        else if (part->name == "size")
+            size = std::move(content);
+        else if (part->name == "mask")
+            mask = std::move(content);
+        else if (part->name.starts_with("image") && picture.empty())
+            picture = std::move(content);
     }
-    return http::json(400, {{"error", {{"message", "no image"}}}});
+    return answer(state, edit_picture(prompt, picture, mask ? &*mask : nullptr, parse_picture_size(size)));
+}
+
+http::Response list_models(AppState&, const http::Request&)
+{
+    Json models = Json::array();
+    for (const char* id : {"gpt-image-2", "wan2.7-image-pro", "MiniMax-H3", "speech-3-hd", "gpt-5.5"}) {
+        models.push_back({{"id", id}, {"object", "model"}});
+    }
+    return http::json(200, {{"object", "list"}, {"data", std::move(models)}});
 }
 
 }
 
 std::vector<http::Route> openai_images()
 {
-    return {{"POST", "/v1/images/generations", generate}, {"POST", "/v1/images/edits", edit}};
+    return {
+        {"POST", "/v1/images/generations", generate},
+        {"POST", "/v1/images/edits", edit},
+        {"GET", "/v1/models", list_models},
+    };
 }

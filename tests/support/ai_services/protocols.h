@@ -4,19 +4,19 @@
 
 #include "http/router.h"
 
-std::vector<http::Route> dashscope_tasks();
+/// How the outside services answer when a test has not queued anything. Each is a file of its own that
+/// declares its routes like a feature of the program does.
 std::vector<http::Route> openai_images();
+std::vector<http::Route> dashscope_tasks();
+std::vector<http::Route> minimax_video();
+std::vector<http::Route> minimax_speech();
+std::vector<http::Route> openai_responses();
 
-/// How the outside services answer when a test has not queued anything. Each protocol is a file of its
-/// own that declares its routes like a feature of the program does.
 inline std::vector<http::Route> protocol_routes()
 {
     std::vector<http::Route> all;
-    const std::vector<std::vector<http::Route> (*)()> protocols{
-        dashscope_tasks,
-        openai_images,
-    };
-    for (const auto routes : protocols) {
+    for (const auto routes :
+        {openai_images, dashscope_tasks, minimax_video, minimax_speech, openai_responses}) {
         for (http::Route& route : routes()) all.push_back(std::move(route));
     }
     return all;

@@ -1,5 +1,9 @@
 import { mediaUrl } from '../host/media-url'
+import type { ImportedFile } from '../model/graph/imports'
 import type { Id } from '../model/types'
+import { requestJson } from './request'
+
+const pathOf = (canvasId: Id) => `/api/ai-canvases/${encodeURIComponent(canvasId)}/assets`
 
 /** The address of a canvas file, ready for a media element; with `width` a thumbnail of that width. */
 export function canvasAssetUrl(
@@ -18,6 +22,30 @@ export function canvasAssetUrl(
     query.set('w', String(width))
   }
   if (cover) query.set('cover', '1')
-  const path = `/api/ai-canvases/${encodeURIComponent(canvasId)}/assets/${encodeURIComponent(assetId)}`
+  const path = `${pathOf(canvasId)}/${encodeURIComponent(assetId)}`
   return mediaUrl(query.size ? `${path}?${query}` : path)
+}
+
+interface UploadAnswer {
+  asset: { id: Id; mimeType: string }
+  width?: number
+  height?: number
+  text?: string
+}
+
+/** Stores a file with a canvas. */
+export async function uploadAsset(
+  request: typeof fetch,
+  canvasId: Id,
+  file: File,
+): Promise<ImportedFile> {
+  const body = new FormData()
+  body.append('file', file, file.name)
+  const { asset, width, height, text } = await requestJson<UploadAnswer>(
+    request,
+    pathOf(canvasId),
+    { method: 'POST', body },
+    '导入失败',
+  )
+  return { name: file.name, assetId: asset.id, mimeType: asset.mimeType, width, height, text }
 }

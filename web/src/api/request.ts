@@ -10,9 +10,10 @@ export class RequestError extends Error {
   }
 }
 
-/** The text for the user: the server's own where there is one. */
+/** The text for the user. Errors of the browser itself have names of their own, and texts that are no help. */
 export function messageOf(error: unknown, fallback: string): string {
-  return error instanceof RequestError ? error.message : fallback
+  const isOwn = error instanceof Error && error.name === 'Error'
+  return (isOwn && error.message) || fallback
 }
 
 /**

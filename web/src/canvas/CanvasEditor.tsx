@@ -1,6 +1,15 @@
+import { useEffect, useState } from 'react'
 import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
-import './canvas-editor.css'
+import { Question } from './bars/Question'
+import { SelectionBar } from './bars/SelectionBar'
+import { StatusLine } from './bars/StatusLine'
+import { ZoomBar } from './bars/ZoomBar'
+import { createEditor, EditorProvider } from './editor'
+import { followFeedback } from './feedback'
+import { Palette } from './palette/Palette'
+import { Stage } from './stage/Stage'
+import { showAll } from './view-commands'
 
 export interface CanvasEditorProps {
   session: CanvasSession
@@ -11,9 +20,35 @@ export interface CanvasEditorProps {
   preview?: boolean
 }
 
-/** The stage of one canvas. It fills the positioned element around it. */
-export function CanvasEditor({ session }: CanvasEditorProps) {
-  const opening = useSession(session, state => state.opening)
-  const isEmpty = useSession(session, ({ graph }) => !graph.nodes.length && !graph.notes?.length)
-  return <div className="stage">{isEmpty && !opening && <p>空白画布</p>}</div>
+/** The stage of one canvas with its bars. It fills the positioned element around it. */
+export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEditorProps) {
+  const [editor] = useState(() => createEditor({ session, request, preview }))
+  const isOpen = useSession(session, ({ canvasId, opening }) => canvasId !== null && !opening)
+
+  useEffect(() => followFeedback(editor), [editor])
+  useEffect(() => editor.runner.dispose, [editor])
+  useEffect(() => {
+    if (!isOpen || !(fitOnOpen || preview)) return
+    // Cards tell their sizes a frame after they have been drawn.
+    const timer = setTimeout(showAll, 50, editor)
+    return () => clearTimeout(timer)
+  }, [editor, isOpen, fitOnOpen, preview])
+  useEffect(() => {
+    if (preview) return
+    const load = () => editor.catalog.load()
+    load()
+    window.addEventListener('focus', load)
+    return () => window.removeEventListener('focus', load)
+  }, [editor, preview])
+
+  return (
+    <EditorProvider value={editor}>
+      <Stage />
+      {!preview && <Palette />}
+      <ZoomBar />
+      <SelectionBar />
+      <StatusLine />
+      <Question />
+    </EditorProvider>
+  )
 }

@@ -69,20 +69,19 @@ export function replaceLocation(address: string): void {
 /** Asks before the browser's own back and forward buttons leave unsaved work, too. */
 export function guardHistory(): void {
   let shown = currentEntry()
-  let returning = false
   window.addEventListener(changed, () => {
     shown = currentEntry()
   })
-  // Listening here first, before any view does, keeps the refused address from them.
+  // Listening here first, before any view does, keeps a refused address from them.
   window.addEventListener('popstate', event => {
-    const steps = shown.index - currentEntry().index
-    if (returning || (steps !== 0 && !mayLeave())) {
-      event.stopImmediatePropagation()
-      if (!returning) window.history.go(steps)
-      returning = !returning
+    const entry = currentEntry()
+    const isShown = entry.visit === shown.visit
+    if (!isShown && mayLeave()) {
+      shown = entry
       return
     }
-    shown = currentEntry()
+    event.stopImmediatePropagation()
+    if (!isShown) window.history.go(shown.index - entry.index)
   })
 }
 

@@ -1,7 +1,7 @@
 import { indexOf } from './graph-index'
 import type { LocalEditRegion } from './local-edit'
 import { dataText } from './node-data'
-import type { Dataflow, Id } from './types'
+import type { Dataflow, DataflowNode, Id } from './types'
 import { inputAssets, inputValues, joinTexts, type PortValue, unique } from './values'
 
 export interface ImageRunInputs {
@@ -25,6 +25,11 @@ export interface VideoRunInputs {
 export function linkedText(graph: Dataflow, nodeId: Id): string | undefined {
   const arriving = ['prompt', 'text'].flatMap(portId => inputValues(graph, nodeId, portId))
   return arriving.length > 0 ? joinTexts(arriving) : undefined
+}
+
+/** The words an image or video node works with. */
+export function runPrompt(graph: Dataflow, node: DataflowNode): string {
+  return linkedText(graph, node.id) ?? (node.prompt ?? '').trim()
 }
 
 /** An image that has a local edit is worked on through its crop. */
@@ -56,7 +61,7 @@ export function imageRunInputs(graph: Dataflow, nodeId: Id): ImageRunInputs {
     throw new Error('蒙版未发布、已过期或与原图不匹配，请重新编辑蒙版')
   }
   return {
-    prompt: linkedText(graph, nodeId) ?? (node.prompt ?? '').trim(),
+    prompt: runPrompt(graph, node),
     images: mode === 'append' ? unique([...linked, ...own]) : [...chosen],
     source,
     mask,

@@ -2,6 +2,7 @@ import { useAddress } from '../host/router'
 import type { CanvasRuntime } from '../host/runtime'
 import { EditorPage } from './editor/EditorPage'
 import { Frame } from './frame/Frame'
+import { MediaTools } from './frame/MediaTools'
 import { UpdateProvider } from './frame/updates'
 import { LibraryPage } from './library/LibraryPage'
 import { NotFound } from './NotFound'
@@ -13,6 +14,7 @@ export function App({ runtime }: { runtime: CanvasRuntime }) {
       <Frame>
         <CurrentPage runtime={runtime} />
       </Frame>
+      <MediaTools request={runtime.request} />
     </UpdateProvider>
   )
 }

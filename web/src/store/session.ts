@@ -1,14 +1,9 @@
 import type { StoreApi } from 'zustand/vanilla'
+import type { GenerationProgress } from '../api/generations'
 import type { Background, CanvasDocument, Dataflow, Id, View } from '../model/types'
 
-/** What one running node shows on its card. Lives in the session only. */
-export interface RunProgress {
-  startedAt: number
-  phase: 'generating' | 'downloading'
-  receivedBytes?: number
-  totalBytes?: number
-  bytesPerSecond?: number
-}
+/** How far the request of a running node is. Lives in the session only. */
+export type RunProgress = GenerationProgress
 
 export interface CanvasSessionState {
   /** Null until a canvas is open or the first edit has created one. */
@@ -27,6 +22,7 @@ export interface CanvasSessionState {
   status: string
   saveError: { message: string; conflict: boolean } | null
   pendingSaves: number
+  /** The nodes whose runs this page waits for. */
   runs: ReadonlyMap<Id, RunProgress>
 }
 

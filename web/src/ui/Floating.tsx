@@ -33,6 +33,7 @@ export function Floating({
   preferAbove,
   alignEnd,
   maxHeight,
+  side,
   className,
   ref,
   children,
@@ -56,7 +57,7 @@ export function Floating({
       const size = { width: window.innerWidth, height: window.innerHeight }
       if (hasLeft(edges, size)) return close.current()
       const content = panel.scrollHeight + panel.offsetHeight - panel.clientHeight
-      const options = { minWidth, preferAbove, alignEnd, maxHeight }
+      const options = { minWidth, preferAbove, alignEnd, maxHeight, side }
       const placement = placeBeside(edges, content, size, options)
       panel.style.left = `${placement.left}px`
       panel.style.top = `${placement.top}px`
@@ -68,7 +69,7 @@ export function Floating({
     place()
     animate(panel, [hidden(panel), visible], motion.menu)
     return () => cancelAnimationFrame(frame)
-  }, [open, anchor, ref, minWidth, preferAbove, alignEnd, maxHeight])
+  }, [open, anchor, ref, minWidth, preferAbove, alignEnd, maxHeight, side])
 
   useLayoutEffect(() => {
     const panel = ref.current

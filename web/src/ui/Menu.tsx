@@ -1,4 +1,6 @@
+import { Check } from 'lucide-react'
 import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from 'react'
+import { classes } from './classes'
 import { Floating } from './Floating'
 import { Icon, type LucideIcon } from './Icon'
 import { isComposing, moveByKey } from './keys'
@@ -10,6 +12,10 @@ export interface MenuEntry {
   disabled?: boolean
   /** For what takes something away. */
   danger?: boolean
+  /** For one of several choices: whether it is the current one. */
+  checked?: boolean
+  /** Begins a new section. */
+  separated?: boolean
   onChoose: () => void
 }
 
@@ -26,11 +32,13 @@ export interface MenuTrigger {
 interface Props {
   entries: MenuEntry[]
   label: string
+  /** Opens beside the button instead of below or above it. */
+  side?: 'left' | 'right'
   children: (trigger: MenuTrigger) => ReactNode
 }
 
 /** A button that opens a short list of actions. */
-export function Menu({ entries, label, children }: Props) {
+export function Menu({ entries, label, side, children }: Props) {
   // The entry that has the focus at first; -1 is the last one.
   const [open, setOpen] = useState<{ at: number } | null>(null)
   const button = useRef<HTMLButtonElement>(null)
@@ -84,16 +92,19 @@ export function Menu({ entries, label, children }: Props) {
         onClose={() => close(false)}
         minWidth={156}
         alignEnd
+        side={side}
         onKey={onKey}
       >
         {entries.map(entry => (
           <button
             key={entry.label}
             type="button"
-            role="menuitem"
+            {...(entry.checked === undefined
+              ? { role: 'menuitem' }
+              : { role: 'menuitemradio', 'aria-checked': entry.checked })}
             tabIndex={-1}
             disabled={entry.disabled}
-            className={entry.danger ? 'is-danger' : undefined}
+            className={classes(entry.danger && 'is-danger', entry.separated && 'is-separated')}
             onClick={() => {
               close(true)
               entry.onChoose()
@@ -101,6 +112,7 @@ export function Menu({ entries, label, children }: Props) {
           >
             {entry.icon && <Icon of={entry.icon} />}
             {entry.label}
+            {entry.checked && <Icon of={Check} className="menu-check" />}
           </button>
         ))}
       </Floating>
@@ -109,5 +121,5 @@ export function Menu({ entries, label, children }: Props) {
 }
 
 function enabledItems(list: HTMLElement | null): HTMLButtonElement[] {
-  return [...(list?.querySelectorAll<HTMLButtonElement>('[role="menuitem"]:enabled') ?? [])]
+  return [...(list?.querySelectorAll<HTMLButtonElement>('[role^="menuitem"]:enabled') ?? [])]
 }

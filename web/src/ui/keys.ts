@@ -1,6 +1,10 @@
 interface KeyLike {
   key: string
   keyCode?: number
+  shiftKey?: boolean
+  ctrlKey?: boolean
+  metaKey?: boolean
+  altKey?: boolean
   isComposing?: boolean
   nativeEvent?: { isComposing: boolean }
 }
@@ -8,6 +12,12 @@ interface KeyLike {
 /** True while Chinese text is being composed; such keys belong to the input method alone. */
 export function isComposing(event: KeyLike): boolean {
   return Boolean(event.isComposing || event.nativeEvent?.isComposing || event.keyCode === 229)
+}
+
+/** Enter alone sends what was written; with any other key it does something else. */
+export function isSendKey(event: KeyLike): boolean {
+  const isHeld = event.shiftKey || event.ctrlKey || event.metaKey || event.altKey
+  return event.key === 'Enter' && !isHeld && !isComposing(event)
 }
 
 /** True when the element takes letters and arrow keys itself, so that shortcuts must leave them alone. */

@@ -25,9 +25,13 @@ export interface PlacementOptions {
   /** Lines up the right edges instead of the left ones. */
   alignEnd?: boolean
   maxHeight?: number
+  /** Stands on this side of the anchor instead of above or below it. */
+  side?: 'left' | 'right'
 }
 
 const gap = 6
+/** An anchor that opens to the side stands in an upright bar, with a little of it around. */
+const sideGap = 12
 const margin = 8
 
 /** Places a list of `content` height beside its anchor so that it stays inside the window. */
@@ -35,9 +39,11 @@ export function placeBeside(
   anchor: Edges,
   content: number,
   window: Size,
-  { minWidth, preferAbove = false, alignEnd = false, maxHeight = 290 }: PlacementOptions,
+  options: PlacementOptions,
 ): Placement {
+  const { minWidth, preferAbove = false, alignEnd = false, maxHeight = 290, side } = options
   const width = Math.min(Math.max(anchor.right - anchor.left, minWidth), window.width - 2 * margin)
+  if (side) return placeAside(anchor, content, window, width, side)
   const wanted = Math.min(content, maxHeight)
   const roomAbove = anchor.top - gap - margin
   const roomBelow = window.height - anchor.bottom - gap - margin
@@ -50,6 +56,25 @@ export function placeBeside(
     width,
     maxHeight: Math.max(0, Math.min(maxHeight, above ? roomAbove : roomBelow)),
     above,
+  }
+}
+
+function placeAside(
+  anchor: Edges,
+  content: number,
+  window: Size,
+  width: number,
+  side: 'left' | 'right',
+): Placement {
+  const left = side === 'right' ? anchor.right + sideGap : anchor.left - sideGap - width
+  const maxHeight = window.height - 2 * margin
+  const lowest = window.height - margin - Math.min(content, maxHeight)
+  return {
+    left: Math.max(margin, Math.min(left, window.width - margin - width)),
+    top: Math.max(margin, Math.min(anchor.top, lowest)),
+    width,
+    maxHeight,
+    above: false,
   }
 }
 

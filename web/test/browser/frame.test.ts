@@ -182,8 +182,7 @@ describe('unsaved work', () => {
     expect(page.url()).toBe(addressOf('/'))
     await page.evaluate(() => history.back())
     await expect.poll(() => questions.length).toBe(2)
-    await page.waitForTimeout(100)
-    expect(page.url()).toBe(addressOf('/'))
+    await expect.poll(() => page.url()).toBe(addressOf('/'))
     expect(questions[0]).toBe('画布仍有未保存内容或任务，确定离开？')
 
     answer = true

@@ -26,3 +26,8 @@ export function addNote(
   }
   return { ...graph, notes: [...notes, note] }
 }
+
+export function updateNote(graph: Dataflow, id: Id, changes: Partial<DataflowNote>): Dataflow {
+  const notes = graph.notes?.map(note => (note.id === id ? { ...note, ...changes } : note))
+  return { ...graph, notes }
+}

@@ -1,3 +1,5 @@
+import { dataText } from '../node-data'
+import type { DataflowNode } from '../types'
 import type { ModelEntry } from './catalog'
 
 export const modelOnCanvas = (model: ModelEntry): boolean => model.canvasEnabled !== false
@@ -7,6 +9,13 @@ export function pickResolution(model: ModelEntry | undefined, wanted?: string): 
   const { resolutions = [], defaultResolution } = model ?? {}
   const listed = [wanted, defaultResolution].find(name => name && resolutions.includes(name))
   return listed ?? resolutions[0] ?? '1K'
+}
+
+/** What a node asks its model for. A resolution that the model does not list belongs to an earlier one. */
+export function nodeResolution(node: DataflowNode, model: ModelEntry): string {
+  const wanted = dataText(node, 'resolution')
+  if (model.resolutions?.length) return pickResolution(model, wanted)
+  return wanted || model.defaultResolution || ''
 }
 
 /** Yuan for one picture, or null when no price is known. */

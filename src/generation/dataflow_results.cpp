@@ -1,0 +1,132 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "base/error.h"
+#include "generation/binary_response.h"
+#include "generation/handlers.h"
+#include "image/decode.h"
+#include "image/encode.h"
+#include "records/canvas_assets.h"
+#include "records/canvases.h"
+#include "records/generations.h"
+#include "retouch/outpaint_align.h"
+#include "retouch/outpaint_frame.h"
+
+namespace {
+
+/// Done before anything is delivered, so that the canvas knows its works even when the delivery fails.
+void note_generation(AppState& state, std::string_view canvas_id, const Json& generation_id)
+{
+    const DataLock lock(state);
+    const SharedJson stored = load_edit_canvas(lock, canvas_id);
+    const Json& known = get_json_array(*stored, "generationIds");
+    if (is_json_value_in_list(generation_id, known)) return;
+    Json ids = known;
+    ids.push_back(generation_id);
+    Json canvas = *stored;
+    canvas["generationIds"] = std::move(ids);
+    write_canvas(lock, std::move(canvas));
+}
+
+std::vector<Json> collect_delivered_outputs(const Json& generation, bool images_only)
+{
+    std::vector<Json> outputs;
+    for (const Json& asset : get_json_array(generation, "assets")) {
+        const std::string& type = get_json_str(asset, "mimeType");
+        const bool wanted = type.starts_with("image/")
+            || (!images_only && (type.starts_with("video/") || type.starts_with("audio/")));
+        if (wanted && get_json_str(asset, "kind") == "output") outputs.push_back(asset);
+    }
+    if (outputs.empty()) {
+        const Json& reason = get_json_member(generation, "errorMessage");
+        throw CodedApiError(get_json_str(generation, "status") == "failed" ? 422 : 409,
+            reason.is_string() ? reason.get<std::string>() : "生成结果正在保存，请稍后恢复");
+    }
+    return outputs;
+}
+
+/// Where the frame lies in the picture that the model got: centred in the preset size nearest to its shape.
+Json build_letterbox(const OutpaintFrame& frame)
+{
+    struct Preset {
+        std::uint32_t width, height;
+    };
+    constexpr std::array presets{Preset{1024, 1024}, Preset{1536, 1024}, Preset{1024, 1536}};
+    const double ratio = double(frame.width) / frame.height;
+    const Preset preset = *std::ranges::min_element(presets, {}, [&](const Preset& candidate) {
+        return std::abs(std::log(double(candidate.width) / candidate.height / ratio));
+    });
+    const double scale = std::min(double(preset.width) / frame.width, double(preset.height) / frame.height);
+    const auto scaled
+        = [&](std::uint32_t side) { return std::uint32_t(std::max(1.0, std::round(side * scale))); };
+    const std::uint32_t width = scaled(frame.width), height = scaled(frame.height);
+    return {{"width", preset.width}, {"height", preset.height}, {"left", (preset.width - width) / 2},
+        {"top", (preset.height - height) / 2}, {"frameWidth", width}, {"frameHeight", height}};
+}
+
+struct Picture {
+    std::string png;
+    ImageSize size;
+};
+
+/// The model's picture as the enlarged frame, with the source in its place.
+Picture align_outpaint(std::string_view source, const std::string& result, const Json& outpaint)
+{
+    const ImageSize size = read_image_size(source, large_pixel_cap);
+    const OutpaintFrame frame = validate_outpaint_offsets(size.width, size.height, outpaint);
+    const bool has_mode = get_json_member(outpaint, "mode").is_string();
+    const Json letterbox = has_mode ? build_letterbox(frame) : Json();
+    try {
+        return {align_outpaint_result(source, result, outpaint, letterbox, has_mode),
+            {frame.width, frame.height}};
+    } catch (const InternalError&) {
+        throw CodedApiError(409, "模型返回的画幅无法对齐原图，请重新生成");
+    }
+}
+
+Picture finish_outpaint(AppState& state, const Json& canvas, const std::string& result, const Json& outpaint)
+{
+    const EditAsset source = read_edit_asset(state, canvas, require_str_field(outpaint, "sourceAssetId"));
+    const std::string& mode = get_json_str(outpaint, "mode");
+    if (mode != "adopt-raw" && mode != "preview-raw") return align_outpaint(source.bytes, result, outpaint);
+    const Image picture = decode_image_limited(result, large_pixel_cap);
+    return {encode_png(picture), {picture.width(), picture.height()}};
+}
+
+http::Response preview_response(Picture picture)
+{
+    http::Response response = binary_no_store_response(std::move(picture.png), "image/png");
+    response.headers.add("x-image-width", std::to_string(picture.size.width));
+    response.headers.add("x-image-height", std::to_string(picture.size.height));
+    return response;
+}
+
+}
+
+http::Response handle_dataflow_results(AppState& state, const http::Request& request)
+{
+    const Json body = request.json();
+    const std::string& canvas_id = request.path("id");
+    const SharedJson canvas = load_edit_canvas_locked(state, canvas_id);
+    const Json generation = load_user_generation_with_assets(state, require_str_field(body, "generationId"));
+    note_generation(state, canvas_id, generation["id"]);
+
+    const Json& outpaint = get_json_member(body, "outpaint");
+    const std::string& mode = get_json_str(outpaint, "mode");
+    Json answer{{"assets", Json::array()}};
+    for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
+        std::string bytes = read_asset_file(state, require_str_field(output, "filePath"));
+        std::string type = require_str_field(output, "mimeType");
+        if (outpaint.is_object()) {
+            Picture picture = finish_outpaint(state, *canvas, bytes, outpaint);
+            if (mode == "preview" || mode == "preview-raw") return preview_response(std::move(picture));
+            answer["width"] = picture.size.width;
+            answer["height"] = picture.size.height;
+            bytes = std::move(picture.png);
+            type = "image/png";
+        }
+        answer["assets"].push_back(save_edit_asset(state, *canvas, bytes, type));
+    }
+    return http::json(200, answer);
+}

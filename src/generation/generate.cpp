@@ -1,0 +1,32 @@
+#include "base/error.h"
+#include "base/hash.h"
+#include "base/ids.h"
+#include "generation/handlers.h"
+#include "generation/intake.h"
+#include "generation/run.h"
+#include "records/journals.h"
+#include "results/recover.h"
+#include "results/running.h"
+#include "store/app_data.h"
+
+/// Whatever happens to the journal here, the answer comes from the recovery, which never orders anything.
+http::Response handle_generate(AppState& state, const http::Request& request)
+{
+    const std::string user_id = ensure_local_user(state);
+    GenerationForm form = read_generation_form(request);
+    std::string request_id = form_text_field(form.texts, "clientRequestId");
+    if (request_id.empty()) request_id = new_uuid();
+    resolve_journal_path(state, user_id, request_id); // refuses a malformed id
+
+    const std::string key = hash_id_pair(user_id, request_id);
+    const Json journal{{"key", key}, {"userId", user_id}, {"requestId", request_id}};
+    RunningSubmission running(state, key);
+    if (!running.entered()) return json_response_202_if_pending(nothing_delivered_answer(journal));
+
+    if (!find_recovery_journal(state, user_id, request_id)) {
+        run_generation(state, check_generation_order(state, user_id, request_id, std::move(form)),
+            [&] { return request.client_gone(); });
+    }
+    running.leave();
+    return json_response_202_if_pending(recover_generation(state, journal));
+}

@@ -1,0 +1,124 @@
+#include "generation/intake.h"
+
+#include <algorithm>
+
+#include <unicode/ucnv.h>
+
+#include "base/error.h"
+#include "base/number.h"
+#include "base/text.h"
+#include "generation/references.h"
+#include "http/headers.h"
+#include "records/jobs.h"
+
+namespace {
+
+constexpr std::uint64_t most_text_bytes = 128 * 1024;
+constexpr std::uint64_t most_file_bytes = 50u << 20;
+constexpr std::uint64_t most_bytes_of_all_files = 180u << 20;
+constexpr std::size_t most_files = 24;
+
+/// The text in UTF-8, whatever character set its part declares.
+std::string decode_text(std::string bytes, const std::string& content_type)
+{
+    const auto charset = http::header_parameter(content_type, "charset");
+    if (!charset || equal_ignoring_ascii_case(*charset, "utf-8")) return make_valid_utf8(std::move(bytes));
+    UErrorCode error = U_ZERO_ERROR;
+    std::string text(bytes.size() * 4 + 4, '\0');
+    const auto size = ucnv_convert("UTF-8", charset->c_str(), text.data(), std::int32_t(text.size()),
+        bytes.data(), std::int32_t(bytes.size()), &error);
+    if (U_FAILURE(error)) return make_valid_utf8(std::move(bytes)); // an unknown character set
+    text.resize(size);
+    return text;
+}
+
+/// The content of a part; nothing when it is longer than the limit. A form that breaks off gives `message`.
+std::optional<std::string> read_part(http::FormPart& part, std::uint64_t limit, const char* message)
+{
+    try {
+        return part.read(limit);
+    } catch (const http::Refusal&) {
+        throw CodedApiError(400, message);
+    }
+}
+
+http::FormPart* next_part(http::Form& form)
+{
+    try {
+        return form.next();
+    } catch (const http::Refusal&) {
+        throw CodedApiError(400, "生成参数无效");
+    }
+}
+
+void read_file_part(http::FormPart& part, std::vector<FormFilePart>& files)
+{
+    std::uint64_t left = most_bytes_of_all_files;
+    for (const FormFilePart& file : files) left -= file.bytes->size();
+    auto bytes = read_part(part, std::min(most_file_bytes, left), "参考素材读取失败");
+    if (!bytes || files.size() == most_files) throw CodedApiError(413, "参考素材超过大小或数量限制");
+    files.push_back({part.name, *part.file_name, part.content_type.value_or("application/octet-stream"),
+        std::make_shared<const std::string>(std::move(*bytes))});
+}
+
+std::uint64_t read_quantity(const GenerationTextFields& texts)
+{
+    const std::uint64_t quantity = parse_u64(form_text_field(texts, "quantity")).value_or(1);
+    if (quantity < 1 || quantity > 4) throw CodedApiError(400, "单次生成数量需为 1～4");
+    return quantity;
+}
+
+std::string read_prompt(const GenerationTextFields& texts)
+{
+    const std::string_view prompt = trim(form_text_field(texts, "prompt"));
+    const std::size_t length = count_code_points(prompt);
+    if (length < 4 || length > 7000) throw CodedApiError(400, "请输入 4～7000 字的有效提示词");
+    return std::string(prompt);
+}
+
+}
+
+const std::string& form_text_field(const GenerationTextFields& fields, std::string_view name)
+{
+    static const std::string none;
+    const auto field = fields.find(name);
+    return field == fields.end() ? none : field->second;
+}
+
+GenerationForm read_generation_form(const http::Request& request)
+{
+    GenerationForm result;
+    const auto form = request.form();
+    while (auto* const part = next_part(*form)) {
+        if (part->file_name) {
+            read_file_part(*part, result.files);
+            continue;
+        }
+        auto text = read_part(*part, most_text_bytes, "生成参数无效");
+        if (!text) throw CodedApiError(400, "生成参数过长");
+        result.texts[part->name] = decode_text(std::move(*text), part->content_type.value_or(""));
+    }
+    return result;
+}
+
+GenerationOrder check_generation_order(
+    AppState& state, std::string user_id, std::string request_id, GenerationForm form)
+{
+    GenerationOrder order{
+        .user_id = std::move(user_id), .request_id = std::move(request_id), .texts = std::move(form.texts)};
+    order.model_id = form_text_field(order.texts, "modelId");
+    if (order.model_id.empty()) throw CodedApiError(400, "请选择模型");
+    order.route = resolve_upstream_route(state, order.model_id);
+    order.prompt = read_prompt(order.texts);
+    order.quantity = read_quantity(order.texts);
+
+    const std::string& canvas_id = form_text_field(order.texts, "aiCanvasId");
+    if (!canvas_id.empty()) {
+        order.canvas_job = load_canvas_job(state, canvas_id, order.request_id);
+        if (get_json_str(order.canvas_job, "modelId") != order.model_id)
+            throw CodedApiError(400, "模型与画布任务不匹配");
+    }
+    order.files.form_files = std::move(form.files);
+    collect_references(state, order);
+    return order;
+}

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/json.h"
+#include "http/request.h"
+#include "providers/file_part.h"
+#include "providers/route.h"
+#include "store/state.h"
+
+/// The text parts of a generation's form by their names. Of several with one name the last counts.
+using GenerationTextFields = std::map<std::string, std::string, std::less<>>;
+
+/// Empty when there is no such field.
+const std::string& form_text_field(const GenerationTextFields& fields, std::string_view name);
+
+struct GenerationForm {
+    GenerationTextFields texts;
+    std::vector<FormFilePart> files; // in the order of the form
+};
+
+/// Reads the whole form. Throws CodedApiError for parts that are too long or too many, Refusal when the
+/// request has no form.
+GenerationForm read_generation_form(const http::Request& request);
+
+/// A generation that may be ordered.
+struct GenerationOrder {
+    std::string user_id;
+    std::string request_id;
+    GenerationTextFields texts;
+    std::string model_id;
+    UpstreamRoute route;
+    std::string prompt;
+    std::uint64_t quantity = 1;
+    Json canvas_job; // the edit of a canvas picture that wants this generation, else null
+    Json local_edit; // as sent, else null
+    GenerationFiles files;
+};
+
+/// Checks everything about a new request, with its references. Stores nothing. Throws CodedApiError.
+GenerationOrder check_generation_order(
+    AppState& state, std::string user_id, std::string request_id, GenerationForm form);

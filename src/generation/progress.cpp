@@ -1,0 +1,37 @@
+#include "results/progress.h"
+#include "base/error.h"
+#include "generation/handlers.h"
+#include "records/journals.h"
+#include "results/interrupted.h"
+#include "store/app_data.h"
+
+namespace {
+
+std::string_view phase_of(const JournalFacts& journal)
+{
+    if (journal.state == "finalized") return "completed";
+    if (journal.has_undelivered) return "download-pending";
+    return journal.has_outputs ? "saving" : "generating";
+}
+
+}
+
+/// Asked about once a second, also while a journal of 100 MB is written: everything but a journal without
+/// results is answered from memory.
+http::Response handle_generate_progress(AppState& state, const http::Request& request)
+{
+    const std::string user_id = ensure_local_user(state);
+    const std::string request_id = request.query("clientRequestId").value_or("");
+    const auto journal = find_journal_facts(state, resolve_journal_path(state, user_id, request_id));
+    if (!journal) throw CodedApiError(404, "生成任务尚未开始");
+    if (!journal->valid) load_generation_journal(state, user_id, request_id); // says what is wrong
+
+    if (const auto download = find_download_progress(state, journal->path.stem()))
+        return http::json(200, *download);
+    if (!journal->has_tasks && !journal->has_outputs) {
+        const auto whole = load_generation_journal(state, user_id, request_id);
+        const auto message = whole ? explain_interrupted_journal(*whole) : std::nullopt;
+        if (message) return http::json(200, {{"phase", "unknown"}, {"message", *message}});
+    }
+    return http::json(200, {{"phase", phase_of(*journal)}});
+}

@@ -1,0 +1,173 @@
+#include "generation/references.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "image/decode.h"
+#include "records/canvas_assets.h"
+#include "records/canvases.h"
+#include "records/generations.h"
+#include "store/app_data.h"
+
+namespace {
+
+constexpr std::size_t most_descriptors = 20;
+
+const std::string& require_text(const Json& value, std::string_view key)
+{
+    return with_coded_errors([&]() -> const std::string& { return require_str_field(value, key); });
+}
+
+Json parse_field(const std::string& text)
+{
+    return with_coded_errors([&] { return parse_json(text); });
+}
+
+FormFilePart make_part(std::string field, std::string file_name, std::string type, std::string bytes)
+{
+    return {std::move(field), std::move(file_name), std::move(type),
+        std::make_shared<const std::string>(std::move(bytes))};
+}
+
+FormFilePart find_new_file(const std::vector<FormFilePart>& files, const std::string& field)
+{
+    const auto file = std::ranges::find(files, field, &FormFilePart::field_name);
+    if (file == files.end()) throw CodedApiError(400, "替换后的参考图读取失败");
+    return *file;
+}
+
+FormFilePart read_library_entry(AppState& state, const Json& descriptor)
+{
+    const SharedJson document = load_app_data_locked(state);
+    const std::string& id = require_text(descriptor, "libraryItemId");
+    const bool current = get_json_member(*document, "referenceLibrary").is_array();
+    const Json& library = get_json_array(*document, current ? "referenceLibrary" : "referenceLibraryItems");
+    const auto entry = std::ranges::find_if(library, [&](const Json& item) {
+        return get_json_str(item, "id") == id && get_json_member(item, "delistedAt").is_null();
+    });
+    if (entry == library.end()) throw CodedApiError(404, "参考图资料不存在或已下架");
+    const Json& type = get_json_member(*entry, "imageMimeType");
+    return make_part("library", "library.png", type.is_string() ? type.get<std::string>() : "image/png",
+        read_asset_file(state, require_text(*entry, "imagePath")));
+}
+
+std::vector<FormFilePart> read_described(
+    AppState& state, const Json& descriptors, const std::vector<FormFilePart>& files)
+{
+    const CodedApiError invalid(400, "参考图参数无效");
+    if (!descriptors.is_array() || descriptors.size() > most_descriptors) throw invalid;
+    std::vector<FormFilePart> references;
+    for (const Json& descriptor : descriptors) {
+        const std::string& kind = get_json_str(descriptor, "kind");
+        if (kind == "existing")
+            references.push_back(resolve_reference_asset(state, require_text(descriptor, "assetId")));
+        else if (kind == "new")
+            references.push_back(find_new_file(files, require_text(descriptor, "fileField")));
+        else if (kind == "library")
+            references.push_back(read_library_entry(state, descriptor));
+        else
+            throw invalid;
+    }
+    return references;
+}
+
+std::vector<FormFilePart> collect_reference_file_parts(const std::vector<FormFilePart>& files)
+{
+    std::vector<FormFilePart> references;
+    std::ranges::copy_if(files, std::back_inserter(references), [](const FormFilePart& file) {
+        return file.field_name == "referenceFiles" || file.field_name.starts_with("referenceFile:");
+    });
+    return references;
+}
+
+/// The picture that the edit of a canvas changes.
+FormFilePart read_canvas_source(AppState& state, const Json& job)
+{
+    const SharedJson canvas = load_edit_canvas_locked(state, get_json_str(job, "canvasId"));
+    const std::string& asset_id = require_text(get_json_member(job, "source"), "assetId");
+    EditAsset source = read_edit_asset(state, *canvas, asset_id);
+    return make_part(
+        "source", "source.png", require_text(source.record, "mimeType"), std::move(source.bytes));
+}
+
+std::uint64_t reference_limit(const UpstreamRoute& route)
+{
+    const auto limit = as_unsigned(get_json_member(route.extra, "maxReferenceImages"));
+    return limit ? std::min<std::uint64_t>(*limit, 20) : 14;
+}
+
+std::optional<FormFilePart> find_canvas_node_mask(const std::vector<FormFilePart>& files)
+{
+    const auto mask = std::ranges::find(files, "canvasNodeMask", &FormFilePart::field_name);
+    return mask == files.end() ? std::nullopt : std::optional(*mask);
+}
+
+}
+
+void collect_references(AppState& state, GenerationOrder& order)
+{
+    const std::vector<FormFilePart>& files = order.files.form_files;
+    std::vector<FormFilePart>& references = order.files.references;
+    const std::string& descriptors = form_text_field(order.texts, "referenceDescriptors");
+    if (!descriptors.empty()) {
+        references = read_described(state, parse_field(descriptors), files);
+    } else {
+        references = collect_reference_file_parts(files);
+        for (const std::string_view id : split(form_text_field(order.texts, "referenceAssetIds"), ',')) {
+            if (!trim(id).empty()) references.push_back(resolve_reference_asset(state, id));
+        }
+    }
+    if (references.empty() && order.canvas_job.is_object()
+        && !get_json_member(order.canvas_job, "outpaint").is_object()) {
+        references.push_back(read_canvas_source(state, order.canvas_job));
+    }
+
+    if (references.size() > reference_limit(order.route)) throw CodedApiError(400, "参考图数量超过模型限制");
+    for (const FormFilePart& reference : references) {
+        if (!reference.content_type.starts_with("image/"))
+            throw CodedApiError(400, "原图与参考图须为有效图片");
+        with_coded_errors([&] { check_image_decodes(*reference.bytes, large_pixel_cap); });
+    }
+    order.files.mask = find_canvas_node_mask(files);
+    const std::string& local_edit = form_text_field(order.texts, "localEdit");
+    if (!local_edit.empty()) order.local_edit = parse_field(local_edit);
+}
+
+FormFilePart resolve_reference_asset(AppState& state, std::string_view asset_id)
+{
+    const SharedJson document = load_app_data_locked(state);
+    const auto user_id = find_local_user_id(*document);
+    if (!user_id) throw CodedApiError(404, "本机用户不存在");
+    const Json& assets = get_json_array(*document, "assets");
+    const auto asset = std::ranges::find_if(
+        assets, [&](const Json& other) { return get_json_str(other, "id") == asset_id; });
+    if (asset == assets.end()) throw CodedApiError(404, "参考素材不存在");
+    const Json& generation_id = get_json_member(*asset, "generationId");
+    const bool own
+        = std::ranges::any_of(get_json_array(*document, "generations"), [&](const Json& generation) {
+              return json_equal(get_json_member(generation, "id"), generation_id)
+                  && get_json_str(generation, "userId") == *user_id;
+          });
+    if (!own) throw CodedApiError(404, "参考素材不存在或无权访问");
+
+    std::string bytes = read_asset_file(state, require_text(*asset, "filePath"));
+    const std::string& type = require_text(*asset, "mimeType");
+    const std::string_view extension = with_coded_errors([&] { return edit_asset_extension_for_mime(type); });
+    return make_part("existing", std::string(asset_id).append(".").append(extension), type, std::move(bytes));
+}
+
+Json save_uploaded_input(AppState& state, const FormFilePart& reference, std::uint64_t sort_order)
+{
+    const std::string_view extension
+        = with_coded_errors([&] { return edit_asset_extension_for_mime(reference.content_type); });
+    const std::string path = "uploads/" + new_uuid() + "." + std::string(extension);
+    {
+        const DataLock lock(state);
+        save_generation_asset(state, path, *reference.bytes);
+    }
+    return {{"kind", "input"}, {"mimeType", reference.content_type}, {"filePath", path},
+        {"sortOrder", sort_order}};
+}

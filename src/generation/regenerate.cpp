@@ -1,0 +1,211 @@
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/hash.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "generation/handlers.h"
+#include "generation/regeneration.h"
+#include "models/native_video.h"
+#include "providers/call.h"
+#include "providers/task_reply.h"
+#include "records/canvas_assets.h"
+#include "records/generations.h"
+#include "records/journals.h"
+#include "results/find_journal.h"
+#include "results/recover.h"
+#include "results/running.h"
+#include "store/files.h"
+
+namespace {
+
+/// What a request for a new version is answered once there is a journal of one.
+http::Response describe_regeneration_state(const Json& journal)
+{
+    const Json& refusal = get_json_member(journal, "submissionError");
+    if (refusal.is_string()) throw CodedApiError(409, refusal.get<std::string>());
+    const Json& id = get_json_member(journal, "requestId");
+    const bool done = get_json_str(journal, "state") == "finalized";
+    return http::json(
+        202, {{"requestId", id}, {"clientRequestId", id}, {"state", done ? "completed" : "pending"}});
+}
+
+/// What is needed to order a new version of one video.
+struct Order {
+    Json generation;
+    std::string request_id;
+    Json source; // the journal of the generation
+    std::string source_task_id;
+    std::string model_id;
+    UpstreamRoute route;
+};
+
+Order check_order(AppState& state, Json generation, const std::string& asset_id, std::string request_id)
+{
+    auto source = find_journal_by_generation(state, generation);
+    if (!source) throw CodedApiError(400, "当前视频没有可用的原任务编号");
+    auto task_id
+        = read_h3_regeneration_source(generation, *source, asset_id, std::chrono::system_clock::now());
+    if (!task_id) {
+        throw CodedApiError(400, "此视频不符合 2K 再生成条件：需要有效的原 H3 768P 任务记录");
+    }
+    std::string model_id = require_str_field(*source, "modelId");
+    const auto native_route = resolve_minimax_h3_native_route(state, model_id);
+    if (!native_route || !is_minimax_h3_native_video_model(*native_route)) {
+        throw CodedApiError(400, "当前模型不支持 H3 2K 再生成");
+    }
+    const Json& snapshot = get_json_member(*source, "nativeProvider");
+    UpstreamRoute route = resolve_upstream_route(state, model_id, snapshot.is_object() ? &snapshot : nullptr);
+    return {std::move(generation), std::move(request_id), std::move(*source), std::move(*task_id),
+        std::move(model_id), std::move(route)};
+}
+
+/// `earlier` is the journal of a failed attempt, or null.
+Json build_journal(const Order& order, const Json& earlier)
+{
+    Json journal = order.source;
+    for (const char* key :
+        {"legacyH3Id", "legacyOutputTaskIds", "submissionError", "aiCanvasId", "precisionDiagnosticInput",
+            "localEdit", "localSourcePath", "lastRecoveryError", "ledgerTxId", "costCents", "costPoints"}) {
+        journal.erase(key);
+    }
+    const auto attempts = as_unsigned(get_json_member(earlier, "nativeRegenerationAttempt")).value_or(0);
+    journal.update({
+        {"instance", process_instance_id()},
+        {"requestId", order.request_id},
+        {"key", hash_id_pair(get_json_str(order.generation, "userId"), order.request_id)},
+        {"generationId", earlier.is_null() ? Json(new_uuid()) : get_json_member(earlier, "generationId")},
+        {"outputs", Json::array()},
+        {"tasks", Json::array()},
+        {"inputAssets", Json::array()},
+        {"state", "running"},
+        {"historySaved", false},
+        {"submittedAt", format_now_rfc3339()},
+        {"updatedAt", format_now_rfc3339()},
+        {"quantity", 1},
+        {"regeneration", true},
+        {"reusedFromGenerationId", order.generation["id"]},
+        {"nativeProvider", build_route_snapshot(order.route, order.model_id)},
+        {"outcomeUnknown", false},
+        {"retryAllowed", false},
+        {"nativeRegenerationAttempt", std::max(attempts + 1, attempts)},
+        {"errors", Json::array()},
+    });
+    journal["nativeOptions"]["videoQuality"] = "2K";
+    return journal;
+}
+
+/// The new work keeps inputs of its own: either can be deleted without the other.
+Json copy_inputs(AppState& state, const Json& generation)
+{
+    Json copies = Json::array();
+    for (const Json& asset : get_json_array(generation, "assets")) {
+        if (get_json_str(asset, "kind") != "input") continue;
+        const std::string bytes = read_asset_file(state, require_str_field(asset, "filePath"));
+        const std::string path = "uploads/" + new_uuid() + "."
+            + std::string(edit_asset_extension_for_mime(require_str_field(asset, "mimeType")));
+        save_generation_asset(state, path, bytes);
+        Json copy = asset;
+        for (const char* key : {"id", "generationId", "workflowState", "createdAt", "updatedAt"})
+            copy.erase(key);
+        copy["filePath"] = path;
+        copies.push_back(std::move(copy));
+    }
+    return copies;
+}
+
+std::string regeneration_url(const UpstreamRoute& route)
+{
+    constexpr std::string_view order = "video_generation";
+    std::string path = route_upstream_path_or(route, "/v2/video_generation");
+    if (path.ends_with(order)) path.resize(path.size() - order.size());
+    return join_api_url(route.base, path + "video_regeneration");
+}
+
+/// The number of the provider's task; nothing when the provider accepted the order without one.
+std::optional<std::string> send_order(const Order& order)
+{
+    http::Call call{.method = "POST", .url = regeneration_url(order.route), .paid = true};
+    call.headers.add("Content-Type", "application/json");
+    apply_route_headers(call, order.route);
+    call.body = json_value_to_string({{"model", "MiniMax-H3"}, {"source_task_id", order.source_task_id},
+        {"resolution", "2K"}, {"aigc_watermark", false}});
+    const http::Answer answer = send_upstream(
+        std::move(call), upstream_uncertain_error("2K 再生成连接中断，请核对原任务，勿重复提交"));
+    Json reply;
+    try {
+        reply = parse_json(answer.body);
+    } catch (const InternalError&) {
+        throw upstream_uncertain_error("上游再生成响应无法识别；请核对上游任务，勿重复提交");
+    }
+    auto task_id = extract_upstream_task_id(reply);
+    if (answer.status >= 200 && answer.status <= 299) return task_id;
+
+    const std::string message = "2K 再生成失败（" + std::to_string(answer.status) + "）："
+        + extract_upstream_error_text(reply, order.route);
+    constexpr int refusals[] = {400, 401, 402, 403, 404, 422, 429};
+    const bool refused = !task_id && std::ranges::find(refusals, answer.status) != std::end(refusals);
+    throw refused ? upstream_rejected_error(message) : upstream_uncertain_error(message);
+}
+
+/// Orders the new version and keeps in the journal what became of it.
+void submit(AppState& state, const Order& order, Json& journal)
+{
+    const auto note_failure = [&](const std::string& message, bool nothing_started) {
+        journal["submissionError"] = message;
+        journal["outcomeUnknown"] = !nothing_started;
+        journal["retryAllowed"] = nothing_started;
+        save_generation_journal(state, journal);
+    };
+    try {
+        journal["inputAssets"] = with_coded_errors([&] { return copy_inputs(state, order.generation); });
+    } catch (const CodedApiError& error) {
+        note_failure(error.message(), true);
+        throw;
+    }
+    journal["outcomeUnknown"] = true; // should the program end before the answer is noted
+    save_generation_journal(state, journal);
+
+    std::optional<std::string> task_id;
+    try {
+        task_id = send_order(order);
+    } catch (const CodedApiError& error) {
+        note_failure(error.message(), error.code() == error_code::upstream_rejected);
+        throw;
+    }
+    journal["updatedAt"] = format_now_rfc3339();
+    if (task_id) {
+        journal["tasks"] = Json::array(
+            {{{"index", 0}, {"taskId", *task_id}, {"nativeProvider", journal["nativeProvider"]}}});
+        journal["state"] = "ready";
+        journal["outcomeUnknown"] = false;
+    } else {
+        journal["submissionError"] = "再生成未返回任务编号，为避免重复扣费，请核对上游原请求";
+    }
+    save_generation_journal(state, journal);
+}
+
+}
+
+http::Response handle_regenerate_submit(AppState& state, const http::Request& request)
+{
+    const Json body = request.json();
+    Json generation = load_user_generation_with_assets(state, require_str_field(body, "generationId"));
+    const std::string& asset_id = require_str_field(body, "assetId");
+    const std::string user_id = require_str_field(generation, "userId");
+    const std::string request_id = regeneration_request_id(generation, asset_id);
+    const auto path = resolve_journal_path(state, user_id, request_id);
+
+    // From here on nobody else orders this version, and no recovery touches its journal.
+    const RunningSubmission running(state, hash_id_pair(user_id, request_id));
+    if (!running.entered()) return describe_regeneration_state({{"requestId", request_id}});
+    const Json earlier = find_recovery_journal(state, user_id, request_id).value_or(nullptr);
+    if (!earlier.is_null() && !is_regeneration_retry_allowed(earlier))
+        return describe_regeneration_state(earlier);
+
+    const Order order = check_order(state, std::move(generation), asset_id, request_id);
+    Json journal = build_journal(order, earlier);
+    write_new_journal(DataLock(state), path, journal);
+    submit(state, order, journal);
+    return describe_regeneration_state(journal);
+}

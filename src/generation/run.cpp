@@ -1,0 +1,207 @@
+#include "generation/run.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/hash.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "generation/edit_inputs.h"
+#include "generation/references.h"
+#include "models/prices.h"
+#include "providers/outputs.h"
+#include "providers/submit.h"
+#include "providers/task_reply.h"
+#include "records/journals.h"
+#include "results/download.h"
+#include "results/interrupted.h"
+#include "store/files.h"
+
+namespace {
+
+constexpr std::string_view native_options[] = {
+    "imageQuality", "videoQuality", "videoInputMode", "imageOperation", "layerMaxImages", "imageBackground"};
+
+Json text_or_null(const GenerationTextFields& texts, std::string_view name)
+{
+    const std::string& text = form_text_field(texts, name);
+    return text.empty() ? Json(nullptr) : Json(text);
+}
+
+Json build_journal(const GenerationOrder& order)
+{
+    const Json& model = order.route.extra;
+    const std::string& aspect_ratio = form_text_field(order.texts, "aspectRatio");
+    const std::string& resolution = form_text_field(order.texts, "resolution");
+    const std::string& canvas_id = form_text_field(order.texts, "aiCanvasId");
+    const Json& media_kind = get_json_member(model, "mediaKind");
+    const std::string now = format_now_rfc3339();
+    Json options = Json::object();
+    for (const std::string_view name : native_options) options[name] = form_text_field(order.texts, name);
+
+    Json journal{
+        {"version", 1},
+        {"key", hash_id_pair(order.user_id, order.request_id)},
+        {"instance", process_instance_id()},
+        {"userId", order.user_id},
+        {"requestId", order.request_id},
+        {"generationId", new_uuid()},
+        {"modelId", order.model_id},
+        {"modelName", get_json_member(model, "label")},
+        {"prompt", order.prompt},
+        {"aspectRatio", aspect_ratio.empty() ? "auto" : aspect_ratio},
+        {"resolution", resolution},
+        {"quantity", order.quantity},
+        {"unitPrice", 0},
+        {"skipQuota", true},
+        {"unitPriceYuan",
+            lookup_image_price(model, get_json_member(model, "routeImagePricesYuan"), resolution)},
+        {"submittedAt", now},
+        {"updatedAt", now},
+        {"state", "running"},
+        {"errors", Json::array()},
+        {"outcomeUnknown", false},
+        {"outputs", Json::array()},
+        {"tasks", Json::array()},
+        {"inputAssets", Json::array()},
+        {"projectId", text_or_null(order.texts, "projectId")},
+        {"reusedFromGenerationId", text_or_null(order.texts, "reusedFromGenerationId")},
+        {"nativeProvider", build_route_snapshot(order.route, order.model_id)},
+        {"nativeSubmissionIndices", Json::array()},
+        {"mediaKind", media_kind.is_string() ? media_kind : Json("image")},
+        {"nativeOptions", std::move(options)},
+        {"billingMode", order.route.hosted ? "hosted" : "byok"},
+    };
+    if (!canvas_id.empty()) journal["aiCanvasId"] = canvas_id;
+    return journal;
+}
+
+void store_inputs(AppState& state, const std::vector<FormFilePart>& references, Json& journal)
+{
+    Json& inputs = journal["inputAssets"];
+    if (!inputs.empty()) return; // a local edit keeps its whole source, not the crop that is sent
+    for (const FormFilePart& reference : references) {
+        inputs.push_back(save_uploaded_input(state, reference, inputs.size()));
+    }
+}
+
+/// False when there is a journal of this request already.
+bool write_first_journal(AppState& state, Json& journal)
+{
+    const auto path
+        = resolve_journal_path(state, get_json_str(journal, "userId"), get_json_str(journal, "requestId"));
+    const DataLock lock(state);
+    // Only a certain "not found" counts: else the work would be ordered a second time.
+    if (with_coded_errors([&] { return identify_file(path); })) return false;
+    write_new_journal(lock, path, journal);
+    return true;
+}
+
+/// One request's submissions, each recorded in the journal before it is sent and after it is answered.
+class Run {
+public:
+    Run(AppState& state, GenerationOrder& order, Json& journal)
+        : state_(state)
+        , route_(order.route)
+        , files_(order.files)
+        , journal_(journal)
+    {
+    }
+
+    /// False when nothing more may be ordered, since nobody knows what became of this submission.
+    bool submit(std::uint64_t index)
+    {
+        route_.request_id = get_json_str(journal_, "key") + ":" + std::to_string(index);
+        journal_["nativeSubmissionIndices"].push_back(index);
+        journal_["submissionStarted"] = true;
+        // ADAI takes the task's id from here, so that the task can be asked for even if the answer is lost.
+        if (route_.protocol == "adai-v3-async-image") add_task(index, new_uuid());
+        save();
+
+        Json reply;
+        try {
+            reply = submit_generation_upstream(files_, state_, route_, journal_);
+        } catch (const CodedApiError& error) {
+            return note_failure(index, error.message(), error.code() == error_code::upstream_rejected);
+        } catch (const std::exception& error) {
+            return note_failure(index, describe_error(error), false);
+        }
+        return take(index, std::move(reply));
+    }
+
+private:
+    void save() { save_generation_journal(state_, journal_); }
+
+    Json& add_task(std::uint64_t index, std::string task_id)
+    {
+        Json& tasks = journal_["tasks"];
+        const auto old = std::remove_if(
+            tasks.begin(), tasks.end(), [&](const Json& task) { return task["index"] == index; });
+        tasks.erase(old, tasks.end());
+        tasks.push_back({{"index", index}, {"taskId", std::move(task_id)},
+            {"relayId", make_optional_json_string(route_.connection_id)},
+            {"nativeProvider", journal_["nativeProvider"]}});
+        return tasks.back();
+    }
+
+    bool note_failure(std::uint64_t index, const std::string& message, bool refused)
+    {
+        journal_["errors"].push_back(message);
+        journal_["outcomeUnknown"] = !refused;
+        for (Json& task : journal_["tasks"]) {
+            if (refused && task["index"] == index) task["state"] = "failed";
+        }
+        save();
+        return refused;
+    }
+
+    bool take(std::uint64_t index, Json reply)
+    {
+        merge_hosted_billing(journal_, reply);
+        if (route_.hosted && get_json_member(reply, "_billing").is_object()) save();
+
+        std::vector<std::string> references = extract_output_refs(reply, get_json_str(journal_, "mediaKind"));
+        for (std::size_t k = 0; k < references.size(); ++k) {
+            download_generation_outputs(
+                state_, journal_, std::move(references[k]), output_number(journal_, index, k));
+        }
+        if (!references.empty()) return true;
+
+        if (const auto explanation = explain_missing_output(route_, reply)) {
+            journal_["errors"].push_back(*explanation);
+            return true;
+        }
+        if (auto task_id = extract_upstream_task_id(reply)) {
+            Json& task = add_task(index, std::move(*task_id));
+            if (route_.protocol == "bfl-flux2-image")
+                task["pollingUrl"] = get_json_member(reply, "polling_url");
+            save();
+            return true;
+        }
+        return note_failure(index, "上游没有返回结果或任务编号，请核对原请求；不会自动重新提交", false);
+    }
+
+    AppState& state_;
+    UpstreamRoute& route_;
+    GenerationFiles& files_;
+    Json& journal_;
+};
+
+}
+
+void run_generation(AppState& state, GenerationOrder order, const std::function<bool()>& client_gone)
+{
+    Json journal = build_journal(order);
+    prepare_edit_inputs(state, order, journal);
+    store_inputs(state, order.files.references, journal);
+    if (client_gone()) throw CodedApiError(400, "请求已取消，未提交生成");
+    if (!write_first_journal(state, journal)) return;
+
+    Run run(state, order, journal);
+    for (std::uint64_t index = 0; index < order.quantity; ++index) {
+        if (index > 0 && client_gone()) break;
+        if (!run.submit(index)) break;
+    }
+    journal["state"] = "ready";
+    save_generation_journal(state, journal);
+}

@@ -1,0 +1,165 @@
+#include "records/history.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "records/costs.h"
+#include "store/app_data.h"
+
+namespace {
+
+std::string_view history_status(const Json& journal, std::size_t saved, bool still_expected)
+{
+    if (saved == 0) return still_expected ? "partial" : "failed";
+    if (still_expected || !get_json_array(journal, "errors").empty()) return "partial";
+    const Json& quantity = get_json_member(journal, "quantity");
+    return quantity.is_number() && saved < as_unsigned(quantity).value_or(1) ? "partial" : "success";
+}
+
+Json join_errors(const Json& errors)
+{
+    if (errors.empty()) return nullptr;
+    std::string text;
+    for (const Json& error : errors) {
+        if (!error.is_string()) continue;
+        if (!text.empty()) text += "\n";
+        text += error.get_ref<const std::string&>();
+    }
+    return text;
+}
+
+void renew(Json& record, const Json& journal, std::string_view status, const std::string& time)
+{
+    const Json& name = get_json_member(journal, "modelName");
+    if (name.is_string()) record["modelName"] = name;
+    if (!read_unit_price(journal).is_null()) {
+        record["unitPriceYuan"] = journal["unitPriceYuan"];
+        record["estimatedCostYuan"] = estimate_cost(journal);
+    }
+    if (get_json_member(record, "localEdit").is_object()) record["localEdit"]["version"] = 1;
+    record["status"] = status;
+    record["errorMessage"] = join_errors(get_json_array(journal, "errors"));
+    record["completedAt"] = time;
+}
+
+bool has_file(const Json& assets, std::string_view kind, std::uint64_t sort_order)
+{
+    return std::ranges::any_of(assets, [&](const Json& asset) {
+        return get_json_str(asset, "kind") == kind
+            && as_unsigned(get_json_member(asset, "sortOrder")) == sort_order;
+    });
+}
+
+Json build_input_record(Json input, const Json& journal, const std::string& time)
+{
+    input["id"] = new_uuid();
+    input["generationId"] = journal["generationId"];
+    input["workflowState"] = nullptr;
+    input["createdAt"] = get_json_member(journal, "submittedAt");
+    input["updatedAt"] = time;
+    return input;
+}
+
+void add_new_files(Json& assets, const Json& journal, const HistoryFiles& files, const std::string& time)
+{
+    for (const Json& input : files.inputs) {
+        if (has_file(assets, "input", as_unsigned(get_json_member(input, "sortOrder")).value_or(0))) continue;
+        assets.push_back(build_input_record(input, journal, time));
+    }
+    for (const OutputFile& output : files.outputs) {
+        if (has_file(assets, "output", output.sort_order)) continue;
+        assets.push_back(build_output_record(output.file, journal["generationId"], output.sort_order, time));
+    }
+}
+
+bool differs_in_time_only(const Json& record, const Json& stored)
+{
+    Json same_time = record;
+    same_time["completedAt"] = get_json_member(stored, "completedAt");
+    return json_equal(same_time, stored);
+}
+
+}
+
+Json build_generation_history_entry(const Json& journal)
+{
+    Json record{
+        {"id", get_json_member(journal, "generationId")},
+        {"createdAt", get_json_member(journal, "submittedAt")},
+        {"isFavorite", false},
+        {"isPublished", false},
+        {"publishedAt", nullptr},
+        {"upstreamLatencyMs", nullptr},
+        {"publicTitle", nullptr},
+        {"projectAssignmentVersion", 0},
+    };
+    for (const char* key : {"userId", "projectId", "reusedFromGenerationId", "modelId", "prompt",
+             "aspectRatio", "resolution", "quantity", "submittedAt", "localEdit"}) {
+        record[key] = get_json_member(journal, key);
+    }
+    return record;
+}
+
+Json build_output_record(
+    Json file, const Json& generation_id, std::uint64_t sort_order, const std::string& time)
+{
+    file["id"] = new_uuid();
+    file["generationId"] = generation_id;
+    file["kind"] = "output";
+    file["sortOrder"] = sort_order;
+    file["workflowState"] = "draft";
+    file["createdAt"] = time;
+    file["updatedAt"] = time;
+    return file;
+}
+
+Json save_generation_history(
+    AppState& state, const Json& journal, const HistoryFiles& files, bool still_expected)
+{
+    return with_coded_errors([&] {
+        const std::string& id = require_str_field(journal, "generationId");
+        const std::string& user_id = require_str_field(journal, "userId");
+        const std::size_t saved = std::ranges::count(files.outputs, false, &OutputFile::is_poster);
+        const std::string now = format_now_rfc3339();
+
+        // Held to the end: whoever saves in between would be overwritten.
+        const DataLock lock(state);
+        const SharedJson stored = load_app_data(lock);
+        if (find_local_user_id(*stored) != user_id) throw CodedApiError(404, "生成任务无权访问");
+        const Json& generations = get_json_array(*stored, "generations");
+        const auto known = std::ranges::find_if(
+            generations, [&](const Json& generation) { return get_json_str(generation, "id") == id; });
+        const bool is_known = known != generations.end();
+        if (!is_known && get_json_flag(journal, "historySaved")) {
+            throw CodedApiError(404, "生成历史已删除，不会重新创建");
+        }
+
+        Json record = is_known ? *known : build_generation_history_entry(journal);
+        renew(record, journal, history_status(journal, saved, still_expected), now);
+        Json assets = Json::array();
+        for (const Json& asset : get_json_array(*stored, "assets")) {
+            if (get_json_str(asset, "generationId") == id) assets.push_back(asset);
+        }
+        const std::size_t known_files = assets.size();
+        add_new_files(assets, journal, files, now);
+
+        // Asked every few seconds while a task runs: a large history is not written for a new time alone.
+        if (is_known && assets.size() == known_files && differs_in_time_only(record, *known)) {
+            record = *known;
+        } else {
+            Json document = *stored;
+            Json& records = document["generations"];
+            if (is_known)
+                records[std::size_t(known - generations.begin())] = record;
+            else
+                records.push_back(record);
+            Json& all_files = document["assets"];
+            all_files.insert(all_files.end(), assets.begin() + std::ptrdiff_t(known_files), assets.end());
+            save_app_data(lock, std::move(document));
+        }
+        record["assets"] = std::move(assets);
+        return record;
+    });
+}

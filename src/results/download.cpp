@@ -1,0 +1,165 @@
+#include "results/download.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/error.h"
+#include "base/resources.h"
+#include "base/text.h"
+#include "base/url.h"
+#include "http/request.h"
+#include "image/decode.h"
+#include "providers/call.h"
+#include "providers/fetch.h"
+#include "providers/task_reply.h"
+#include "records/generations.h"
+#include "records/journals.h"
+#include "results/progress.h"
+
+namespace {
+
+constexpr std::uint64_t most_image_bytes = 64u << 20;
+constexpr std::uint64_t most_video_bytes = 512u << 20;
+
+auto find_output(Json& outputs, std::uint64_t index)
+{
+    return std::ranges::find_if(
+        outputs, [&](const Json& output) { return as_unsigned(get_json_member(output, "index")) == index; });
+}
+
+/// The bytes of the result; nothing after a failure, which is noted.
+std::optional<std::string> fetch(
+    Json& journal, const std::string& reference, std::uint64_t limit, DownloadProgressReporter* reporter)
+{
+    FetchProgress progress;
+    if (reporter) {
+        progress = [&](std::uint64_t received, std::optional<std::uint64_t> total) {
+            reporter->report_download(received, total);
+        };
+    }
+    try {
+        return fetch_result_bytes(reference, limit, progress);
+    } catch (const CodedApiError& error) {
+        note_failed_download(journal, error.message());
+        return std::nullopt;
+    }
+}
+
+void check_picture(std::string_view bytes)
+{
+    try {
+        check_image_decodes(bytes, large_pixel_cap);
+    } catch (const InternalError& error) {
+        throw ResultNotPicture(400, error.full_text());
+    }
+}
+
+bool is_loopback(const std::string& host)
+{
+    return host == "127.0.0.1" || host == "localhost" || host == "[::1]";
+}
+
+/// The provider answers from several hosts below its domain.
+bool is_flux2_host(const std::string& host)
+{
+    static const std::string domain
+        = get_json_str(parse_json(resource_text("providers/hosts.json")), "flux2Domain");
+    return host == domain || host.ends_with("." + domain);
+}
+
+bool may_poll(const Url& polling, const Url& expected)
+{
+    if (polling.scheme != "https" && !is_loopback(polling.host)) return false;
+    if (polling.origin() == expected.origin()) return true;
+    return polling.scheme == "https" && expected.scheme == "https" && polling.port == 0 && expected.port == 0
+        && is_flux2_host(polling.host) && is_flux2_host(expected.host);
+}
+
+}
+
+void download_generation_outputs(
+    AppState& state, Json& journal, std::string reference, std::uint64_t output_index)
+{
+    if (!get_json_member(journal, "outputs").is_array()) throw CodedApiError(400, "恢复记录输出无效");
+    Json& outputs = journal["outputs"];
+    const auto known = find_output(outputs, output_index);
+    if (known != outputs.end()
+        && (get_json_member(*known, "provisionalPath").is_string()
+            || get_json_member(*known, "savedAsset").is_object())) {
+        return;
+    }
+    const auto rest = std::remove_if(outputs.begin(), outputs.end(),
+        [&](const Json& output) { return as_unsigned(get_json_member(output, "index")) == output_index; });
+    outputs.erase(rest, outputs.end());
+    outputs.push_back({{"index", output_index}, {"latencyMs", 0}, {"pendingImageUrl", std::move(reference)}});
+    save_generation_journal(state, journal);
+
+    const std::string& key = with_coded_errors([&]() -> auto& { return require_str_field(journal, "key"); });
+    const bool is_video = get_json_str(journal, "mediaKind") == "video";
+    const std::string& pending = get_json_str(outputs.back(), "pendingImageUrl");
+    std::optional<DownloadProgressReporter> reporter;
+    if (!pending.starts_with("data:")) reporter.emplace(state, key);
+
+    const auto bytes = fetch(
+        journal, pending, is_video ? most_video_bytes : most_image_bytes, reporter ? &*reporter : nullptr);
+    if (!bytes) {
+        save_generation_journal(state, journal);
+        return;
+    }
+    if (reporter) reporter->report_saving();
+    if (!is_video) check_picture(*bytes);
+
+    const std::string path
+        = "image-generation-journals/" + key + ".output-" + std::to_string(output_index) + ".bin";
+    {
+        const DataLock lock(state);
+        save_generation_asset(state, path, *bytes);
+    }
+    outputs.back()["provisionalPath"] = path;
+    save_generation_journal(state, journal);
+}
+
+void note_failed_download(Json& journal, const std::string& message)
+{
+    Json& errors = journal["errors"];
+    if (!errors.is_array()) errors = Json::array();
+    const Json text = "结果下载待恢复：" + message;
+    if (!is_json_value_in_list(text, errors)) errors.push_back(text);
+}
+
+std::uint64_t output_number(const Json& journal, std::uint64_t submission, std::uint64_t k)
+{
+    const std::uint64_t quantity = as_unsigned(get_json_member(journal, "quantity")).value_or(1);
+    return submission + k * std::max<std::uint64_t>(quantity, 1);
+}
+
+void merge_hosted_billing(Json& journal, const Json& reply)
+{
+    const Json& billing = get_json_member(reply, "_billing");
+    const Json& transaction = get_json_member(billing, "ledgerTxId");
+    if (!transaction.is_string()) return;
+    const std::string& id = transaction.get_ref<const std::string&>();
+    std::string ids;
+    for (const std::string_view counted : split(get_json_str(journal, "ledgerTxId"), ',')) {
+        if (counted == id) return;
+        if (!counted.empty()) ids.append(counted).append(",");
+    }
+    journal["ledgerTxId"] = ids + id;
+    for (const char* key : {"costCents", "costPoints"}) {
+        const auto cost = as_unsigned(get_json_member(billing, key));
+        if (!cost) continue;
+        const std::uint64_t before = as_unsigned(get_json_member(journal, key)).value_or(0);
+        journal[key] = before + std::min(*cost, UINT64_MAX - before);
+    }
+}
+
+std::string resolve_flux2_polling_url(std::string_view base, const Json& task, std::string_view task_id)
+{
+    const auto expected = parse_http_url(join_api_url(base, "/v1/get_result"));
+    const auto polling = parse_http_url(get_json_str(task, "pollingUrl"));
+    const bool sound = expected && polling && may_poll(*polling, *expected) && polling->path == expected->path
+        && polling->username.empty() && polling->password.empty() && !polling->fragment
+        && is_only_query_id(http::parse_query(polling->query.value_or("")), task_id);
+    if (!sound) throw CodedApiError(422, "FLUX.2 返回的任务查询地址无效");
+    return polling->text();
+}

@@ -1,0 +1,58 @@
+#include "results/edit_result.h"
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "image/encode.h"
+#include "records/canvas_assets.h"
+#include "records/canvases.h"
+#include "records/generations.h"
+#include "records/jobs.h"
+#include "retouch/patch.h"
+#include "retouch/precision_edit.h"
+#include "retouch/shape_error.h"
+
+namespace {
+
+void paste_back(AppState& state, const Json& journal, EditResult& result)
+{
+    const Json& canvas_id = get_json_member(journal, "aiCanvasId");
+    const Json& request_id = get_json_member(journal, "requestId");
+    if (!canvas_id.is_string() || !request_id.is_string()) return;
+    const Json job = load_canvas_job(state, canvas_id.get<std::string>(), request_id.get<std::string>());
+    if (!get_json_flag(job, "precisionEdit")) return;
+
+    const SharedJson canvas = load_edit_canvas_locked(state, canvas_id.get<std::string>());
+    const auto read_asset = [&](const std::string& id) { return read_edit_asset(state, *canvas, id).bytes; };
+    result.png = paste_back_precision_edit(read_asset, job, result.png);
+    result.pasted_back = true;
+}
+
+void put_into_source(AppState& state, const Json& journal, EditResult& result)
+{
+    const Json& edit = get_json_member(journal, "localEdit");
+    if (!edit.is_object()) return;
+    const std::string source = read_asset_file(state, require_str_field(journal, "localSourcePath"));
+    const std::string path = "uploads/" + new_uuid() + ".png";
+    save_generation_asset(state, path, result.png);
+    result.patch = {{"kind", "input"}, {"mimeType", "image/png"}, {"filePath", path}, {"sortOrder", 1},
+        {"width", result.size.width}, {"height", result.size.height}};
+    result.png = composite_local_edit_patch(source, result.png, edit, edit);
+}
+
+}
+
+EditResult finish_edit(AppState& state, const Json& journal, Image picture)
+{
+    return with_coded_errors([&] {
+        EditResult result{.png = encode_png(picture), .size = {picture.width(), picture.height()}};
+        picture = {}; // the steps below need room for several of this size
+        try {
+            paste_back(state, journal, result);
+            put_into_source(state, journal, result);
+        } catch (const ResultShapeError& error) {
+            result.refusal = error.full_text();
+        }
+        result.size = read_image_size(result.png, large_pixel_cap);
+        return result;
+    });
+}

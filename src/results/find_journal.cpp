@@ -1,0 +1,48 @@
+#include "results/find_journal.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "records/journals.h"
+#include "results/legacy_tasks.h"
+#include "store/files.h"
+
+namespace {
+
+/// Other files may lie beside the journals.
+bool has_journal_name(const std::filesystem::path& path)
+{
+    const std::string key = path.stem();
+    return key.size() == 64
+        && std::ranges::all_of(key, [](unsigned char c) { return std::isxdigit(c) != 0; });
+}
+
+}
+
+std::optional<Json> find_journal_by_generation(AppState& state, const Json& generation)
+{
+    return with_coded_errors([&]() -> std::optional<Json> {
+        const std::string& user_id = require_str_field(generation, "userId");
+        const std::string& id = require_str_field(generation, "id");
+        auto imported = import_legacy_h3_task(state, user_id, [&](const Json& entry) {
+            return get_json_str(entry, "generationId") == id
+                || get_json_str(entry, "plannedGenerationId") == id;
+        });
+        if (imported) return imported;
+
+        if (const auto known = find_known_journal(state, user_id, id)) return read_json_guarded(known->path);
+
+        std::vector<JournalFacts> journals;
+        try {
+            journals = list_journal_facts(state, "image-generation-journals");
+        } catch (const InternalError& error) {
+            throw InternalError("无法读取恢复记录", error);
+        }
+        for (const JournalFacts& facts : journals) {
+            if (!has_journal_name(facts.path)) continue;
+            if (!facts.problem.empty()) throw CodedApiError(400, facts.problem);
+            if (facts.generation_id == id && facts.user_id == user_id) return read_json_guarded(facts.path);
+        }
+        return std::nullopt;
+    });
+}

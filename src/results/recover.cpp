@@ -1,0 +1,250 @@
+#include "results/recover.h"
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+#include <set>
+
+#include "base/error.h"
+#include "base/time.h"
+#include "providers/call.h"
+#include "providers/outputs.h"
+#include "records/canvases.h"
+#include "records/generations.h"
+#include "records/journals.h"
+#include "results/download.h"
+#include "results/interrupted.h"
+#include "results/legacy_tasks.h"
+#include "results/posters.h"
+#include "results/query.h"
+#include "results/running.h"
+#include "results/save.h"
+
+namespace {
+
+/// One lock for each journal that was recovered in this run of the program.
+class RecoveryLocks {
+public:
+    std::mutex& of(const std::string& key)
+    {
+        const std::lock_guard lock(mutex_);
+        return locks_[key];
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<std::string, std::mutex> locks_;
+};
+
+Json answer_from_history(AppState& state, const Json& journal)
+{
+    const std::string& id = require_str_field(journal, "generationId");
+    Json generation = load_user_generation_with_assets(state, id);
+    if (add_missing_posters(state, generation)) generation = load_user_generation_with_assets(state, id);
+    return {{"state", "completed"}, {"generation", std::move(generation)},
+        {"clientRequestId", journal["requestId"]}, {"errors", get_json_member(journal, "errors")}};
+}
+
+/// One run over a journal: asks, fetches and saves what there is.
+class Recovery {
+public:
+    Recovery(AppState& state, Json& journal)
+        : state_(state)
+        , journal_(journal)
+    {
+    }
+
+    Json run()
+    {
+        ask_hosted_account();
+        if (const auto reason = explain_interrupted_journal(journal_)) {
+            return {{"state", "pending"}, {"clientRequestId", journal_["requestId"]}, {"message", *reason},
+                {"outcomeUnknown", true}};
+        }
+        ask_for_tasks();
+        fetch_pending();
+
+        const bool nothing_delivered = count(is_output_delivered) == 0;
+        const std::size_t pending = count(is_output_undelivered);
+        if (nothing_delivered && !task_running_ && !unusable_.empty() && pending == unusable_.size()) {
+            throw CodedApiError(400, unusable_.begin()->second);
+        }
+        if (nothing_delivered && may_still_deliver()) {
+            save_journal();
+            return nothing_delivered_answer(journal_);
+        }
+        for (const auto& [index, reason] : unusable_) note_failed_download(journal_, reason);
+        return save(task_running_ || pending > 0);
+    }
+
+private:
+    std::size_t count(bool (*matches)(const Json&)) const
+    {
+        return std::size_t(std::ranges::count_if(journal_["outputs"], matches));
+    }
+
+    void save_journal()
+    {
+        journal_["updatedAt"] = format_now_rfc3339();
+        save_generation_journal(state_, journal_);
+    }
+
+    /// A result that is no picture must not keep the others from being saved.
+    void fetch(std::string reference, std::uint64_t index)
+    {
+        tried_.insert(index);
+        try {
+            download_generation_outputs(state_, journal_, std::move(reference), index);
+        } catch (const ResultNotPicture& error) {
+            unusable_[index] = error.full_text();
+        }
+    }
+
+    /// The hosted account keeps the results of an order whose answer got lost.
+    void ask_hosted_account()
+    {
+        const Json& provider = get_json_member(journal_, "nativeProvider");
+        const Json& submissions = get_json_array(journal_, "nativeSubmissionIndices");
+        if (get_json_str(provider, "relayId") != "hosted" || !get_json_flag(journal_, "outcomeUnknown")
+            || submissions.empty()) {
+            return;
+        }
+        const auto last = as_unsigned(submissions.back());
+        if (!last) return;
+
+        const UpstreamRoute route
+            = resolve_upstream_route(state_, require_str_field(journal_, "modelId"), &provider);
+        const std::string path
+            = "/v1/wallet/results/" + get_json_str(journal_, "key") + ":" + std::to_string(*last);
+        Json reply;
+        try {
+            reply = get_upstream_json(join_api_url(route.base, path), route);
+        } catch (const CodedApiError& error) {
+            if (error.status() != 422) return;
+            journal_["outcomeUnknown"] = false;
+            journal_["errors"].push_back(error.full_text());
+            save_generation_journal(state_, journal_);
+            return;
+        }
+        auto results = extract_output_refs(reply, journal_media_kind(journal_));
+        if (results.empty()) return;
+        merge_hosted_billing(journal_, reply);
+        journal_["outcomeUnknown"] = false;
+        Json& errors = journal_["errors"];
+        if (!errors.empty()) errors.erase(errors.size() - 1);
+        fetch_all(std::move(results), *last);
+        save_generation_journal(state_, journal_);
+    }
+
+    void fetch_all(std::vector<std::string> results, std::uint64_t submission)
+    {
+        for (std::size_t k = 0; k < results.size(); ++k) {
+            fetch(std::move(results[k]), output_number(journal_, submission, k));
+        }
+    }
+
+    void ask_for_tasks()
+    {
+        const std::string model_id = require_str_field(journal_, "modelId");
+        Json& tasks = journal_["tasks"];
+        for (std::size_t i = 0; i < tasks.size(); ++i) {
+            Json& task = tasks[i];
+            const std::uint64_t submission = as_unsigned(get_json_member(task, "index")).value_or(i);
+            if (get_json_str(task, "state") == "failed" || has_delivered(submission)) continue;
+            TaskProgress progress = query_recovery_task(state_, journal_, task, model_id);
+            task_running_ |= progress.running;
+            fetch_all(std::move(progress.results), submission);
+        }
+    }
+
+    bool has_delivered(std::uint64_t index) const
+    {
+        return std::ranges::any_of(journal_["outputs"], [&](const Json& output) {
+            return as_unsigned(get_json_member(output, "index")) == index && is_output_delivered(output);
+        });
+    }
+
+    /// Results whose address is known from earlier. Those that were tried just now wait for the next run.
+    void fetch_pending()
+    {
+        const auto index_of
+            = [](const Json& output) { return as_unsigned(get_json_member(output, "index")).value_or(0); };
+        const Json& outputs = journal_["outputs"];
+        for (;;) {
+            const auto next = std::ranges::find_if(outputs, [&](const Json& output) {
+                return is_output_undelivered(output) && !tried_.contains(index_of(output));
+            });
+            if (next == outputs.end()) return;
+            fetch((*next)["pendingImageUrl"], index_of(*next)); // changes the outputs
+        }
+    }
+
+    bool may_still_deliver() const
+    {
+        return task_running_ || get_json_flag(journal_, "outcomeUnknown")
+            || (get_json_str(journal_, "state") == "running" && get_json_array(journal_, "errors").empty());
+    }
+
+    Json save(bool still_expected)
+    {
+        SavedResults saved = save_recovered_outputs(state_, journal_, still_expected);
+        const std::size_t pending = count(is_output_undelivered);
+        journal_["state"] = task_running_ || pending > 0 ? "ready" : "finalized";
+        journal_["historySaved"] = true;
+        save_journal();
+        if (!saved.refusal.empty()) throw CodedApiError(400, saved.refusal);
+        return {{"state", task_running_ ? "pending" : "completed"},
+            {"generation", std::move(saved.generation)}, {"clientRequestId", journal_["requestId"]},
+            {"errors", get_json_member(journal_, "errors")},
+            {"deliveredCount",
+                count([](const Json& output) { return get_json_member(output, "savedAsset").is_object(); })},
+            {"pendingDownloadCount", pending},
+            {"outcomeUnknown", get_json_member(journal_, "outcomeUnknown")}};
+    }
+
+    AppState& state_;
+    Json& journal_;
+    bool task_running_ = false;
+    std::set<std::uint64_t> tried_; // output numbers
+    std::map<std::uint64_t, std::string> unusable_; // output numbers of results that are no pictures, and why
+};
+
+}
+
+std::optional<Json> find_recovery_journal(
+    AppState& state, std::string_view user_id, std::string_view request_id)
+{
+    if (auto journal = load_generation_journal(state, user_id, request_id)) return journal;
+    return import_legacy_h3_task(
+        state, user_id, [&](const Json& entry) { return get_json_str(entry, "id") == request_id; });
+}
+
+Json recover_generation(AppState& state, Json journal)
+{
+    return with_coded_errors([&] {
+        const std::string key = require_str_field(journal, "key");
+        const std::lock_guard lock(state.shared<RecoveryLocks>().of(key));
+        // Asked first: the journal of a run that ends in between would be older than its last one.
+        const bool is_submitting = is_submission_running(state, key);
+        auto stored = load_generation_journal(
+            state, require_str_field(journal, "userId"), require_str_field(journal, "requestId"));
+        if (stored) journal = std::move(*stored);
+
+        if (get_json_str(journal, "state") == "finalized" && get_json_flag(journal, "historySaved")) {
+            return answer_from_history(state, journal);
+        }
+        const Json& refusal = get_json_member(journal, "submissionError");
+        if (get_json_flag(journal, "regeneration") && refusal.is_string()) {
+            throw CodedApiError(409, refusal.get<std::string>());
+        }
+        const Json& canvas_id = get_json_member(journal, "aiCanvasId");
+        if (canvas_id.is_string()) load_edit_canvas_locked(state, canvas_id.get<std::string>());
+        if (is_submitting) return nothing_delivered_answer(journal);
+        return Recovery(state, journal).run();
+    });
+}
+
+http::Response json_response_202_if_pending(const Json& body)
+{
+    return http::json(get_json_str(body, "state") == "pending" ? 202 : 200, body);
+}

@@ -1,0 +1,164 @@
+#include "results/save.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "image/decode.h"
+#include "records/canvas_assets.h"
+#include "records/generations.h"
+#include "records/history.h"
+#include "records/journals.h"
+#include "results/cutout.h"
+#include "results/download.h"
+#include "results/edit_result.h"
+#include "results/posters.h"
+
+namespace {
+
+std::uint64_t output_index(const Json& output, std::size_t place)
+{
+    return as_unsigned(get_json_member(output, "index")).value_or(place);
+}
+
+bool is_saved(const Json& output)
+{
+    return get_json_member(output, "savedAsset").is_object() && !get_json_flag(output, "cutoutRejected");
+}
+
+/// Turns the fetched results of one journal into files.
+class ResultFiles {
+public:
+    ResultFiles(AppState& state, Json& journal)
+        : state_(state)
+        , journal_(journal)
+    {
+    }
+
+    void store_all()
+    {
+        const bool is_video = get_json_str(journal_, "mediaKind") == "video";
+        Json& outputs = journal_["outputs"];
+        for (std::size_t i = 0; i < outputs.size(); ++i) {
+            Json& output = outputs[i];
+            if (get_json_flag(output, "cutoutRejected") || is_saved(output)
+                || !get_json_member(output, "provisionalPath").is_string()) {
+                continue;
+            }
+            const std::string bytes = read_result(output, output_index(output, i));
+            if (is_video)
+                store(output, "videos", "video/mp4", bytes);
+            else
+                store_picture(output, bytes);
+        }
+    }
+
+    std::vector<Json> patches; // the models' own pictures of local edits, as inputs
+    std::string refusal; // see SavedResults
+    std::vector<std::string> damages; // why files could not be read as pictures
+
+private:
+    std::string read_result(const Json& output, std::uint64_t index)
+    {
+        const std::string path = "image-generation-journals/" + require_str_field(journal_, "key")
+            + ".output-" + std::to_string(index) + ".bin";
+        if (get_json_str(output, "provisionalPath") != path) throw CodedApiError(400, "恢复记录输出路径无效");
+        return read_asset_file(state_, path);
+    }
+
+    void store_picture(Json& output, const std::string& bytes)
+    {
+        Image picture;
+        try {
+            picture = decode_image_limited(bytes, large_pixel_cap);
+        } catch (const InternalError& error) {
+            output.erase("provisionalPath");
+            damages.push_back(error.full_text());
+            return;
+        }
+        try {
+            apply_cutout(state_, journal_, picture);
+        } catch (const CutoutRejected& error) {
+            output["cutoutRejected"] = true;
+            output["pendingImageUrl"] = nullptr;
+            journal_["errors"].push_back(error.full_text());
+            return;
+        }
+        EditResult result = finish_edit(state_, journal_, std::move(picture));
+        if (!result.refusal.empty()) {
+            refusal = result.refusal;
+            journal_["errors"].push_back(refusal);
+        }
+        if (!result.patch.is_null()) patches.push_back(std::move(result.patch));
+        store(output, "generated", "image/png", result.png);
+        output["savedAsset"].update({{"width", result.size.width}, {"height", result.size.height},
+            {"precisionComposite", result.pasted_back}});
+    }
+
+    void store(Json& output, const std::string& folder, const std::string& mime_type, std::string_view bytes)
+    {
+        const std::string path
+            = folder + "/" + new_uuid() + "." + std::string(edit_asset_extension_for_mime(mime_type));
+        save_generation_asset(state_, path, bytes);
+        output["savedAsset"] = {{"filePath", path}, {"mimeType", mime_type}, {"width", nullptr},
+            {"height", nullptr}, {"precisionComposite", false}};
+        // The text of a result that came inside an answer would make the journal large for good.
+        if (get_json_str(output, "pendingImageUrl").starts_with("data:")) output["pendingImageUrl"] = nullptr;
+    }
+
+    AppState& state_;
+    Json& journal_;
+};
+
+void add_posters(AppState& state, Json& outputs)
+{
+    for (Json& output : outputs) {
+        if (!is_saved(output) || get_json_member(output, "savedPoster").is_object()) continue;
+        const std::string& video = get_json_str(output["savedAsset"], "filePath");
+        if (auto poster = make_video_poster(state, video)) output["savedPoster"] = std::move(*poster);
+    }
+}
+
+HistoryFiles collect_files(const Json& journal, std::vector<Json> patches)
+{
+    HistoryFiles files;
+    const bool is_video = get_json_str(journal, "mediaKind") == "video";
+    const Json& inputs = get_json_array(journal, "inputAssets");
+    files.inputs.assign(inputs.begin(), inputs.end());
+    files.inputs.insert(files.inputs.end(), patches.begin(), patches.end());
+
+    std::vector<OutputFile> posters;
+    const Json& outputs = journal["outputs"];
+    for (std::size_t i = 0; i < outputs.size(); ++i) {
+        if (!is_saved(outputs[i])) continue;
+        const std::uint64_t index = output_index(outputs[i], i);
+        files.outputs.push_back({is_video ? video_sort_order(index) : index, outputs[i]["savedAsset"]});
+        const Json& poster = get_json_member(outputs[i], "savedPoster");
+        if (is_video && poster.is_object()) posters.push_back({poster_sort_order(index), poster, true});
+    }
+    files.outputs.insert(files.outputs.end(), posters.begin(), posters.end());
+    return files;
+}
+
+}
+
+SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_expected)
+{
+    return with_coded_errors([&] {
+        require_str_field(journal, "generationId");
+        require_str_field(journal, "userId");
+        ResultFiles results(state, journal);
+        results.store_all();
+        if (!results.damages.empty()) {
+            if (!still_expected && std::ranges::none_of(journal["outputs"], is_output_delivered)) {
+                save_generation_journal(state, journal); // so that the next call fetches the result again
+                throw CodedApiError(400, results.damages.front());
+            }
+            for (const std::string& damage : results.damages) note_failed_download(journal, damage);
+            still_expected = true;
+        }
+        if (get_json_str(journal, "mediaKind") == "video") add_posters(state, journal["outputs"]);
+        const HistoryFiles files = collect_files(journal, std::move(results.patches));
+        return SavedResults{save_generation_history(state, journal, files, still_expected), results.refusal};
+    });
+}

@@ -1,0 +1,277 @@
+#include <future>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "support/generation.h"
+#include "support/slow_download.h"
+
+namespace {
+
+using support::picture_answer;
+using support::Studio;
+
+const std::string picture = encode_png(Image(40, 30, 0x336699FF));
+
+/// The answer's body, which must come with that status.
+Json body(const http::Answer& answer, int status)
+{
+    EXPECT_EQ(answer.status, status) << answer.body;
+    return parse_json(answer.body);
+}
+
+template <class Condition>
+void wait_until(const Condition& condition)
+{
+    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(condition());
+}
+
+TEST(Generate, PutsAPictureIntoTheHistoryOnce)
+{
+    Studio studio;
+    Json slow = picture_answer(picture);
+    slow["delayMs"] = 800;
+    studio.services.answer(slow);
+    auto answer = std::async(std::launch::async, [&] {
+        return studio.generate({{"clientRequestId", "r1"}, {"resolution", "1K"}});
+    });
+
+    wait_until([&] { return studio.services.requests().size() == 1; });
+    EXPECT_EQ(studio.journal("r1")["nativeSubmissionIndices"], Json({0}));
+    EXPECT_EQ(studio.progress("r1"), Json({{"phase", "generating"}}));
+    EXPECT_EQ(studio.recover("r1")["state"], "pending") << "the run holds the journal";
+    EXPECT_EQ(body(studio.generate({{"clientRequestId", "r1"}}), 202)["outcomeUnknown"], false);
+
+    const Json result = body(answer.get(), 200);
+    EXPECT_EQ(result["state"], "completed");
+    EXPECT_EQ(result["deliveredCount"], 1);
+    const Json& asset = result["generation"]["assets"][0];
+    EXPECT_TRUE(std::filesystem::exists(studio.server->data_root() / get_json_str(asset, "filePath")));
+    const Json record = studio.stored()["generations"][0];
+    EXPECT_EQ(record["prompt"], "一座雪山");
+    EXPECT_EQ(record["status"], "success");
+    EXPECT_EQ(studio.progress("r1"), Json({{"phase", "completed"}}));
+
+    EXPECT_EQ(body(studio.generate({{"clientRequestId", "r1"}, {"modelId", ""}, {"prompt", ""}}),
+                  200)["generation"],
+        result["generation"]);
+    EXPECT_EQ(studio.services.requests().size(), 1u);
+    EXPECT_EQ(studio.services.requests()[0]["headers"]["authorization"], "Bearer sk-secret");
+}
+
+TEST(Generate, NeverOrdersAgainAfterTheProgramWasKilled)
+{
+    Studio studio;
+    studio.services.answer({{"delayMs", 60'000}});
+    auto lost = std::async(std::launch::async, [&] {
+        EXPECT_THROW(studio.generate({{"clientRequestId", "r1"}}), http::CallError);
+    });
+    wait_until([&] { return studio.services.requests().size() == 1; });
+    studio.restart();
+    lost.get();
+
+    const std::string explanation = "应用已重启，原请求连接已结束。未收到图片或可查询的任务编号，请到中转后台"
+                                    "核对原请求；不会自动重新生成。";
+    const Json answer = body(studio.generate({{"clientRequestId", "r1"}}), 202);
+    EXPECT_EQ(answer["message"], explanation);
+    EXPECT_EQ(answer["outcomeUnknown"], true);
+    EXPECT_EQ(studio.progress("r1"), Json({{"phase", "unknown"}, {"message", explanation}}));
+    EXPECT_EQ(studio.services.requests().size(), 1u);
+}
+
+TEST(Generate, GoesOnAfterARefusalAndStopsWhenNobodyKnows)
+{
+    const struct {
+        int status; // of the second of three answers
+        Json indices;
+        bool unknown;
+        unsigned delivered;
+    } cases[] = {{400, {0, 1, 2}, false, 2}, {500, {0, 1}, true, 1}};
+    for (const auto& [status, indices, unknown, delivered] : cases) {
+        Studio studio;
+        studio.services.answer(picture_answer(picture));
+        studio.services.answer({{"status", status}, {"json", {{"error", {{"message", "不行"}}}}}});
+        studio.services.answer(picture_answer(picture));
+        const Json answer = body(studio.generate({{"clientRequestId", "r1"}, {"quantity", "3"}}), 200);
+        EXPECT_EQ(answer["deliveredCount"], delivered);
+        EXPECT_EQ(answer["outcomeUnknown"], unknown);
+        ASSERT_EQ(answer["errors"].size(), 1u);
+        EXPECT_EQ(studio.journal("r1")["nativeSubmissionIndices"], indices);
+        EXPECT_EQ(studio.services.requests().size(), indices.size());
+    }
+}
+
+TEST(Generate, FetchesAResultLaterThatCannotBeFetchedNow)
+{
+    Studio studio;
+    const std::string url = studio.services.origin() + "/result.png";
+    studio.services.answer({{"path", "/v1/images/generations"}, {"json", {{"data", {{{"url", url}}}}}}});
+    studio.services.answer({{"path", "/v1/images/generations"}, {"json", picture_answer(picture)["json"]}});
+    studio.services.answer({{"path", "/result.png"}, {"status", 503}, {"times", 2}});
+    const Json answer = body(studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}}), 200);
+    EXPECT_EQ(answer["errors"], Json({"结果下载待恢复：结果下载失败，已保留原任务供恢复"}));
+    EXPECT_EQ(answer["deliveredCount"], 1);
+    EXPECT_EQ(answer["pendingDownloadCount"], 1);
+    EXPECT_EQ(studio.progress("r1"), Json({{"phase", "download-pending"}}));
+
+    studio.services.answer({{"path", "/result.png"}, {"base64", base64_encode(picture)}});
+    EXPECT_EQ(studio.recover("r1")["deliveredCount"], 2);
+}
+
+/// Everything here is refused before the provider hears of it, and leaves no journal.
+TEST(Generate, RefusesBadInput)
+{
+    const Studio studio;
+    const std::string words(7000, 'a');
+    const std::string mib(1 << 20, 'x');
+    const auto png = [](const std::string& field) {
+        return http::FormField{field, picture, field + ".png", "image/png"};
+    };
+    const auto files = [&](std::size_t count, const std::string& content) {
+        return std::vector<http::FormField>(count, {"other", content, "", "image/png"});
+    };
+    std::string fifty_mib;
+    for (int i = 0; i < 50; ++i) fifty_mib += mib;
+    const std::string too_much = "参考素材超过大小或数量限制", no_picture = "原图与参考图须为有效图片";
+    const struct {
+        Json texts;
+        std::vector<http::FormField> files;
+        int status;
+        std::string message;
+    } cases[] = {
+        {{{"prompt", std::string(131'073, 'a')}}, {}, 400, "生成参数过长"},
+        {{{"clientRequestId", "a/b"}, {"modelId", ""}}, {}, 400, "生成任务标识无效"},
+        {{{"modelId", ""}, {"prompt", ""}}, {}, 400, "请选择模型"},
+        {{{"modelId", "nobody"}, {"prompt", ""}}, {}, 400, "该模型不可用或已被禁用"},
+        {{{"prompt", "  雪山吗　"}, {"quantity", "5"}}, {}, 400, "请输入 4～7000 字的有效提示词"},
+        {{{"prompt", words + "b"}}, {}, 400, "请输入 4～7000 字的有效提示词"},
+        {{{"prompt", words}, {"quantity", "5"}}, {}, 400, "单次生成数量需为 1～4"},
+        {{{"quantity", "0"}}, {}, 400, "单次生成数量需为 1～4"},
+        {{{"aiCanvasId", "0b6f2c1e-3a4d-4f5b-8c7d-9e0f1a2b3c4d"}}, {}, 404, "画布不存在"},
+        {{}, files(25, "x"), 413, too_much},
+        {{}, files(1, fifty_mib + "x"), 413, too_much},
+        {{}, files(4, fifty_mib), 413, too_much},
+        {{{"referenceDescriptors", "{"}}, {}, 400, ""},
+        {{{"referenceDescriptors", "{}"}}, {}, 400, "参考图参数无效"},
+        {{{"referenceDescriptors",
+             Json(std::vector<Json>(21, {{"kind", "new"}, {"fileField", "a"}})).dump()}},
+            {png("a")}, 400, "参考图参数无效"},
+        {{{"referenceDescriptors", R"([{"kind":"new","fileField":"b"}])"}}, {png("a")}, 400,
+            "替换后的参考图读取失败"},
+        {{{"referenceDescriptors", R"([{"kind":"existing"}])"}}, {}, 400, "参数 assetId 无效"},
+        {{{"referenceDescriptors", R"([{"kind":"library","libraryItemId":"x"}])"}}, {}, 404,
+            "参考图资料不存在或已下架"},
+        {{{"referenceAssetIds", " , ,x"}}, {}, 404, "参考素材不存在"},
+        {{}, std::vector(7, png("referenceFiles")), 400, "参考图数量超过模型限制"},
+        {{}, {{"referenceFile:1", picture, "a.png", "application/octet-stream"}}, 400, no_picture},
+        {{}, {{"referenceFiles", "no picture", "a.png", "image/png"}}, 400, ""},
+        {{}, {{"referenceFiles", picture, "a.gif", "image/gif"}}, 400, "不支持的素材格式"},
+        {{{"localEdit", "{}"}}, {}, 400, "局部修改需要原图和单个生成结果"},
+        {{{"localEdit", R"({"selection":{"x":0,"y":0,"width":15,"height":20}})"}}, {png("referenceFiles")},
+            400, "原图尺寸、选区或上下文不一致，请重新加载图片"},
+        {{{"localEdit", R"({"selection":{"x":0,"y":0,"width":16,"height":20},"featherPercent":26})"}},
+            {png("referenceFiles")}, 400, "羽化比例必须介于 0% 和 25%"},
+    };
+    for (const auto& [texts, parts, status, message] : cases) {
+        const Json answer = body(studio.generate(texts, parts), status);
+        EXPECT_NE(get_json_str(answer, "error").find(message), std::string::npos) << answer;
+    }
+    const auto no_form = studio.server->send("POST", "/api/generate", {{"modelId", "painter"}});
+    EXPECT_EQ(no_form.body, "Invalid `boundary` for `multipart/form-data` request");
+    EXPECT_EQ(const_cast<Studio&>(studio).services.requests().size(), 0u);
+    EXPECT_FALSE(std::filesystem::exists(studio.server->data_root() / "image-generation-journals"));
+}
+
+TEST(Generate, ShowsHowFarADownloadIs)
+{
+    Studio studio;
+    support::SlowDownload file(picture.size());
+    studio.services.answer({{"json", {{"data", {{{"url", file.url}}}}}}});
+    auto answer = std::async(std::launch::async, [&] {
+        return studio.generate({{"clientRequestId", "r1"}});
+    });
+    file.send(picture.substr(0, 20));
+    wait_until([&] { return studio.progress("r1").value("receivedBytes", 0) == 20; });
+    const Json progress = studio.progress("r1");
+    EXPECT_EQ(progress["phase"], "downloading");
+    EXPECT_EQ(progress["totalBytes"], picture.size());
+    file.send(picture.substr(20));
+    EXPECT_EQ(body(answer.get(), 200)["deliveredCount"], 1);
+}
+
+TEST(Generate, FinishesWhatIsUnderWayWhenTheClientLeaves)
+{
+    Studio studio;
+    Json slow = picture_answer(picture);
+    slow["delayMs"] = 1500;
+    studio.services.answer(slow);
+    EXPECT_THROW(studio.server->send({.method = "POST",
+                     .url = "/api/generate",
+                     .body = Studio::form({{"clientRequestId", "r1"}, {"quantity", "2"}}),
+                     .timeout = std::chrono::milliseconds(1000)}),
+        http::CallError);
+    wait_until([&] { return studio.progress("r1")["phase"] == "completed"; });
+    EXPECT_EQ(studio.services.requests().size(), 1u);
+    EXPECT_EQ(studio.recover("r1")["generation"]["assets"].size(), 1u);
+    wait_until(
+        [&] { return parse_json(studio.server->get("/api/desktop/activity").body)["activeRequests"] == 0; });
+}
+
+TEST(Generate, WaitsForATaskThatIsOrderedOnce)
+{
+    Studio studio;
+    const auto answer_query = [&](Json output) {
+        studio.services.answer({{"path", "/api/v1/tasks/t1"}, {"json", {{"output", std::move(output)}}}});
+    };
+    const std::string order = "/api/v1/services/aigc/image-generation/generation";
+    studio.services.answer({{"path", order}, {"json", {{"output", {{"task_id", "t1"}}}}}});
+    answer_query({{"task_status", "RUNNING"}});
+    const Json texts{{"clientRequestId", "r1"}, {"modelId", "wan"}};
+    EXPECT_EQ(body(studio.generate(texts), 202)["outcomeUnknown"], false);
+    EXPECT_EQ(studio.progress("r1"), Json({{"phase", "generating"}}));
+
+    studio.services.answer({{"path", "/result.png"}, {"base64", base64_encode(picture)}});
+    answer_query({{"task_status", "SUCCEEDED"}, {"image_url", studio.services.origin() + "/result.png"}});
+    EXPECT_EQ(body(studio.generate(texts), 200)["deliveredCount"], 1);
+    std::vector<std::string> targets;
+    for (const Json& request : studio.services.requests()) targets.push_back(request["target"]);
+    EXPECT_EQ(
+        targets, (std::vector<std::string>{order, "/api/v1/tasks/t1", "/api/v1/tasks/t1", "/result.png"}));
+}
+
+TEST(Generate, SendsAndStoresReferencesInTheirOrder)
+{
+    Studio studio;
+    const std::string other = encode_png(Image(5, 5, 0xFF0000FF));
+    studio.services.answer(picture_answer(picture));
+    const Json first = body(studio.generate({{"clientRequestId", "r1"}}), 200);
+    const std::string asset = first["generation"]["assets"][0]["id"];
+
+    studio.services.answer(picture_answer(picture));
+    body(studio.generate(
+             {{"clientRequestId", "r2"},
+                 {"referenceDescriptors",
+                     Json({{{"kind", "new"}, {"fileField", "b"}}, {{"kind", "existing"}, {"assetId", asset}},
+                              {{"kind", "new"}, {"fileField", "a"}}})
+                         .dump()}},
+             {{"a", picture, "a.png", "image/png"}, {"b", other, "b.png", "image/png"},
+                 {"referenceFiles", other, "c.png", "image/png"}}),
+        200);
+    const Json parts = studio.services.requests().back()["parts"];
+    std::vector<std::string> sent;
+    for (const Json& part : parts) {
+        if (part.contains("fileName")) sent.push_back(base64_decode(get_json_str(part, "base64")).value());
+    }
+    ASSERT_EQ(sent.size(), 3u);
+    EXPECT_EQ(sent[0], other);
+    EXPECT_EQ(sent[2], picture);
+    const Json inputs = studio.journal("r2")["inputAssets"];
+    ASSERT_EQ(inputs.size(), 3u);
+    for (std::size_t i = 0; i < inputs.size(); ++i) {
+        EXPECT_EQ(inputs[i]["sortOrder"], i);
+        EXPECT_EQ(file_text(studio.server->data_root() / get_json_str(inputs[i], "filePath")), sent[i]);
+    }
+}
+
+}

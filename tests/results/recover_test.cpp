@@ -1,0 +1,237 @@
+#include "results/recover.h"
+
+#include <future>
+
+#include <gtest/gtest.h>
+
+#include "image/encode.h"
+#include "results/running.h"
+#include "support/journals.h"
+#include "support/models.h"
+#include "support/refusal.h"
+#include "support/server.h"
+
+namespace {
+
+const std::string picture = encode_png(Image(3, 2, 0x336699FF));
+
+class Recovery : public testing::Test {
+protected:
+    Recovery()
+    {
+        const DataLock lock(state);
+        Json document = *load_app_data(lock);
+        document["apiSettingsV2"] = make_model_settings(services.origin(),
+            {{"painter", "openai-v1-images-generations"}, {"wan", "dashscope-native-image"},
+                {"flux", "bfl-flux2-image"}, {"h3", "minimax-v2-video-generation"}});
+        save_app_data(lock, std::move(document));
+    }
+
+    /// A journal whose orders were answered with the tasks t0, t1, …
+    Json put_tasks(std::size_t count, Json changes = Json::object())
+    {
+        changes["modelId"] = changes.value("modelId", "wan");
+        changes["quantity"] = count;
+        changes["tasks"] = Json::array();
+        for (std::size_t i = 0; i < count; ++i) {
+            changes["tasks"].push_back({{"index", i}, {"taskId", "t" + std::to_string(i)}});
+        }
+        return state.put_journal("r", changes);
+    }
+
+    void answer_task(int number, const Json& reply, int status = 200)
+    {
+        services.answer(
+            {{"path", "/api/v1/tasks/t" + std::to_string(number)}, {"status", status}, {"json", reply}});
+    }
+
+    void deliver_task(int number, const std::string& bytes = picture)
+    {
+        const std::string path = "/result" + std::to_string(number);
+        answer_task(number,
+            {{"output", {{"task_status", "SUCCEEDED"}, {"results", {{{"url", services.origin() + path}}}}}}});
+        services.answer({{"path", path}, {"base64", base64_encode(bytes)}});
+    }
+
+    Json recover() { return recover_generation(state, state.stored_journal("r")); }
+
+    JournalState state;
+    support::AiServices services;
+};
+
+const Json running{{"output", {{"task_status", "RUNNING"}}}};
+
+TEST_F(Recovery, AsksForATaskUntilItHasDelivered)
+{
+    put_tasks(1);
+    answer_task(0, running);
+    Json answer = recover();
+    EXPECT_EQ(answer["state"], "pending");
+    EXPECT_EQ(answer["outcomeUnknown"], false);
+    EXPECT_EQ(json_response_202_if_pending(answer).status, 202);
+
+    answer_task(0, {{"message", "busy sk-secret"}}, 500);
+    answer = recover();
+    EXPECT_EQ(answer["state"], "pending");
+    EXPECT_EQ(answer["message"], "AI 接口 HTTP 500：busy [已隐藏]");
+
+    deliver_task(0);
+    answer = recover();
+    EXPECT_EQ(answer["state"], "completed");
+    EXPECT_EQ(answer["deliveredCount"], 1);
+    EXPECT_EQ(answer["generation"]["status"], "success");
+    EXPECT_EQ(state.stored_journal("r")["state"], "finalized");
+
+    const auto asked = services.requests().size();
+    const Json again = recover();
+    EXPECT_TRUE(json_equal(again["generation"], answer["generation"]));
+    EXPECT_EQ(services.requests().size(), asked);
+    for (const Json& request : services.requests()) EXPECT_EQ(request["method"], "GET");
+}
+
+TEST_F(Recovery, SavesWhatIsThereWhileOtherTasksRun)
+{
+    put_tasks(3);
+    deliver_task(0);
+    answer_task(1, running);
+    answer_task(2, {{"output", {{"task_status", "FAILED"}, {"message", "refused sk-secret"}}}});
+    Json answer = recover();
+    EXPECT_EQ(answer["state"], "pending");
+    EXPECT_EQ(answer["generation"]["status"], "partial");
+    EXPECT_EQ(answer["errors"], Json::array({"refused [已隐藏]"}));
+    EXPECT_EQ(state.stored_journal("r")["state"], "ready");
+
+    deliver_task(1);
+    answer = recover();
+    EXPECT_EQ(answer["state"], "completed");
+    EXPECT_EQ(answer["generation"]["assets"].size(), 2u);
+    EXPECT_EQ(state.stored("generations").size(), 1u);
+}
+
+TEST_F(Recovery, GivesEveryResultOfEveryTaskAPlaceOfItsOwn)
+{
+    put_tasks(2);
+    for (int task = 0; task < 2; ++task) {
+        Json results = Json::array();
+        for (int k = 0; k < 2; ++k) {
+            results.push_back({{"url",
+                "data:image/png;base64," + base64_encode(encode_png(Image(1, 1 + task * 2 + k, 0xFF)))}});
+        }
+        answer_task(task, {{"output", {{"task_status", "SUCCEEDED"}, {"results", results}}}});
+    }
+    const Json answer = recover();
+    std::set<int> heights;
+    for (const Json& file : answer["generation"]["assets"]) heights.insert(file["height"].get<int>());
+    EXPECT_EQ(heights, (std::set{1, 2, 3, 4}));
+    EXPECT_LT(state.stored_journal("r").dump().size(), 10'000u); // the pictures are not kept inside as well
+}
+
+TEST_F(Recovery, ResultsThatCannotBeFetchedWaitForTheNextCall)
+{
+    put_tasks(2);
+    deliver_task(0);
+    const std::string gone = services.origin() + "/gone";
+    services.answer({{"path", "/gone"}, {"status", 500}});
+    answer_task(1, {{"output", {{"results", {{{"url", gone}}}}}}});
+    Json answer = recover();
+    EXPECT_EQ(answer["state"], "completed");
+    EXPECT_EQ(answer["pendingDownloadCount"], 1);
+    EXPECT_EQ(answer["generation"]["status"], "partial");
+
+    answer_task(1, {{"output", {{"results", {{{"url", gone}}}}}}});
+    services.answer({{"path", "/gone"}, {"base64", base64_encode(picture)}});
+    answer = recover();
+    EXPECT_EQ(answer["pendingDownloadCount"], 0);
+    EXPECT_EQ(answer["generation"]["assets"].size(), 2u);
+}
+
+TEST_F(Recovery, AResultThatIsNoPictureDoesNotHoldUpTheOthers)
+{
+    put_tasks(2);
+    deliver_task(0, "no picture");
+    answer_task(1, running);
+    EXPECT_EQ(recover()["state"], "pending");
+
+    deliver_task(0, "no picture");
+    deliver_task(1);
+    const Json answer = recover();
+    EXPECT_EQ(answer["pendingDownloadCount"], 1);
+    EXPECT_EQ(answer["generation"]["assets"].size(), 1u);
+    EXPECT_TRUE(answer["errors"][0].get<std::string>().starts_with("结果下载待恢复："));
+
+    put_tasks(1, {{"state", "running"}});
+    deliver_task(0, "no picture");
+    EXPECT_TRUE(refusal_of([&] { recover(); }).starts_with("400  "));
+}
+
+TEST_F(Recovery, OneCallerAtATimeAndNoneWhileTheOrderIsSent)
+{
+    Json journal = put_tasks(1);
+    {
+        const RunningSubmission submission(state, get_json_str(journal, "key"));
+        EXPECT_EQ(recover()["state"], "pending");
+        EXPECT_EQ(services.requests().size(), 0u);
+    }
+    deliver_task(0);
+    auto other = std::async([&] { return recover(); });
+    EXPECT_EQ(recover()["state"], "completed");
+    EXPECT_EQ(other.get()["state"], "completed");
+    EXPECT_EQ(services.requests().size(), 2u);
+    EXPECT_EQ(state.stored("assets").size(), 1u);
+}
+
+TEST_F(Recovery, EndsWithTheReasonWhenNothingCanArrive)
+{
+    state.put_journal("r", {{"state", "running"}, {"instance", "an earlier run"}});
+    const Json answer = recover();
+    EXPECT_EQ(answer["state"], "pending");
+    EXPECT_EQ(answer["outcomeUnknown"], true);
+
+    put_tasks(1, {{"regeneration", true}, {"submissionError", "余额不足"}});
+    EXPECT_EQ(refusal_of([&] { recover(); }), "409  余额不足");
+    put_tasks(1, {{"aiCanvasId", new_uuid()}});
+    EXPECT_EQ(refusal_of([&] { recover(); }), "404  画布不存在");
+    put_tasks(1, {{"nativeProvider", {{"relayId", "gone"}, {"base", "https://a.test"}}}});
+    EXPECT_EQ(refusal_of([&] { recover(); }), "503  任务使用的模型或 API 已变更，请恢复原配置后查询");
+    EXPECT_EQ(services.requests().size(), 0u);
+}
+
+TEST_F(Recovery, AsksEachProviderInItsOwnWay)
+{
+    const struct {
+        const char* model;
+        Json task;
+        std::string target;
+        std::string problem;
+    } cases[] = {
+        {"wan", {{"taskId", "a b/c*"}}, "/api/v1/tasks/a+b%2Fc*", ""},
+        {"painter", {{"taskId", "a"}}, "/v1/videos/a", ""},
+        {"h3", {{"taskId", "a"}}, "/v2/query/video_generation/a", ""},
+        {"flux", {{"taskId", "a"}, {"pollingUrl", services.origin() + "/v1/get_result?id=a"}},
+            "/v1/get_result?id=a", ""},
+        {"flux", {{"taskId", "a"}, {"pollingUrl", "https://b.test"}}, "", "FLUX.2 返回的任务查询地址无效"},
+        {"wan", Json::object(), "", "参数 taskId 无效"},
+        {"wan", {{"taskId", "a"}, {"relayId", "other"}}, "", "503"},
+    };
+    std::size_t asked = 0;
+    for (const auto& [model, task, target, problem] : cases) {
+        state.put_journal("r", {{"modelId", model}, {"tasks", Json::array({task})}});
+        if (!target.empty()) services.answer({{"json", {{"status", "running"}}}});
+        if (problem == "503") {
+            EXPECT_EQ(refusal_of([&] { recover(); }), "503  原任务的 API 已停用，请恢复配置后查询");
+            continue;
+        }
+        const Json answer = recover();
+        const Json requests = services.requests();
+        if (target.empty()) {
+            EXPECT_EQ(requests.size(), asked) << task;
+            EXPECT_NE(answer.dump().find(problem), std::string::npos) << answer;
+            continue;
+        }
+        ASSERT_EQ(requests.size(), ++asked) << task;
+        EXPECT_EQ(requests.back()["target"], target);
+        EXPECT_NE(requests.back()["headers"].dump().find("sk-secret"), std::string::npos);
+    }
+}
+
+}

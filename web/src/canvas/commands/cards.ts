@@ -1,0 +1,94 @@
+import { createAssetNode, openToolNode, type ToolKind } from '../../model/graph/create'
+import { markStale, updateNode } from '../../model/graph/edit'
+import { applyAudioEdit } from '../../model/graph/media'
+import { splitImage } from '../../model/graph/stacks'
+import { newId } from '../../model/new-id'
+import type { AudioEdit, DataflowNode, Id, Point } from '../../model/types'
+import { shownAssets } from '../../model/values'
+import type { EditOptions } from '../../store/session'
+import type { Editor } from '../editor'
+import { revealNode } from '../view-commands'
+
+/** Changes a node; what works with its outputs, or with one of them, is out of date from then on. */
+export function changeNode(
+  editor: Editor,
+  nodeId: Id,
+  change: (node: DataflowNode) => DataflowNode,
+  portId?: string,
+  options?: EditOptions,
+): Promise<boolean> {
+  return editor.edit(graph => {
+    const changed = updateNode(graph, nodeId, change)
+    return changed === graph ? graph : markStale(changed, nodeId, portId)
+  }, options)
+}
+
+/** Puts a frame or clip taken from a node's media on a card beside it. */
+export async function addExtracted(
+  editor: Editor,
+  nodeId: Id,
+  portId: 'frame' | 'output',
+  assetId: Id,
+): Promise<boolean> {
+  const ids = { nodeId: newId(), linkId: newId() }
+  const box = editor.scene.getState().boxes.get(nodeId)
+  if (!box) return false
+  const isFrame = portId === 'frame'
+  const at = { x: box.x + box.width + 120, y: box.y + (isFrame ? 0 : 230) }
+  const [type, title] = isFrame ? ['image/png', '提取的帧'] : ['video/mp4', '截取片段']
+  await editor.edit(graph => {
+    const from = { nodeId, portId }
+    const added = createAssetNode(graph, from, at, ids, assetId, type, title)
+    if (added === graph) return graph
+    const kept = isFrame
+      ? updateNode(added, nodeId, node => ({ ...node, frameAssetId: assetId }))
+      : added
+    return markStale(kept, nodeId)
+  })
+  return editor.scene.getState().cards.has(ids.nodeId)
+}
+
+/** Stores the edit of a node's sound there, or in a copy beside it. */
+export async function saveAudio(
+  editor: Editor,
+  nodeId: Id,
+  edit: AudioEdit,
+  copyId?: Id,
+): Promise<boolean> {
+  const isStored = await editor.edit(graph => applyAudioEdit(graph, nodeId, edit, copyId))
+  if (isStored) editor.notify(copyId ? '已另存为音频节点' : '音频编辑已应用')
+  return isStored
+}
+
+/** Shows the mask or prompt node of the picture on a card, making it where there is none yet. */
+export function openTool(editor: Editor, nodeId: Id, kind: ToolKind): boolean {
+  if (!editor.isEditable()) return false
+  const { graph } = editor.session.state.getState()
+  const ids = { nodeId: newId(), linkId: newId() }
+  const opened = openToolNode(graph, nodeId, kind, ids, editor.measures.state.getState())
+  if (!opened) {
+    editor.notify('无法连接工具，请检查原图和画布容量')
+    return false
+  }
+  editor.edit(() =>
+    updateNode(opened.graph, opened.nodeId, node => ({ ...node, collapsed: false })),
+  )
+  editor.select([opened.nodeId])
+  revealNode(editor, opened.nodeId)
+  return true
+}
+
+/** Gives one picture of a stack a card of its own. */
+export function takeOffStack(editor: Editor, nodeId: Id, assetId: Id, at: Point): void {
+  const id = newId()
+  editor.edit(graph => {
+    const node = graph.nodes.find(item => item.id === nodeId)
+    const index = node ? shownAssets(graph, node).indexOf(assetId) : -1
+    return splitImage(graph, nodeId, id, index, at)
+  })
+  const { graph } = editor.session.state.getState()
+  if (!graph.nodes.some(node => node.id === id)) return
+  editor.select([id])
+  const rest = graph.nodes.find(node => node.id === nodeId)
+  if (!rest || shownAssets(graph, rest).length < 2) editor.state.setState({ spread: null })
+}

@@ -1,0 +1,45 @@
+import {
+  type CopiedPart,
+  clipboardType,
+  copyPart,
+  pastePart,
+  pasteShift,
+} from '../../model/graph/clipboard'
+import { newId } from '../../model/new-id'
+import type { Id } from '../../model/types'
+import type { Editor } from '../editor'
+
+/** The last copy, for as long as the page lives. The clipboard itself holds only its token. */
+let copied: { canvasId: Id | null; token: string; part: CopiedPart; pastes: number } | undefined
+
+/** Puts the selection on the clipboard; false when there is nothing to copy. */
+export function copySelection({ session, state }: Editor, clipboard: DataTransfer): boolean {
+  const { canvasId, graph, selection } = session.state.getState()
+  const part = copyPart(graph, selection, state.getState().selectedLink ?? undefined)
+  if (!part) return false
+  copied = { canvasId, token: newId(), part, pastes: 0 }
+  clipboard.setData(clipboardType, copied.token)
+  return true
+}
+
+/** Adds what was copied last; false when the clipboard holds something else. */
+export function pasteCopied(editor: Editor, clipboard: DataTransfer): boolean {
+  const { canvasId } = editor.session.state.getState()
+  const token = clipboard.getData(clipboardType)
+  if (!copied || token !== copied.token || canvasId !== copied.canvasId) return false
+  const { part, pastes } = copied
+  const shift = pasteShift(part, pastes, editor.viewport.target.scale)
+  let selection: Id[] | undefined
+  editor.edit(graph => {
+    const pasted = pastePart(graph, part, shift, newId)
+    selection = pasted?.selection
+    return pasted?.graph ?? graph
+  })
+  if (selection) {
+    editor.select(selection)
+    copied.pastes += 1
+  } else {
+    editor.notify('画布元素已达上限，无法粘贴')
+  }
+  return true
+}

@@ -1,0 +1,41 @@
+import { noteTypography } from '../../host/note-typography'
+import { findFreeSpot } from '../../model/geometry/free-spot'
+import { toGraph } from '../../model/geometry/view'
+import { hasRoomFor } from '../../model/graph/edit'
+import { addNote } from '../../model/graph/notes'
+import { paletteNode, paletteWidth } from '../../model/graph/palette'
+import { clampPlace } from '../../model/limits'
+import { newId } from '../../model/new-id'
+import type { NodeKind, Point } from '../../model/types'
+import type { Editor } from '../editor'
+import { revealNode } from '../view-commands'
+
+const middleOf = ({ viewport: { size, target } }: Editor): Point =>
+  toGraph({ x: size.width / 2, y: size.height / 2 }, target)
+
+/** Adds a node of this kind near the middle of the stage. */
+export function createNode(editor: Editor, kind: NodeKind): void {
+  const { session, catalog } = editor
+  if (!hasRoomFor(session.state.getState().graph, { nodes: 1 })) {
+    editor.notify('画布节点已达上限，请先清理再添加')
+    return
+  }
+  const middle = middleOf(editor)
+  const width = paletteWidth(kind)
+  const wanted = { x: middle.x - width / 2, y: middle.y - 160, width, height: 440 }
+  const at = clampPlace(findFreeSpot(editor.items(), wanted))
+  const node = paletteNode(kind, newId(), at, catalog.state.getState())
+  editor.edit(graph => ({ ...graph, nodes: [...graph.nodes, node] }))
+  editor.select([node.id])
+  revealNode(editor, node.id)
+}
+
+/** Adds an empty note and opens it. */
+export async function createNote(editor: Editor): Promise<void> {
+  const id = newId()
+  const typography = await noteTypography()
+  editor.edit(graph => addNote(graph, id, middleOf(editor), typography))
+  if (!editor.scene.getState().boxes.has(id)) return
+  editor.select([id])
+  editor.state.setState({ editedNote: id })
+}

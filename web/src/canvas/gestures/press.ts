@@ -1,0 +1,130 @@
+import type { Corner } from '../../model/geometry/gestures'
+import { boxOnScreen, toGraph } from '../../model/geometry/view'
+import { indexOf } from '../../model/graph-index'
+import { effectiveSelection, itemOf } from '../../model/selection'
+import type { Id } from '../../model/types'
+import { shownAssets } from '../../model/values'
+import type { Editor } from '../editor'
+import { cutGesture } from './cut'
+import { liftGesture } from './lift'
+import { marqueeGesture } from './marquee'
+import { moveGesture } from './move'
+import { panGesture } from './pan'
+import { resizeGesture } from './resize'
+import { portOf, wireGesture } from './wire'
+
+/** What keeps a press for itself instead of moving the card it stands on. */
+const controls =
+  'button, input, textarea, select, a, audio, label, [role="slider"], [role="combobox"], [contenteditable="true"], [data-control]'
+
+const videoControls = 48
+
+export function isOnControl(target: Element, press: { clientY: number }): boolean {
+  if (target instanceof HTMLVideoElement) {
+    return press.clientY > target.getBoundingClientRect().bottom - videoControls
+  }
+  return target.closest(controls) !== null
+}
+
+/** Decides what a press on the stage begins. True for a cut, which keeps the context menu away. */
+export function pressStage(editor: Editor, press: PointerEvent, isSpaceHeld: boolean): boolean {
+  const { gestures, viewport } = editor
+  const target = press.target as Element
+  const isEmpty = target === viewport.stage
+  const mayEdit = editor.isEditable()
+  viewport.interrupt()
+
+  const isPlain = press.button === 0 && !isSpaceHeld
+  if (
+    press.button === 1 ||
+    (press.button === 0 && isSpaceHeld) ||
+    (isPlain && isEmpty && !mayEdit)
+  ) {
+    if (isPlain) editor.select([])
+    gestures.start(press, panGesture(editor, press))
+  } else if (press.button === 2) {
+    const mayCut = mayEdit && press.pointerType === 'mouse' && !isOnControl(target, press)
+    if (mayCut) gestures.start(press, cutGesture(editor, press))
+    return mayCut
+  } else if (press.button === 0) {
+    pressPrimary(editor, press, target, mayEdit)
+  }
+  return false
+}
+
+function pressPrimary(editor: Editor, press: PointerEvent, target: Element, mayEdit: boolean) {
+  const { gestures, viewport } = editor
+  const port = target.closest<HTMLElement>('[data-port]')
+  if (port) {
+    const isOutput = port.dataset.direction === 'output'
+    if (mayEdit && isOutput) gestures.start(press, wireGesture(editor, portOf(port)))
+    return
+  }
+  const corner = target.closest<HTMLElement>('[data-corner]')
+  const item = target.closest<HTMLElement>('[data-id]')
+  const id = item?.dataset.id ?? ''
+  if (corner && item) {
+    const gesture = resizeGesture(editor, press, id, corner.dataset.corner as Corner)
+    if (gesture) gestures.start(press, gesture)
+  } else if (item instanceof SVGElement) {
+    const group = press.altKey || !mayEdit ? undefined : groupAt(editor, press)
+    if (group) pressItem(editor, press, group, target)
+    else editor.selectLink(id)
+  } else if (item) {
+    pressItem(editor, press, id, target)
+  } else if (target === viewport.stage) {
+    gestures.start(press, marqueeGesture(editor, press))
+  }
+}
+
+/** The group whose frame lies below the pointer, the topmost one when there are several. */
+function groupAt({ scene, viewport }: Editor, press: PointerEvent): Id | undefined {
+  const { x, y } = toGraph(viewport.pointOf(press), viewport.shown)
+  return scene
+    .getState()
+    .groups.findLast(
+      ({ frame }) =>
+        x >= frame.x && x <= frame.x + frame.width && y >= frame.y && y <= frame.y + frame.height,
+    )?.group.id
+}
+
+/** A press on a card, a note or the frame of a group. */
+function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: Element): void {
+  const { session, gestures } = editor
+  const { graph, selection } = session.state.getState()
+  const id = itemOf(graph, pressedId)
+  if (press.shiftKey) {
+    const others = [...selection].filter(other => other !== id)
+    editor.select(selection.has(id) ? others : [...others, id])
+    return
+  }
+  const wasSelected = selection.has(id)
+  editor.select(wasSelected ? selection : [id])
+  if (!editor.isEditable() || isOnControl(target, press)) return
+
+  // A member that is taken hold of itself leaves the others where they are.
+  const isMember = id !== pressedId && !target.matches('[data-frame]')
+  const { selection: now } = session.state.getState()
+  const moved = isMember ? new Set([pressedId]) : effectiveSelection(graph, now)
+  const lifted = target.closest<HTMLElement>('[data-lift]')
+  if (lifted) {
+    gestures.start(press, liftGesture(editor, press, pressedId, lifted))
+    return
+  }
+  const isPicture = wasSelected && selection.size === 1 && target.closest('[data-picture]') !== null
+  const onClick = () => {
+    if (isPicture) spreadStack(editor, pressedId)
+  }
+  gestures.start(press, moveGesture(editor, press, moved, onClick))
+}
+
+/** Lays the pictures of a stack side by side, to where the stage has more room. */
+function spreadStack({ session, scene, viewport, state }: Editor, nodeId: Id): void {
+  const { graph } = session.state.getState()
+  const node = indexOf(graph).nodes.get(nodeId)
+  const box = scene.getState().boxes.get(nodeId)
+  if (!node || !box || shownAssets(graph, node).length < 2) return
+  const shown = boxOnScreen(box, viewport.shown)
+  const isRightWider = viewport.size.width - shown.x - shown.width >= shown.x
+  state.setState({ spread: { nodeId, direction: isRightWider ? 1 : -1 } })
+}

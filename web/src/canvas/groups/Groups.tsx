@@ -1,0 +1,84 @@
+import { useState } from 'react'
+import { renameGroup } from '../../model/graph/groups'
+import { CanvasLimits } from '../../model/limits'
+import { cutText } from '../../model/text'
+import { useSession } from '../../store/use-session'
+import { classes } from '../../ui/classes'
+import { isComposing } from '../../ui/keys'
+import { TrimMarks } from '../../ui/TrimMarks'
+import { useEditable, useEditor, useEditorState, useScene } from '../editor'
+import type { SceneGroup } from '../scene'
+import './groups.css'
+
+/** What belongs together lies on a sheet with trim marks. */
+export function Groups() {
+  const { session } = useEditor()
+  const groups = useScene(scene => scene.groups)
+  const selection = useSession(session, state => state.selection)
+  return (
+    <div className="is-scaled">
+      {groups.map(item => (
+        <Group key={item.group.id} item={item} isSelected={selection.has(item.group.id)} />
+      ))}
+    </div>
+  )
+}
+
+function Group({ item, isSelected }: { item: SceneGroup; isSelected: boolean }) {
+  const { group, frame, label } = item
+  const { state } = useEditor()
+  const isEditable = useEditable()
+  const isRenamed = useEditorState(({ renamedGroup }) => renamedGroup === group.id)
+  return (
+    <section
+      className={classes('group', isSelected && 'is-selected')}
+      data-id={group.id}
+      aria-label={label}
+      style={{ left: frame.x, top: frame.y, width: frame.width, height: frame.height }}
+    >
+      <TrimMarks />
+      {isRenamed && isEditable ? (
+        <GroupName item={item} />
+      ) : (
+        <span
+          className="group-label"
+          title={isEditable ? `${label} · 双击或按 F2 重命名` : undefined}
+          onDoubleClick={event => {
+            event.stopPropagation()
+            if (isEditable) state.setState({ renamedGroup: group.id })
+          }}
+        >
+          {label}
+        </span>
+      )}
+    </section>
+  )
+}
+
+/** The field in place of a label. */
+function GroupName({ item: { group, label } }: { item: SceneGroup }) {
+  const editor = useEditor()
+  const [text, setText] = useState(label)
+  const leave = (name: string) => {
+    editor.state.setState({ renamedGroup: null })
+    editor.edit(graph => renameGroup(graph, group.id, name))
+  }
+  return (
+    <input
+      className="group-label"
+      // biome-ignore lint/a11y/noAutofocus: it takes the place of the label that was double-clicked
+      autoFocus
+      aria-label="分组名称"
+      value={text}
+      onFocus={event => event.target.select()}
+      onChange={event => setText(cutText(event.target.value, CanvasLimits.titleLength))}
+      onBlur={() => leave(text)}
+      onKeyDown={event => {
+        event.stopPropagation()
+        if (isComposing(event)) return
+        if (event.key === 'Enter') leave(text)
+        if (event.key === 'Escape') leave('')
+      }}
+    />
+  )
+}

@@ -1,0 +1,39 @@
+import { boundsOf } from '../model/geometry/box'
+import { fitAll, fitBox, revealCard, zoomAt } from '../model/geometry/view'
+import type { Id } from '../model/types'
+import type { Editor } from './editor'
+
+const hasPictures = new Set(['image-display', 'image-expand'])
+
+/** Brings everything into sight. */
+export function showAll({ viewport, items, scene }: Editor, { jump = false } = {}): void {
+  const bounds = boundsOf(items())
+  if (!bounds || viewport.size.width === 0) return
+  const isPictorial = scene.getState().graph.nodes.some(({ kind }) => hasPictures.has(kind))
+  const view = fitAll(bounds, viewport.size, isPictorial)
+  if (view) jump ? viewport.change(view) : viewport.move(view)
+}
+
+export function focusNodes({ viewport, scene }: Editor, ids: Iterable<Id>): void {
+  const { boxes } = scene.getState()
+  const bounds = boundsOf([...ids].flatMap(id => boxes.get(id) ?? []))
+  const view = bounds && fitBox(bounds, viewport.size, 1)
+  if (view) viewport.move(view)
+}
+
+/** Moves the view only when the card cannot be seen or read as it is. */
+export function revealNode({ viewport, scene }: Editor, id: Id): void {
+  const box = scene.getState().boxes.get(id)
+  const view = box && revealCard(box, viewport.target, viewport.size)
+  if (view) viewport.move(view)
+}
+
+/** Zooms around the middle of the stage, on from where a running animation leads. */
+export function zoomBy({ viewport }: Editor, factor: number): void {
+  const { width, height } = viewport.size
+  viewport.move(zoomAt(viewport.target, { x: width / 2, y: height / 2 }, factor))
+}
+
+export function resetZoom(editor: Editor): void {
+  zoomBy(editor, 1 / editor.viewport.target.scale)
+}

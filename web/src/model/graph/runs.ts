@@ -1,0 +1,92 @@
+import { indexOf } from '../graph-index'
+import { dataNumber, dataText, withData } from '../node-data'
+import { cutText } from '../text'
+import type { Dataflow, DataflowNode, Id } from '../types'
+import { mapNodes, type NewIds, updateNode } from './edit'
+import { deliverResults, reserveResultNode } from './results'
+
+const errorLength = 1000
+
+export interface BegunRun {
+  requestId: Id
+  /** In milliseconds; a resumed run keeps the time of its request. */
+  now: number
+  modelId?: Id
+  modelSeries?: string
+}
+
+/** Marks a node, and the card that will take its images, as running. Throws when the canvas is full. */
+export function beginRun(graph: Dataflow, nodeId: Id, run: BegunRun, ids: NewIds): Dataflow {
+  const { requestId, now, modelId, modelSeries } = run
+  const marked = updateNode(graph, nodeId, node => {
+    const isResumed = dataText(node, 'requestId') === requestId
+    const startedAt = isResumed ? dataNumber(node, 'generationStartedAt') : undefined
+    return withData(
+      node,
+      {
+        requestId,
+        generationStartedAt: startedAt ?? now,
+        ...(modelSeries !== undefined && { modelSeries }),
+      },
+      { status: 'running', error: undefined, ...(modelId && { modelId }) },
+    )
+  })
+  return reserveResultNode(marked, nodeId, ids)
+}
+
+export interface EndedRun {
+  /** Empty when the node was refused before it had a request. */
+  requestId: Id
+  status: 'error' | 'queued'
+  error: string
+  /** Nothing is left to ask for; the next run makes a new request. */
+  isOver: boolean
+  now: number
+}
+
+/** Notes why a run ended without results, on its node and on the card that waits for them. */
+export function endRun(graph: Dataflow, nodeId: Id, run: EndedRun): Dataflow {
+  const { requestId, isOver, now } = run
+  const node = indexOf(graph).nodes.get(nodeId)
+  // A node that took its results or has gone on to another request is none of this run's business.
+  if (!node || dataText(node, 'requestId') !== requestId) return graph
+  const outcome = { status: run.status, error: cutText(run.error, errorLength) }
+  const waits = (item: DataflowNode) =>
+    requestId !== '' &&
+    item.status !== 'ready' &&
+    dataText(item, 'generationRequestId') === requestId
+  return mapNodes(graph, item => {
+    if (item.id === nodeId) return withData(item, isOver ? { requestId: null } : {}, outcome)
+    if (!waits(item)) return item
+    const startedAt = dataNumber(item, 'generationStartedAt') ?? now
+    return withData(
+      item,
+      {
+        generationElapsedMs: Math.max(0, now - startedAt),
+        // Else the next request would find this card taken and make another.
+        ...(isOver && { generationRequestId: null }),
+      },
+      outcome,
+    )
+  })
+}
+
+export interface FinishedRun {
+  assetIds: readonly Id[]
+  generationId?: Id
+  modelLabel: string
+  now: number
+}
+
+/** Delivers results and lets go of the request. */
+export function finishRun(
+  graph: Dataflow,
+  nodeId: Id,
+  { assetIds, generationId, modelLabel, now }: FinishedRun,
+  ids: NewIds,
+): Dataflow {
+  const delivered = deliverResults(graph, nodeId, assetIds, ids, modelLabel, now)
+  return updateNode(delivered, nodeId, node =>
+    withData(node, { requestId: null, ...(generationId && { generationId }) }),
+  )
+}

@@ -1,0 +1,49 @@
+import { useRef } from 'react'
+import { useStore } from 'zustand'
+import type { Size } from '../model/geometry/box'
+import { isOnScreen, thumbnailWidth } from '../model/thumbnails'
+import type { Box, Id } from '../model/types'
+import { CachedImage } from '../ui/CachedImage'
+import { useCardHost } from './card'
+
+interface Props {
+  assetId: Id
+  /** Where it is drawn, in graph units. */
+  box: Box
+  /** In pixels, as far as it is known. */
+  source?: Size
+  alt: string
+}
+
+/** Stands for the picture itself, above every width of a thumbnail. */
+const original = Number.POSITIVE_INFINITY
+/** Sharp enough until the size of the picture is known. */
+const firstWidth = 512
+
+export function useIsNear(box: Box): boolean {
+  return useStore(useCardHost().settled, ({ view, stage }) => isOnScreen(box, view, stage))
+}
+
+/**
+ * A picture on a card. It loads when it comes near the stage, as large as the resting view needs it, and never
+ * goes back to a smaller one.
+ */
+export function Picture({ assetId, box, source, alt }: Props) {
+  const host = useCardHost()
+  const wanted = useStore(host.settled, ({ view, stage }) => {
+    if (!isOnScreen(box, view, stage)) return 0
+    if (!source) return firstWidth
+    const shown = { ...box, sourceWidth: source.width, sourceHeight: source.height }
+    return thumbnailWidth(shown, view.scale, window.devicePixelRatio) ?? original
+  })
+  const loaded = useRef({ assetId, width: 0, address: '', before: '' })
+  const { current } = loaded
+  if (current.assetId !== assetId || current.width < wanted) {
+    const width = wanted === original ? undefined : wanted
+    const address = wanted === 0 ? '' : host.assetUrl(assetId, { width })
+    loaded.current = { assetId, width: wanted, address, before: current.address }
+  }
+  const { address, before } = loaded.current
+  if (!address) return null
+  return <CachedImage src={address} placeholder={before || undefined} alt={alt} draggable={false} />
+}

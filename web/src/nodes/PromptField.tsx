@@ -1,0 +1,46 @@
+import { useId } from 'react'
+import { linkedText } from '../model/run-inputs'
+import { characterCount, cutText } from '../model/text'
+import type { DataflowNode } from '../model/types'
+import { useGraph } from '../store/use-session'
+import { TextArea } from '../ui/TextField'
+import { useCardHost } from './card'
+import './ticket.css'
+import { useDraft } from './use-draft'
+
+export const promptLength = 7000
+
+interface Props {
+  node: DataflowNode
+  isEditable: boolean
+  placeholder: string
+}
+
+/** The words an AI node works with: those that are wired in stand in for its own. */
+export function PromptField({ node, isEditable, placeholder }: Props) {
+  const { session, actions } = useCardHost()
+  const linked = useGraph(session, graph => linkedText(graph, node.id))
+  const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, isFirst) =>
+    actions.update(node.id, item => ({ ...item, prompt }), undefined, { record: isFirst }),
+  )
+  const isLinked = linked !== undefined
+  const shown = linked ?? text
+  const id = useId()
+  return (
+    <div className="ticket-prompt">
+      <p className="ticket-label">
+        <label htmlFor={id}>提示词</label>
+        <span className="num">{`${characterCount(shown)}/${promptLength}`}</span>
+      </p>
+      <TextArea
+        id={id}
+        value={shown}
+        readOnly={!isEditable || isLinked}
+        title={isLinked ? '使用已连接的文本' : undefined}
+        placeholder={isLinked ? '等待连接的文本' : placeholder}
+        onChange={event => setText(cutText(event.target.value, promptLength))}
+        onBlur={leave}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,64 @@
+import { useState } from 'react'
+import { withData } from '../model/node-data'
+import { cutText } from '../model/text'
+import { portValue } from '../model/values'
+import { useGraph } from '../store/use-session'
+import { isComposing } from '../ui/keys'
+import { type CardProps, useCardHost } from './card'
+import './sheet.css'
+
+const maxLength = 7000
+
+/** A sheet of text; a double click writes on it. */
+export function TextCard({ node, isEditable }: CardProps) {
+  const { session, actions } = useCardHost()
+  const shown = useGraph(session, graph => portValue(graph, node.id, 'output').text ?? '')
+  const [draft, setDraft] = useState<string | null>(null)
+
+  const edit = () => {
+    if (isEditable) setDraft(shown)
+  }
+  const leave = (text: string) => {
+    setDraft(null)
+    if (text === shown) return
+    actions.update(node.id, item => withData(item, { followInput: false }, { prompt: text }))
+  }
+
+  if (draft === null) {
+    return (
+      <div
+        className="text-sheet"
+        tabIndex={isEditable ? 0 : undefined}
+        title={isEditable ? '双击输入文本' : undefined}
+        onDoubleClick={event => {
+          event.stopPropagation()
+          edit()
+        }}
+        onKeyDown={event => {
+          if (event.key !== 'Enter' || event.target !== event.currentTarget) return
+          event.preventDefault()
+          edit()
+        }}
+      >
+        {shown || <span className="muted">等待文本输入</span>}
+      </div>
+    )
+  }
+  return (
+    <textarea
+      className="text-sheet"
+      aria-label="文本"
+      // biome-ignore lint/a11y/noAutofocus: it replaces the text that was double-clicked
+      autoFocus
+      value={draft}
+      onChange={event => setDraft(cutText(event.target.value, maxLength))}
+      onBlur={() => leave(draft)}
+      onKeyDown={event => {
+        event.stopPropagation()
+        if (isComposing(event)) return
+        if (event.key === 'Escape') setDraft(null)
+        if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) leave(draft)
+      }}
+    />
+  )
+}

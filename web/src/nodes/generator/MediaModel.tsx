@@ -1,0 +1,43 @@
+import { capabilityProfile } from '../../model/models/capabilities'
+import type { ModelEntry } from '../../model/models/catalog'
+import { modelSeries } from '../../model/models/series'
+import { Choice } from '../Row'
+import { useNodeEdit } from '../use-node-edit'
+import type { PanelProps } from './panel'
+
+const nothingOffered = [{ value: '', label: '请在模型管理中启用并绑定 API', disabled: true }]
+
+export function MediaModel({
+  node,
+  model,
+  choices,
+  isEditable,
+}: PanelProps & { choices: ModelEntry[] }) {
+  const edit = useNodeEdit(node)
+  const choose = (modelId: string) => {
+    const chosen = choices.find(({ id }) => id === modelId)
+    if (!chosen) return
+    const { nativeMask, maxLayers } = capabilityProfile(chosen)
+    edit(
+      {
+        modelSeries: modelSeries(chosen) ?? null,
+        resolution: chosen.defaultResolution ?? null,
+        maskCapable: nativeMask,
+        ...(maxLayers !== 99 && { layerMaxImages: null }),
+      },
+      { modelId },
+    )
+  }
+  const options = choices.map(({ id, label = id }) => ({ value: id, label }))
+  return (
+    <Choice
+      label="模型"
+      name="选择模型"
+      options={options.length > 0 ? options : nothingOffered}
+      value={model?.id ?? ''}
+      minWidth={280}
+      disabled={!isEditable}
+      onChange={choose}
+    />
+  )
+}

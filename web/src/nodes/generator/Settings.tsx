@@ -1,0 +1,51 @@
+import { ChevronDown } from 'lucide-react'
+import { type ReactNode, useId, useState } from 'react'
+import { aspectOptions } from '../../model/aspects'
+import { isImageKind } from '../../model/kinds'
+import type { ModelEntry } from '../../model/models/catalog'
+import { nodeResolution } from '../../model/models/traits'
+import { dataNumber, dataText } from '../../model/node-data'
+import type { DataflowNode } from '../../model/types'
+import { Icon } from '../../ui/Icon'
+
+interface Props {
+  node: DataflowNode
+  model?: ModelEntry
+  children: ReactNode
+}
+
+/** What the folded settings say, in few words. */
+function summary(node: DataflowNode, model?: ModelEntry): string {
+  if (!model) return ''
+  const quantity = dataNumber(node, 'quantity') ?? 1
+  const aspect = dataText(node, 'aspectRatio') || 'auto'
+  const parts = isImageKind(node.kind)
+    ? [
+        aspectOptions.find(({ value }) => value === aspect)?.label.split(' · ')[0],
+        nodeResolution(node, model),
+        quantity > 1 && `${quantity} 张`,
+      ]
+    : [nodeResolution(node, model)]
+  return parts.filter(Boolean).join(' · ')
+}
+
+export function Settings({ node, model, children }: Props) {
+  const [isOpen, setOpen] = useState(false)
+  const id = useId()
+  return (
+    <>
+      <button
+        type="button"
+        className="ticket-more"
+        aria-expanded={isOpen}
+        aria-controls={id}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Icon of={ChevronDown} />
+        参数与高级设置
+        {!isOpen && <span className="num clip">{summary(node, model)}</span>}
+      </button>
+      {isOpen && <div id={id}>{children}</div>}
+    </>
+  )
+}

@@ -1,0 +1,63 @@
+import { nodeResolution } from '../../model/models/traits'
+import { dataText } from '../../model/node-data'
+import { takesVideoModes, videoModeOf } from '../../runs/check-node'
+import { Choice } from '../Row'
+import { useNodeEdit } from '../use-node-edit'
+import type { PanelProps } from './panel'
+
+const qualities = ['768P', '2K'].map(value => ({ value, label: value }))
+const modes = [
+  { value: 'frames', label: '首尾帧' },
+  { value: 'references', label: '多模态参考' },
+]
+
+export function VideoSettings({ node, model, isEditable }: PanelProps) {
+  const edit = useNodeEdit(node)
+  if (!model) return <p className="ticket-hint">请先配置模型</p>
+  const hasModes = takesVideoModes(model)
+  const mode = videoModeOf(node)
+  const disabled = !isEditable
+  return (
+    <>
+      <Choice
+        label="时长 / 分辨率"
+        options={(model.resolutions ?? []).map(value => ({ value, label: value }))}
+        value={nodeResolution(node, model)}
+        disabled={disabled}
+        onChange={resolution => edit({ resolution })}
+      />
+      {hasModes && (
+        <>
+          <Choice
+            label="画质"
+            name="视频画质"
+            options={qualities}
+            value={dataText(node, 'videoQuality') || '768P'}
+            disabled={disabled}
+            onChange={videoQuality => edit({ videoQuality })}
+          />
+          <Choice
+            label="输入方式"
+            name="视频输入方式"
+            options={modes}
+            value={mode}
+            disabled={disabled}
+            onChange={videoInputMode => edit({ videoInputMode })}
+          />
+        </>
+      )}
+      <p className="ticket-hint">{explanation()}</p>
+    </>
+  )
+
+  function explanation(): string {
+    if (hasModes) {
+      return mode === 'references'
+        ? '多模态参考可接入多张图片和最多 3 个视频。'
+        : '连接首帧和尾帧端口；接入参考图或视频前，切换到多模态参考。'
+    }
+    return model?.videoV1VideoReferenceField
+      ? '已配置视频参考字段，可连接参考视频端口。'
+      : '参考视频需先在模型设置中配置视频参考字段。'
+  }
+}

@@ -1,0 +1,41 @@
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import type { Size } from '../../model/geometry/box'
+import { isPictureSize } from '../../model/kinds'
+import { dataNumber } from '../../model/node-data'
+import type { DataflowNode, Id } from '../../model/types'
+import { useCardHost } from '../card'
+
+function storedSize(node: DataflowNode): Size | undefined {
+  const width = dataNumber(node, 'sourceWidth') ?? 0
+  const height = dataNumber(node, 'sourceHeight') ?? 0
+  return isPictureSize(width, height) ? { width, height } : undefined
+}
+
+/**
+ * The size in pixels of a picture that a card shows. Thumbnails do not tell it, so the picture itself is asked
+ * once where the node does not know; its pixels are never decoded for that.
+ */
+export function usePictureSize(
+  node: DataflowNode,
+  assetId: Id | undefined,
+  isOnlyOne: boolean,
+  isWanted: boolean,
+): Size | undefined {
+  const host = useCardHost()
+  const loaded = useStore(host.pictures, ({ pictures }) => pictures.get(assetId ?? ''))
+  const known = loaded ?? (isOnlyOne ? storedSize(node) : undefined)
+  const mustAsk = isWanted && !known
+
+  useEffect(() => {
+    if (!mustAsk || !assetId) return
+    const image = new Image()
+    image.onload = () =>
+      host.setPictureSize(assetId, { width: image.naturalWidth, height: image.naturalHeight })
+    image.src = host.assetUrl(assetId)
+    return () => {
+      image.onload = null
+    }
+  }, [host, assetId, mustAsk])
+  return known
+}

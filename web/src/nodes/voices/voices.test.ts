@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import { graphOf, node } from '../../model/sample-graph'
+import { defaultVoiceId, offeredVoices, systemVoices, type Voice } from '../../model/voices'
+import { checkSample } from './sample'
+
+test('voices of the service and of other nodes join the built-in ones', () => {
+  const speaker = (id: string, data: Record<string, string>) => node(id, 'ai-tts', { data })
+  const own = speaker('n', { voiceId: 'typed' })
+  const graph = graphOf([
+    own,
+    speaker('a', { voiceId: 'mine', voiceName: '我的音色', voiceType: 'custom' }),
+    speaker('b', { voiceId: defaultVoiceId, voiceName: '冒名', voiceType: 'custom' }),
+  ])
+  const listed: Voice[] = [{ id: 'male-qn-badao', name: '新名字', type: 'system' }]
+  const voices = offeredVoices(graph, own, listed)
+  const nameOf = (id: string) => voices.find(voice => voice.id === id)?.name
+  expect(voices).toHaveLength(systemVoices.length + 2)
+  expect(nameOf('male-qn-badao')).toBe('新名字')
+  expect(nameOf(defaultVoiceId), 'a custom voice takes no system voice away').toBe('温暖闺蜜')
+  expect(nameOf('mine')).toBe('我的音色')
+  expect(voices.at(-1)).toEqual({ id: 'typed', name: 'typed', type: 'custom' })
+})
+
+const file = (name: string, size = 1) => new File([new Uint8Array(size)], name)
+
+test.each<[string, File | undefined, number]>([
+  ['请选择音频样本', undefined, 25],
+  ['音频样本仅支持 MP3、M4A 或 WAV', file('a.ogg'), 25],
+  ['音频样本需大于 0 且不超过 20 MB', file('a.wav', 21_000_000), 25],
+  ['音频样本需为 10 秒到 5 分钟', file('a.MP3'), 9],
+  ['音频样本需为 10 秒到 5 分钟', file('a.mp3'), Number.POSITIVE_INFINITY],
+])('%s', async (message, sample, duration) => {
+  let reads = 0
+  const read = async () => {
+    reads += 1
+    return duration
+  }
+  await expect(checkSample(sample, read)).rejects.toThrow(message)
+  expect(reads, 'nothing is read that is refused anyway').toBe(message.includes('分钟') ? 1 : 0)
+})

@@ -1,0 +1,180 @@
+import { describe, expect, test } from 'vitest'
+import type { ModelEntry } from '../model/models/catalog'
+import { graphOf, node } from '../model/sample-graph'
+import type { DataflowNode } from '../model/types'
+import { checkNodeRunnable } from './check-node'
+import { buildGenerationForm } from './generation-form'
+
+const gpt: ModelEntry = {
+  id: 'gpt-image-2',
+  providerProtocol: 'openai-v1-images-generations',
+  defaultResolution: '1K',
+}
+const seedream: ModelEntry = {
+  id: 'seedream-5-5',
+  providerProtocol: 'volcengine-seedream-image',
+  maxReferenceImages: 2,
+}
+const h3: ModelEntry = {
+  id: 'h3',
+  mediaKind: 'video',
+  providerProtocol: 'minimax-v2-video-generation',
+}
+const plainVideo: ModelEntry = { id: 'dance', mediaKind: 'video' }
+
+type Fields = Partial<DataflowNode>
+/** A node with media wired into its ports: `inputs` names how many at which port. */
+function wired(kind: 'ai-image-openai' | 'ai-video-minimax', fields: Fields, inputs: object) {
+  const sources = Object.entries(inputs).flatMap(([port, count]) =>
+    Array.from({ length: count }, (_, i) => {
+      const id = `${port}${i}`
+      const isVideo = port === 'reference-videos'
+      return {
+        port,
+        source: node(id, isVideo ? 'video-display' : 'image-display', { assetId: id }),
+      }
+    }),
+  )
+  const own = node('n', kind, { prompt: '山', ...fields })
+  return graphOf(
+    [own, ...sources.map(({ source }) => source)],
+    sources.map(({ port, source }) => [`${source.id}.output`, `n.${port}`]),
+  )
+}
+
+/** With a mask that was painted for the source. */
+function masked(fields: Fields) {
+  const selection = { id: 's', name: '', assetId: 'm', sourceAssetId: 'p', width: 9, height: 9 }
+  return graphOf(
+    [
+      node('n', 'ai-image-openai', { prompt: '山', ...fields }),
+      node('photo', 'image-display', { assetId: 'p' }),
+      node('mask', 'mask-editor', { selections: [selection], publishedSelectionId: 's' }),
+    ],
+    [
+      ['photo.output', 'n.source'],
+      ['photo.output', 'mask.source'],
+      ['mask.mask', 'n.mask'],
+    ],
+  )
+}
+
+const image = (fields: Fields = {}, inputs = {}) => wired('ai-image-openai', fields, inputs)
+const video = (fields: Fields = {}, inputs = {}) => wired('ai-video-minimax', fields, inputs)
+const references = { data: { videoInputMode: 'references' } }
+
+test.each([
+  ['请填写提示词或接入文本', gpt, image({ prompt: ' ' })],
+  [undefined, seedream, image({ prompt: '', data: { imageOperation: 'layers' } }, { source: 1 })],
+  ['当前模型最多接入 2 张图像，当前为 3 张', seedream, image({}, { source: 1, reference: 2 })],
+  [
+    '扩图不能同时使用独立选区或图层拆分',
+    gpt,
+    image({ data: { operation: 'outpaint', imageOperation: 'layers' } }, { source: 1 }),
+  ],
+  ['请先连接一张原图', gpt, image({ data: { operation: 'outpaint' } })],
+  ['当前模型不支持扩图', { id: 'flux' }, image({ data: { operation: 'outpaint' } }, { source: 1 })],
+  ['选区编辑和图层拆分仅支持单次输出', gpt, masked({ data: { quantity: 3 } })],
+  [undefined, gpt, masked({})],
+  ['视频输入方式无效，请重新选择', h3, video({ data: { videoInputMode: 'x' } })],
+  ['请切换到“多模态参考”模式后接入参考图像或参考视频', h3, video({}, { 'reference-images': 1 })],
+  ['当前模型最多接入 3 个参考视频', h3, video(references, { 'reference-videos': 4 })],
+  [
+    '当前模型线路不支持视频参考，请先在模型设置中配置视频参考字段',
+    plainVideo,
+    video({}, { 'reference-videos': 1 }),
+  ],
+  [
+    '当前模型最多接入 1 个参考视频',
+    { ...plainVideo, videoV1VideoReferenceField: 'video' },
+    video({}, { 'reference-videos': 2 }),
+  ],
+  [
+    '当前模型最多接入 2 张视频输入图像，当前为 3 张',
+    plainVideo,
+    video({}, { image: 1, 'last-frame': 1, 'reference-images': 1 }),
+  ],
+  [undefined, h3, video(references, { image: 1, 'reference-images': 8, 'reference-videos': 3 })],
+])('%s', (message, model, graph) => {
+  const check = () => checkNodeRunnable(graph, graph.nodes[0], model)
+  if (message) expect(check).toThrow(message)
+  else expect(check).not.toThrow()
+})
+
+describe('form', () => {
+  async function formOf(graph: ReturnType<typeof image>, model: ModelEntry, type = 'video/webm') {
+    const media = {
+      request: async () => new Response('x', { headers: { 'content-type': type } }),
+      assetUrl: (id: string) => `/${id}`,
+      buildOutpaintFrame: async () => {
+        const image = new Blob()
+        return { image, mask: image, aspectRatio: '1:1' as const, instruction: '扩展' }
+      },
+    }
+    const form = await buildGenerationForm(media, graph, graph.nodes[0], model, 'id')
+    return [...form].map(([name, value]) => [
+      name,
+      value instanceof File ? `${value.name} ${value.type}` : value,
+    ])
+  }
+
+  test('of an image node has its fields in order, the source before the references', async () => {
+    const data = { quantity: 2, imageBackground: 'transparent', imageQuality: 'high' }
+    expect(await formOf(image({ data }, { source: 1, reference: 2 }), gpt)).toEqual([
+      ['modelId', 'gpt-image-2'],
+      ['clientRequestId', 'id'],
+      ['prompt', '山'],
+      ['imageBackground', 'transparent'],
+      ['canvasEditMode', 'auto'],
+      ['aspectRatio', 'auto'],
+      ['resolution', '1K'],
+      ['quantity', '2'],
+      ['imageQuality', 'high'],
+      ['referenceFiles', 'source0.png image/png'],
+      ['referenceFiles', 'reference0.png image/png'],
+      ['referenceFiles', 'reference1.png image/png'],
+    ])
+    expect((await formOf(masked({}), gpt)).at(-1)).toEqual(['canvasNodeMask', 'mask.png image/png'])
+  })
+
+  test('for layers needs no prompt', async () => {
+    const data = { imageOperation: 'layers', layerMaxImages: 12 }
+    const fields = Object.fromEntries(await formOf(image({ prompt: '', data }), seedream))
+    expect(fields).toMatchObject({
+      prompt: '识别并拆分图片中的主要元素',
+      imageOperation: 'layers',
+      layerMaxImages: '12',
+    })
+  })
+
+  test('of an enlarged picture tells a model without masks what to do', async () => {
+    const fields = await formOf(image({ data: { operation: 'outpaint' } }, { source: 1 }), seedream)
+    expect(fields[2]).toEqual(['prompt', '扩展\n山'])
+    expect(fields.at(-1)).toEqual(['referenceFiles', 'frame.png image/png'])
+  })
+
+  test('of a video node sends what its mode takes', async () => {
+    const inputs = { image: 1, 'last-frame': 1 }
+    const own = { videoQuality: '2K' }
+    expect((await formOf(video({ data: own }, inputs), h3)).slice(-4)).toEqual([
+      ['videoInputMode', 'frames'],
+      ['videoQuality', '2K'],
+      ['referenceFiles', 'image0.png image/png'],
+      ['referenceFiles', 'last-frame0.png image/png'],
+    ])
+    const films = { 'reference-images': 1, 'reference-videos': 1 }
+    expect((await formOf(video(references, films), h3)).slice(-3)).toEqual([
+      ['videoInputMode', 'references'],
+      ['referenceFiles', 'reference-images0.png image/png'],
+      ['referenceVideos', 'reference-videos0.webm video/webm'],
+    ])
+    const plain = await formOf(video({ data: own }, { 'reference-videos': 1 }), plainVideo)
+    expect(plain.slice(-2)).toEqual([
+      ['videoInputMode', 'frames'],
+      ['videoReference', 'reference-videos0.webm video/webm'],
+    ])
+    await expect(formOf(video(references, films), h3, 'audio/mpeg')).rejects.toThrow(
+      '视频参考端口只接受视频文件',
+    )
+  })
+})

@@ -1,0 +1,86 @@
+import { isImageKind } from '../model/kinds'
+import {
+  canOutpaint,
+  checkImageOptions,
+  imageOptionsOf,
+  maxInputImages,
+} from '../model/models/capabilities'
+import type { ModelEntry } from '../model/models/catalog'
+import { dataNumber, dataText } from '../model/node-data'
+import { type ImageRunInputs, imageRunInputs, runPrompt, videoRunInputs } from '../model/run-inputs'
+import type { Dataflow, DataflowNode, Id } from '../model/types'
+
+/** Speaks of frames or of references, where other video models only know frames. */
+export const takesVideoModes = (model: ModelEntry): boolean =>
+  model.providerProtocol === 'minimax-v2-video-generation'
+
+export const videoModeOf = (node: DataflowNode): string =>
+  dataText(node, 'videoInputMode') || 'frames'
+
+export const isOutpaint = (node: DataflowNode): boolean =>
+  dataText(node, 'operation') === 'outpaint'
+
+/** The images of an image node as they are sent: the source first. */
+export const sentImages = ({ source, images }: ImageRunInputs): Id[] =>
+  source ? [source, ...images] : images
+
+/** Throws the message for the first thing that keeps a node from running with this model. */
+export function checkNodeRunnable(graph: Dataflow, node: DataflowNode, model: ModelEntry): void {
+  const isImage = isImageKind(node.kind)
+  // The gathering itself refuses inputs that contradict each other.
+  const inputs = isImage ? imageRunInputs(graph, node.id) : undefined
+  if (!runPrompt(graph, node) && imageOptionsOf(node).operation !== 'layers') {
+    throw new Error('请填写提示词或接入文本')
+  }
+  const refusal = inputs ? imageRefusal(node, model, inputs) : videoRefusal(graph, node, model)
+  if (refusal) throw new Error(refusal)
+}
+
+function imageRefusal(
+  node: DataflowNode,
+  model: ModelEntry,
+  inputs: ImageRunInputs,
+): string | undefined {
+  const options = imageOptionsOf(node)
+  const referenceCount = sentImages(inputs).length
+  const hasSelection = inputs.mask !== undefined
+  const limit = maxInputImages(model)
+  if (referenceCount > limit) {
+    return `当前模型最多接入 ${limit} 张图像，当前为 ${referenceCount} 张`
+  }
+  if (isOutpaint(node)) {
+    if (hasSelection || options.operation) return '扩图不能同时使用独立选区或图层拆分'
+    if (referenceCount === 0) return '请先连接一张原图'
+    if (!canOutpaint(model)) return '当前模型不支持扩图'
+  }
+  const refusal = checkImageOptions(model, { referenceCount, hasSelection, options })
+  if (refusal) return refusal
+  const isSingle = hasSelection || options.operation !== undefined
+  if (isSingle && (dataNumber(node, 'quantity') ?? 1) !== 1) {
+    return '选区编辑和图层拆分仅支持单次输出'
+  }
+  return undefined
+}
+
+function videoRefusal(graph: Dataflow, node: DataflowNode, model: ModelEntry): string | undefined {
+  const hasModes = takesVideoModes(model)
+  const mode = videoModeOf(node)
+  if (hasModes && mode !== 'frames' && mode !== 'references') {
+    return '视频输入方式无效，请重新选择'
+  }
+  const { firstFrame, lastFrame, referenceImages, referenceVideos } = videoRunInputs(graph, node.id)
+  const isFrames = hasModes && mode === 'frames'
+  if (isFrames && referenceImages.length + referenceVideos.length > 0) {
+    return '请切换到“多模态参考”模式后接入参考图像或参考视频'
+  }
+  if (referenceVideos.length > 0) {
+    if (!hasModes && !model.videoV1VideoReferenceField) {
+      return '当前模型线路不支持视频参考，请先在模型设置中配置视频参考字段'
+    }
+    const limit = hasModes ? 3 : 1
+    if (referenceVideos.length > limit) return `当前模型最多接入 ${limit} 个参考视频`
+  }
+  const count = [firstFrame, lastFrame].filter(Boolean).length + referenceImages.length
+  const limit = model.videoMaxReferenceImages ?? (hasModes ? 9 : 2)
+  return count > limit ? `当前模型最多接入 ${limit} 张视频输入图像，当前为 ${count} 张` : undefined
+}

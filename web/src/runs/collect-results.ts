@@ -1,0 +1,58 @@
+import { uploadAsset } from '../api/assets'
+import { type OutpaintDescriptor, takeResults } from '../api/generations'
+import { type ImageRunInputs, imageRunInputs } from '../model/run-inputs'
+import type { Dataflow, DataflowNode, Id } from '../model/types'
+import { isOutpaint, sentImages } from './check-node'
+import { outpaintMargins } from './generation-form'
+import type { stitchLocalEdit } from './stitch-local-edit'
+import { noticeEnd } from './wait-for-generation'
+
+/** What a run has to know about its inputs once there are results. */
+export function inputsForResults(graph: Dataflow, nodeId: Id): ImageRunInputs | undefined {
+  try {
+    return imageRunInputs(graph, nodeId)
+  } catch {
+    // Inputs that contradict each other by now must not keep back what is paid.
+    return undefined
+  }
+}
+
+interface Tools {
+  request: typeof fetch
+  assetUrl(assetId: Id): string
+  stitchLocalEdit: typeof stitchLocalEdit
+}
+
+/** Brings the results of a generation into the canvas, fitted to what the node worked on. Gives their ids. */
+export async function collectResults(
+  tools: Tools,
+  canvasId: Id,
+  generationId: Id,
+  node: DataflowNode,
+  inputs: ImageRunInputs | undefined,
+  signal: AbortSignal,
+): Promise<Id[]> {
+  const outpaint = inputs && isOutpaint(node) ? outpaintOf(node, inputs) : undefined
+  const results = await noticeEnd(
+    takeResults(tools.request, canvasId, generationId, outpaint, signal),
+    ({ status }) => status === 422,
+  )
+  if (!inputs?.localEdit || outpaint) return results
+
+  // Results for a region of a larger picture become that picture again.
+  const { sourceAssetId, cropRect, featherPercent } = inputs.localEdit
+  const source = tools.assetUrl(sourceAssetId)
+  const whole: Id[] = []
+  for (const id of results) {
+    const edited = tools.assetUrl(id)
+    const { image } = await tools.stitchLocalEdit(source, edited, cropRect, featherPercent)
+    const file = new File([image], 'local-edit-stitched.png', { type: 'image/png' })
+    whole.push((await uploadAsset(tools.request, canvasId, file)).assetId)
+  }
+  return whole
+}
+
+function outpaintOf(node: DataflowNode, inputs: ImageRunInputs): OutpaintDescriptor | undefined {
+  const [sourceAssetId] = sentImages(inputs)
+  return sourceAssetId ? { sourceAssetId, ...outpaintMargins(node) } : undefined
+}

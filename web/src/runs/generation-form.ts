@@ -1,0 +1,139 @@
+import { isVideoKind } from '../model/kinds'
+import { capabilityProfile, imageOptionsOf } from '../model/models/capabilities'
+import type { ModelEntry } from '../model/models/catalog'
+import { nodeResolution } from '../model/models/traits'
+import { dataNumber, dataText } from '../model/node-data'
+import { imageRunInputs, runPrompt, videoRunInputs } from '../model/run-inputs'
+import type { Dataflow, DataflowNode, Id } from '../model/types'
+import type { Margins } from '../pixels/outpaint-frame'
+import { isOutpaint, sentImages, takesVideoModes, videoModeOf } from './check-node'
+import type { buildOutpaintFrame } from './outpaint'
+
+/** Where the form gets its pictures and films from. */
+export interface FormMedia {
+  request: typeof fetch
+  assetUrl(assetId: Id): string
+  buildOutpaintFrame: typeof buildOutpaintFrame
+}
+
+export function outpaintMargins(node: DataflowNode): Margins {
+  const margin = (side: string) => dataNumber(node, side) ?? 256
+  return {
+    left: margin('left'),
+    right: margin('right'),
+    top: margin('top'),
+    bottom: margin('bottom'),
+  }
+}
+
+/** The order for one run of an image or video node. Reads everything that is wired into it. */
+export async function buildGenerationForm(
+  media: FormMedia,
+  graph: Dataflow,
+  node: DataflowNode,
+  model: ModelEntry,
+  requestId: Id,
+  signal?: AbortSignal,
+): Promise<FormData> {
+  const form = new FormData()
+  for (const [name, value] of textFields(graph, node, model, requestId)) {
+    if (value !== undefined) form.append(name, value)
+  }
+  const read = (assetId: Id, failure: string) => readAsset(media, assetId, failure, signal)
+
+  if (isVideoKind(node.kind)) {
+    const hasModes = takesVideoModes(model)
+    const inputs = videoRunInputs(graph, node.id)
+    const isFrames = hasModes && videoModeOf(node) === 'frames'
+    const images = [
+      inputs.firstFrame,
+      inputs.lastFrame,
+      ...(isFrames ? [] : inputs.referenceImages),
+    ]
+    await appendImages(form, read, images.filter(Boolean) as Id[])
+    const videoField = hasModes ? 'referenceVideos' : 'videoReference'
+    for (const video of await Promise.all(inputs.referenceVideos.map(id => readVideo(read, id)))) {
+      form.append(videoField, video)
+    }
+    return form
+  }
+
+  const inputs = imageRunInputs(graph, node.id)
+  const images = sentImages(inputs)
+  if (isOutpaint(node)) {
+    const address = media.assetUrl(images[0])
+    const frame = await media.buildOutpaintFrame(address, outpaintMargins(node))
+    form.append('referenceFiles', pngFile(frame.image, 'frame.png'))
+    if (capabilityProfile(model).nativeMask) {
+      form.append('canvasNodeMask', pngFile(frame.mask, 'mask.png'))
+    } else {
+      form.set('prompt', `${frame.instruction}\n${inputs.prompt}`)
+    }
+    await appendImages(form, read, images.slice(1))
+  } else {
+    await appendImages(form, read, images)
+  }
+  if (inputs.mask) {
+    form.append('canvasNodeMask', pngFile(await read(inputs.mask, '蒙版无法读取'), 'mask.png'))
+  }
+  return form
+}
+
+/** In the order in which they are sent; undefined ones are left out. */
+function textFields(
+  graph: Dataflow,
+  node: DataflowNode,
+  model: ModelEntry,
+  requestId: Id,
+): [string, string | undefined][] {
+  const { operation, layerMaxImages, background, editMode } = imageOptionsOf(node)
+  const isVideo = isVideoKind(node.kind)
+  const hasModes = isVideo && takesVideoModes(model)
+  const standIn = operation ? '识别并拆分图片中的主要元素' : ''
+  return [
+    ['modelId', model.id],
+    ['clientRequestId', requestId],
+    ['prompt', runPrompt(graph, node) || standIn],
+    ['imageOperation', operation],
+    ['layerMaxImages', layerMaxImages?.toString()],
+    ['imageBackground', background],
+    ['canvasEditMode', editMode],
+    ['aspectRatio', dataText(node, 'aspectRatio') || 'auto'],
+    ['resolution', nodeResolution(node, model)],
+    ['quantity', String(dataNumber(node, 'quantity') ?? 1)],
+    ['videoInputMode', isVideo ? (hasModes ? videoModeOf(node) : 'frames') : undefined],
+    ['videoQuality', (hasModes && dataText(node, 'videoQuality')) || undefined],
+    ['imageQuality', dataText(node, 'imageQuality') || undefined],
+  ]
+}
+
+type Read = (assetId: Id, failure: string) => Promise<Blob>
+
+async function readAsset(
+  { request, assetUrl }: FormMedia,
+  assetId: Id,
+  failure: string,
+  signal?: AbortSignal,
+): Promise<Blob> {
+  const answer = await request(assetUrl(assetId), { signal })
+  if (!answer.ok) throw new Error(failure)
+  return answer.blob()
+}
+
+const pngFile = (content: Blob, name: string) => new File([content], name, { type: 'image/png' })
+
+/** All pictures go out as PNG by name; the server looks at what they are. */
+async function appendImages(form: FormData, read: Read, assetIds: readonly Id[]): Promise<void> {
+  const files = await Promise.all(
+    assetIds.map(async id => pngFile(await read(id, '接入图像无法读取，请重新关联'), `${id}.png`)),
+  )
+  for (const file of files) form.append('referenceFiles', file)
+}
+
+async function readVideo(read: Read, assetId: Id): Promise<File> {
+  const video = await read(assetId, '参考视频无法读取，请重新关联')
+  const type = video.type || 'video/mp4'
+  if (!type.startsWith('video/')) throw new Error('视频参考端口只接受视频文件')
+  const [subtype] = type.slice('video/'.length).split(';')
+  return new File([video], `${assetId}.${subtype || 'mp4'}`, { type })
+}

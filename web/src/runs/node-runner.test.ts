@@ -1,0 +1,460 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { updateNode } from '../model/graph/edit'
+import { graphOf, node, nodeOf } from '../model/sample-graph'
+import type { CanvasDocument, Dataflow, DataflowNode } from '../model/types'
+import { createCanvasSession } from '../store/create-session'
+import { createModelCatalog } from '../store/model-catalog'
+import { type SentCall, scriptedFetch } from '../store/scripted-fetch'
+import { createNodeRunner } from './node-runner'
+
+beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }))
+afterEach(() => void vi.useRealTimers())
+
+const openai = 'openai-v1-images-generations'
+const models = [
+  { id: 'gpt-image-2', label: 'GPT Image 2', series: 'openai', providerProtocol: openai },
+  { id: 'h3', series: 'minimax-h3', mediaKind: 'video' as const },
+]
+const speech = { modelIds: ['speech-2.8'], defaultModelId: 'speech-2.8', models: [] }
+
+/** Answers by path; a list is used up one by one, and its last entry stays. */
+type Script = Record<string, object | object[] | (() => object | Promise<object>)>
+
+const files = '/api/ai-canvases/c/assets/'
+const done = { state: 'completed', generation: { id: 'g', modelName: 'GPT Image 2' } }
+const pending = { status: 202, state: 'pending' }
+const broken = () => {
+  throw new TypeError('Failed to fetch')
+}
+
+async function openCanvas(graph: Dataflow, script: Script = {}) {
+  let canvas = {
+    id: 'c',
+    title: '',
+    revision: 1,
+    state: { items: [], selectedId: null, view: { x: 0, y: 0, scale: 1 }, dataflow: graph },
+  } as unknown as CanvasDocument
+  const failSaves: object[] = []
+  const answers: Script = {
+    '/api/generate': done,
+    '/api/generate/recover': done,
+    '/api/generate/progress': { status: 404 },
+    '/api/ai-canvases/c/dataflow-results': { assets: [{ id: 'r' }] },
+    ...script,
+  }
+  const { request, calls } = scriptedFetch(({ method, url, body }: SentCall) => {
+    const path = url.split('?')[0]
+    const answer = answers[path]
+    if (answer) {
+      if (Array.isArray(answer)) return answer.length > 1 ? answer.shift() : answer[0]
+      return typeof answer === 'function' ? answer() : answer
+    }
+    if (path.startsWith(files)) return new Response(path, { headers: { 'content-type': 'x/y' } })
+    if (method === 'PATCH') {
+      const failure = failSaves.shift()
+      if (failure) return failure
+      canvas = { ...canvas, revision: canvas.revision + 1, state: body.state }
+    }
+    return { canvas, editable: true }
+  })
+  const session = createCanvasSession({ request })
+  await session.open('c')
+  calls.length = 0
+
+  const catalog = createModelCatalog(request)
+  catalog.state.setState({ models, assistantModels: { speech } })
+  const stitched: unknown[][] = []
+  const runner = createNodeRunner({
+    session,
+    catalog,
+    request,
+    isEditable: () => true,
+    pixels: {
+      async buildOutpaintFrame() {
+        return { image: new Blob(), mask: new Blob(), aspectRatio: '1:1', instruction: '扩展' }
+      },
+      async stitchLocalEdit(...sent) {
+        stitched.push(sent)
+        return { image: new Blob(), size: { width: 100, height: 100 } }
+      },
+    },
+  })
+  const graphNow = () => session.state.getState().graph
+  return {
+    session,
+    runner,
+    failSaves,
+    stitched,
+    stored: () => canvas.state.dataflow as Dataflow,
+    node: (id = 'n') => nodeOf(graphNow(), id),
+    result: () => graphNow().nodes.find(({ kind }) => kind.endsWith('-display')) as DataflowNode,
+    /** What was called, without the progress; an edit says what became of the node's request. */
+    calls: () =>
+      calls
+        .filter(({ url }) => !url.includes('/progress'))
+        .map(({ method, url, body }) => {
+          if (method !== 'PATCH') return url
+          const request = nodeOf(body.state.dataflow, 'n').data?.requestId
+          return request ? 'save with request' : 'save'
+        }),
+    sent: (path: string) => calls.filter(({ url }) => url === path).map(({ body }) => body),
+  }
+}
+
+const generator = (fields: Partial<DataflowNode> = {}) =>
+  node('n', 'ai-image-openai', { prompt: '山', ...fields })
+const waiting = (fields: Partial<DataflowNode> = {}) =>
+  generator({ status: 'running', data: { requestId: 'old', generationStartedAt: 5 }, ...fields })
+
+/** Runs while the time goes on by itself. */
+async function runToEnd(run: Promise<unknown>): Promise<unknown> {
+  await vi.advanceTimersByTimeAsync(60_000)
+  return run
+}
+
+test('the request is stored before it is sent, and the results stand beside the node', async () => {
+  const canvas = await openCanvas(graphOf([generator()]), {
+    '/api/generate': pending,
+    '/api/generate/recover': [pending, done],
+  })
+  const run = canvas.runner.run('n')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(canvas.session.state.getState().runs.has('n')).toBe(true)
+  expect(canvas.result()).toMatchObject({ title: '生成结果', status: 'running' })
+  expect(await canvas.runner.run('n')).toEqual({ ok: false, error: '节点正在运行，请等待完成' })
+
+  expect(await runToEnd(run)).toEqual({ ok: true })
+  expect(canvas.calls()).toEqual([
+    'save with request',
+    '/api/generate',
+    '/api/generate/recover',
+    '/api/generate/recover',
+    '/api/ai-canvases/c/dataflow-results',
+    'save',
+  ])
+  const { requestId } = canvas.result().data ?? {}
+  expect(requestId).toBeUndefined()
+  const [form] = canvas.sent('/api/generate')
+  expect(form.get('clientRequestId')).toBe(canvas.result().data?.generationRequestId)
+  expect(nodeOf(canvas.stored(), 'n')).toMatchObject({
+    status: 'ready',
+    assetIds: ['r'],
+    modelId: 'gpt-image-2',
+    data: { requestId: null, generationId: 'g', modelSeries: 'openai' },
+  })
+  expect(canvas.result()).toMatchObject({
+    assetIds: ['r'],
+    status: 'ready',
+    data: { generationElapsedMs: 7000 },
+  })
+  expect(canvas.stored().imageModelLabels).toEqual({ r: 'GPT Image 2' })
+  expect(canvas.session.state.getState().runs.size).toBe(0)
+})
+
+describe('what ends a request', () => {
+  const results = '/api/ai-canvases/c/dataflow-results'
+  const missing = { status: 404, error: '恢复任务不存在' }
+  const refusal = { status: 400, error: '内容不合规' }
+
+  test.each<[string, 'over' | 'kept', Script, string]>([
+    [
+      'refused, and nothing is under way',
+      'over',
+      { '/api/generate': refusal, '/api/generate/recover': missing },
+      '内容不合规',
+    ],
+    [
+      'refused after the provider was paid',
+      'kept',
+      { '/api/generate': refusal, '/api/generate/recover': pending },
+      '内容不合规',
+    ],
+    [
+      'refused, and the second question got lost',
+      'kept',
+      { '/api/generate': refusal, '/api/generate/recover': broken },
+      '内容不合规',
+    ],
+    [
+      'a fault of the provider',
+      'kept',
+      { '/api/generate': { status: 502, error: '超时' }, '/api/generate/recover': missing },
+      '超时',
+    ],
+    [
+      'a dropped connection',
+      'kept',
+      { '/api/generate': broken, '/api/generate/recover': missing },
+      '操作失败，请重试',
+    ],
+    [
+      'forgotten by the server',
+      'over',
+      { '/api/generate': pending, '/api/generate/recover': missing },
+      '恢复任务不存在',
+    ],
+    [
+      'not to be asked for just now',
+      'kept',
+      { '/api/generate': pending, '/api/generate/recover': { status: 400, error: '模型已停用' } },
+      '模型已停用',
+    ],
+    [
+      'failed for good',
+      'over',
+      { [results]: { status: 422, error: '图片审核未通过' } },
+      '图片审核未通过',
+    ],
+    ['still being saved', 'kept', { [results]: { status: 409, error: '请稍后' } }, '请稍后'],
+    ['not readable just now', 'kept', { [results]: refusal }, '内容不合规'],
+    [
+      'outcome unknown',
+      'kept',
+      { '/api/generate': { ...pending, outcomeUnknown: true, message: '请核对' } },
+      '请核对',
+    ],
+    [
+      'made but not downloaded',
+      'kept',
+      {
+        '/api/generate/recover': { ...done, pendingDownloadCount: 1, deliveredCount: 0 },
+        '/api/generate': pending,
+      },
+      '图片已生成，但下载仍未完成。结果已保留，点击“重试”继续获取；不要重新生成。',
+    ],
+    ['no results named', 'kept', { '/api/generate': { state: 'completed', errors: ['空'] } }, '空'],
+  ])('%s: %s', async (_, outcome, script, error) => {
+    const canvas = await openCanvas(graphOf([generator()]), script)
+    expect(await runToEnd(canvas.runner.run('n'))).toEqual({ ok: false, error })
+    expect(canvas.node()).toMatchObject({ status: 'error', error })
+    expect(canvas.result()).toMatchObject({ status: 'error', error })
+    expect(typeof canvas.node().data?.requestId).toBe(outcome === 'over' ? 'object' : 'string')
+    expect(canvas.sent('/api/generate')).toHaveLength(1)
+
+    const before = canvas.calls().length
+    canvas.runner.run('n')
+    await vi.advanceTimersByTimeAsync(100)
+    canvas.runner.dispose()
+    expect(canvas.calls()[before + 1]).toBe(
+      outcome === 'over' ? '/api/generate' : '/api/generate/recover',
+    )
+    const displays = canvas.session.state.getState().graph.nodes.length
+    expect(displays, 'the second run uses the card of the first').toBe(2)
+  })
+})
+
+test('after a reload the old request is asked for, whatever became of the model', async () => {
+  const canvas = await openCanvas(graphOf([waiting({ modelId: 'gone', prompt: '' })]))
+  expect(await canvas.runner.run('n')).toEqual({ ok: true })
+  expect(canvas.calls()).not.toContain('/api/generate')
+  expect(canvas.sent('/api/generate/recover')).toEqual([{ clientRequestId: 'old' }])
+  expect(canvas.node()).toMatchObject({ modelId: 'gone', assetIds: ['r'] })
+  expect(canvas.result().data?.generationElapsedMs).toBe(999_995)
+})
+
+test.each([
+  ['the canvas cannot be stored', '节点尚未保存，已停止提交'],
+  ['a picture cannot be read', '接入图像无法读取，请重新关联'],
+])('nothing is sent when %s, and the next run begins anew', async (reason, error) => {
+  const own = generator({ referenceAssetIds: ['a'] })
+  const script: Script = { [`${files}a`]: { status: 404 } }
+  const canvas = await openCanvas(graphOf([own]), reason.includes('picture') ? script : {})
+  if (reason.includes('canvas')) canvas.failSaves.push({ status: 500 })
+  expect(await canvas.runner.run('n')).toEqual({ ok: false, error })
+  expect(canvas.calls().filter(call => !call.startsWith('save'))).not.toContain('/api/generate')
+  expect(canvas.node()).toMatchObject({ status: 'error', data: { requestId: null } })
+})
+
+test('a resumed request is kept when the canvas cannot be stored', async () => {
+  const canvas = await openCanvas(graphOf([waiting()]))
+  canvas.failSaves.push({ status: 500 })
+  expect(await canvas.runner.run('n')).toMatchObject({ ok: false })
+  expect(canvas.node().data?.requestId).toBe('old')
+  expect(canvas.calls()).not.toContain('/api/generate/recover')
+})
+
+test('refused combinations save and send nothing but the reason', async () => {
+  const canvas = await openCanvas(graphOf([generator({ prompt: '' })]))
+  const error = '请填写提示词或接入文本'
+  expect(await canvas.runner.run('n')).toEqual({ ok: false, error })
+  expect(canvas.node()).toMatchObject({ status: 'error', error })
+  expect(canvas.calls()).toEqual(['save'])
+  expect(canvas.result()).toBeUndefined()
+})
+
+describe('stopping', () => {
+  const never = () => new Promise<object>(() => {})
+  const told = '已停止等待，稍后可查询已提交的任务'
+
+  test.each(['by the user', 'by the caller'])('%s keeps the request', async how => {
+    const canvas = await openCanvas(graphOf([generator()]), { '/api/generate': never })
+    const caller = new AbortController()
+    const run = canvas.runner.run('n', caller.signal)
+    await vi.advanceTimersByTimeAsync(100)
+    if (how === 'by the user') canvas.runner.stop('n')
+    else caller.abort()
+    expect(await run).toEqual({ ok: false, error: told })
+    expect(canvas.node()).toMatchObject({ status: 'queued', error: told })
+    expect(canvas.result()).toMatchObject({ status: 'queued' })
+    expect(canvas.session.state.getState().runs.size).toBe(0)
+
+    expect(await canvas.runner.run('n')).toEqual({ ok: true })
+    expect(canvas.sent('/api/generate')).toHaveLength(1)
+  })
+
+  test('before anything was sent drops the request', async () => {
+    const canvas = await openCanvas(graphOf([generator()]))
+    const run = canvas.runner.run('n')
+    await Promise.resolve()
+    canvas.runner.stop('n')
+    await run
+    expect(canvas.sent('/api/generate')).toHaveLength(0)
+    expect(canvas.node().data?.requestId ?? null).toBeNull()
+  })
+
+  test('leaving the canvas writes nothing', async () => {
+    const canvas = await openCanvas(graphOf([generator()]), { '/api/generate': never })
+    const run = canvas.runner.run('n')
+    await vi.advanceTimersByTimeAsync(100)
+    const before = canvas.calls().length
+    canvas.runner.dispose()
+    await run
+    expect(canvas.calls()).toHaveLength(before)
+    expect(nodeOf(canvas.stored(), 'n').status).toBe('running')
+  })
+})
+
+describe('edits while a node runs', () => {
+  const slow: Script = { '/api/generate': pending, '/api/generate/recover': [pending, done] }
+  const moved = (graph: Dataflow) => updateNode(graph, 'n', item => ({ ...item, x: 50 }))
+
+  test('stay, and one undo takes back exactly the results', async () => {
+    const canvas = await openCanvas(graphOf([generator()]), slow)
+    const run = canvas.runner.run('n')
+    await vi.advanceTimersByTimeAsync(100)
+    canvas.session.edit(moved)
+    await runToEnd(run)
+    expect(canvas.node()).toMatchObject({ x: 50, assetIds: ['r'] })
+    canvas.session.undo()
+    expect(canvas.node()).toMatchObject({ x: 50, data: { requestId: null } })
+    expect(canvas.node().assetIds).toBeUndefined()
+  })
+
+  test('an undo does not forget the request', async () => {
+    const canvas = await openCanvas(graphOf([generator()]), slow)
+    canvas.session.edit(moved)
+    const run = canvas.runner.run('n')
+    await vi.advanceTimersByTimeAsync(100)
+    canvas.session.undo()
+    expect(await runToEnd(run)).toEqual({ ok: true })
+    expect(canvas.node()).toMatchObject({ x: 0, assetIds: ['r'] })
+    expect(canvas.sent('/api/generate')).toHaveLength(1)
+  })
+
+  test('a node that comes back after an undo still has its request', async () => {
+    const canvas = await openCanvas(graphOf([]), slow)
+    canvas.session.edit(graph => ({ ...graph, nodes: [generator()] }))
+    const run = canvas.runner.run('n')
+    await vi.advanceTimersByTimeAsync(100)
+    canvas.session.undo()
+    expect(await runToEnd(run)).toEqual({ ok: false, error: '节点已移除' })
+    canvas.session.redo()
+    expect(await canvas.runner.run('n')).toEqual({ ok: true })
+    expect(canvas.sent('/api/generate')).toHaveLength(1)
+  })
+
+  test('the form holds what was checked', async () => {
+    const canvas = await openCanvas(graphOf([generator()]))
+    const run = canvas.runner.run('n')
+    await Promise.resolve()
+    canvas.session.edit(graph => updateNode(graph, 'n', item => ({ ...item, prompt: '' })))
+    await run
+    expect(canvas.sent('/api/generate')[0].get('prompt')).toBe('山')
+  })
+})
+
+test('results that cannot be stored stay on the canvas and are asked for again after a reload', async () => {
+  const canvas = await openCanvas(graphOf([generator()]))
+  canvas.failSaves.push(...([undefined, { status: 500 }] as object[]))
+  const error = '生成结果尚未保存，请重试保存'
+  expect(await canvas.runner.run('n')).toEqual({ ok: false, error })
+  expect(canvas.node()).toMatchObject({ status: 'ready', assetIds: ['r'] })
+  expect(nodeOf(canvas.stored(), 'n').data?.requestId).toEqual(expect.any(String))
+})
+
+describe('speech', () => {
+  const media = '/api/ai-canvases/c/media'
+  const speaker = (fields: Partial<DataflowNode> = {}) =>
+    node('n', 'ai-tts', { prompt: '你好', ...fields })
+
+  test('is delivered as sound', async () => {
+    const canvas = await openCanvas(graphOf([speaker()]), { [media]: { asset: { id: 's' } } })
+    expect(await canvas.runner.run('n')).toEqual({ ok: true })
+    expect(canvas.calls()).toEqual(['save with request', media, 'save'])
+    expect(canvas.result()).toMatchObject({ kind: 'audio-display', assetIds: ['s'] })
+    expect(canvas.sent(media)[0]).toMatchObject({ action: 'speech', modelId: 'speech-2.8' })
+  })
+
+  test.each([
+    ['over', { status: 400, error: '拒绝', code: 'UPSTREAM_REJECTED' }],
+    ['over', { status: 409, error: '已提交' }],
+    ['kept', { status: 400, error: '磁盘已满' }],
+    ['kept', { status: 502, error: '中断' }],
+  ])('the request is %s after %o', async (outcome, answer) => {
+    const canvas = await openCanvas(graphOf([speaker()]), { [media]: answer })
+    expect(await canvas.runner.run('n')).toEqual({ ok: false, error: answer.error })
+    await canvas.runner.run('n')
+    const [first, second] = canvas.sent(media)
+    expect(first.requestId === second.requestId).toBe(outcome === 'kept')
+  })
+
+  test('without a model says where to look', async () => {
+    const canvas = await openCanvas(graphOf([speaker()]))
+    const { runner } = canvas
+    speech.modelIds = []
+    speech.defaultModelId = ''
+    expect(await runner.run('n')).toEqual({ ok: false, error: '请在模型设置中启用语音模型' })
+  })
+})
+
+test('results for a region are put back into the picture it was cut from', async () => {
+  const region = {
+    localEditSourceAssetId: 'whole',
+    localEditSourceWidth: 100,
+    localEditSourceHeight: 100,
+    localEditCropX: 10,
+    localEditCropY: 20,
+    localEditCropWidth: 30,
+    localEditCropHeight: 40,
+  }
+  const picture = node('p', 'image-display', {
+    assetId: 'whole',
+    cropAssetId: 'crop',
+    data: region,
+  })
+  const graph = graphOf([generator(), picture], [['p.output', 'n.source']])
+  const canvas = await openCanvas(graph, {
+    '/api/ai-canvases/c/assets': { asset: { id: 'stitched' } },
+  })
+  expect(await canvas.runner.run('n')).toEqual({ ok: true })
+  const [form] = canvas.sent('/api/generate')
+  expect(form.get('referenceFiles').name).toBe('crop.png')
+  expect(canvas.stitched).toEqual([
+    [`${files}whole`, `${files}r`, { x: 10, y: 20, width: 30, height: 40 }, 5],
+  ])
+  expect(canvas.node().assetIds).toEqual(['stitched'])
+})
+
+test('an enlarged picture is sent with its frame, and the server is told where the source lies', async () => {
+  const data = { operation: 'outpaint', left: 8, right: 0, top: 0, bottom: 0 }
+  const canvas = await openCanvas(graphOf([generator({ referenceAssetIds: ['a', 'b'], data })]))
+  expect(await canvas.runner.run('n')).toEqual({ ok: true })
+  const [form] = canvas.sent('/api/generate')
+  expect(form.getAll('referenceFiles').map(({ name }: File) => name)).toEqual([
+    'frame.png',
+    'b.png',
+  ])
+  expect(form.get('canvasNodeMask').name).toBe('mask.png')
+  const [{ outpaint }] = canvas.sent('/api/ai-canvases/c/dataflow-results')
+  expect(outpaint).toEqual({ sourceAssetId: 'a', left: 8, right: 0, top: 0, bottom: 0 })
+})

@@ -1,0 +1,218 @@
+import { canvasAssetUrl } from '../api/assets'
+import { type GenerationAnswer, postGeneration } from '../api/generations'
+import { speak } from '../api/media'
+import { messageOf, type RequestError } from '../api/request'
+import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
+import { indexOf } from '../model/graph-index'
+import { nodeModel } from '../model/models/choices'
+import { mediaOfKind, modelSeries } from '../model/models/series'
+import { serviceModelId } from '../model/models/services'
+import { newId } from '../model/new-id'
+import { dataText } from '../model/node-data'
+import { linkedText } from '../model/run-inputs'
+import type { DataflowNode, Id } from '../model/types'
+import type { ModelCatalog } from '../store/model-catalog'
+import type { CanvasSession } from '../store/session'
+import { checkNodeRunnable } from './check-node'
+import { collectResults, inputsForResults } from './collect-results'
+import { buildGenerationForm } from './generation-form'
+import { buildOutpaintFrame } from './outpaint'
+import { createProgressFeed, type ProgressFeed } from './progress'
+import { stitchLocalEdit } from './stitch-local-edit'
+import { noticeEnd, RequestOver, waitForGeneration } from './wait-for-generation'
+
+export type RunResult = { ok: true } | { ok: false; error: string }
+
+/**
+ * Runs the AI nodes of one open canvas. A request costs money, so its id is stored in the canvas before it is
+ * sent, and a node that holds an id never sends another request: it asks for the old one.
+ */
+export interface NodeRunner {
+  /** Resolves when the results are on the canvas or the run has failed; never rejects. */
+  run(nodeId: Id, signal?: AbortSignal): Promise<RunResult>
+  /** Stops waiting. The provider goes on, and the next run asks for its results. */
+  stop(nodeId: Id): void
+  /** Ends all waiting and leaves the nodes as they are. */
+  dispose(): void
+  progress: ProgressFeed
+}
+
+interface Options {
+  session: CanvasSession
+  catalog: ModelCatalog
+  request: typeof fetch
+  isEditable(): boolean
+  /** Work on pixels, which needs a browser. */
+  pixels?: {
+    buildOutpaintFrame: typeof buildOutpaintFrame
+    stitchLocalEdit: typeof stitchLocalEdit
+  }
+}
+
+interface Run {
+  controller: AbortController
+  /** Aborted by the user, by the caller, or because the canvas is left. */
+  signal: AbortSignal
+  /** Empty until the node holds a request. */
+  requestId: Id
+  /** From then on somebody may be at work for it. */
+  isSent: boolean
+  unwatch?: () => void
+}
+
+export function createNodeRunner(options: Options): NodeRunner {
+  const { session, catalog, request, isEditable } = options
+  const { pixels = { buildOutpaintFrame, stitchLocalEdit } } = options
+  const progress = createProgressFeed(request)
+  const runs = new Map<Id, Run>()
+  const graphNow = () => session.state.getState().graph
+  const makeIds = () => ({ nodeId: newId(), linkId: newId() })
+
+  function nodeNow(nodeId: Id): DataflowNode {
+    const node = indexOf(graphNow()).nodes.get(nodeId)
+    if (!node) throw new Error('节点已移除')
+    return node
+  }
+
+  /** Gives a node its request, or takes up the one it has, and stores that before anything is sent. */
+  async function begin(nodeId: Id, run: Run, model: { modelId?: Id; modelSeries?: string }) {
+    const known = dataText(nodeNow(nodeId), 'requestId')
+    const begun = { requestId: known || newId(), now: Date.now(), ...model }
+    run.isSent = known !== ''
+    const storing = session.edit(graph => beginRun(graph, nodeId, begun, makeIds()), {
+      record: false,
+    })
+    run.requestId = dataText(nodeNow(nodeId), 'requestId')
+    if (!(await storing)) throw new Error('节点尚未保存，已停止提交')
+    run.signal.throwIfAborted()
+  }
+
+  async function finish(nodeId: Id, results: Omit<FinishedRun, 'now'>): Promise<void> {
+    nodeNow(nodeId)
+    const finished = { ...results, now: Date.now() }
+    const isStored = await session.edit(graph => finishRun(graph, nodeId, finished, makeIds()))
+    if (!isStored) throw new Error('生成结果尚未保存，请重试保存')
+  }
+
+  async function generate(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
+    const { signal } = run
+    const tools = { request, assetUrl: (id: Id) => canvasAssetUrl(canvasId, id), ...pixels }
+    const graph = graphNow()
+    const { models, modelDefaults } = catalog.state.getState()
+    const kind = mediaOfKind(node.kind)
+    const { model } = nodeModel(node, models, kind && modelDefaults[kind])
+    const inputs = kind === 'image' ? inputsForResults(graph, node.id) : undefined
+
+    let submit: (() => Promise<GenerationAnswer>) | undefined
+    if (dataText(node, 'requestId')) {
+      await begin(node.id, run, {})
+    } else {
+      if (!model) throw new Error('请在模型管理中启用该系列模型并绑定 API')
+      checkNodeRunnable(graph, node, model)
+      await begin(node.id, run, { modelId: model.id, modelSeries: modelSeries(model) })
+      submit = async () => {
+        const form = await buildGenerationForm(tools, graph, node, model, run.requestId, signal)
+        signal.throwIfAborted()
+        run.isSent = true
+        return postGeneration(request, form, signal)
+      }
+    }
+
+    if (kind === 'image') {
+      run.unwatch = progress.watch(run.requestId, now => session.setRun(node.id, now))
+    }
+    const answer = await waitForGeneration(request, run.requestId, signal, submit)
+    const { generation, error, errors = [] } = answer
+    if (!generation?.id) throw new Error(error || errors[0] || '未收到结果，请查询已有任务')
+    nodeNow(node.id)
+    const assetIds = await collectResults(tools, canvasId, generation.id, node, inputs, signal)
+    signal.throwIfAborted()
+    const modelLabel = generation.modelName || model?.label || model?.id || ''
+    await finish(node.id, { assetIds, generationId: generation.id, modelLabel })
+  }
+
+  async function speakText(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
+    const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
+    if (!modelId) throw new Error('请在模型设置中启用语音模型')
+    const text = linkedText(graphNow(), node.id) || node.prompt?.trim()
+    if (!text && !dataText(node, 'requestId')) throw new Error('请填写提示词或接入文本')
+    await begin(node.id, run, { modelId })
+    run.isSent = true
+    const order = { nodeId: node.id, requestId: run.requestId, modelId }
+    // Other refusals may come after the speech was paid; the same request may then be sent again.
+    const isOver = ({ status, body }: RequestError) =>
+      status === 409 || (status === 400 && body.code === 'UPSTREAM_REJECTED')
+    const assetId = await noticeEnd(speak(request, canvasId, order, run.signal), isOver)
+    await finish(node.id, { assetIds: [assetId], modelLabel: '' })
+  }
+
+  async function work(nodeId: Id, run: Run): Promise<void> {
+    const canvasId = await session.ensureCanvas()
+    if (!canvasId) throw new Error('请先保存画布')
+    run.signal.throwIfAborted()
+    const node = nodeNow(nodeId)
+    await (node.kind === 'ai-tts' ? speakText : generate)(canvasId, node, run)
+  }
+
+  function release(nodeId: Id, run: Run): void {
+    run.unwatch?.()
+    // The node may have begun another run since this one was stopped.
+    if (runs.get(nodeId) !== run) return
+    runs.delete(nodeId)
+    session.setRun(nodeId, null)
+  }
+
+  /** Lets go of a run and notes on the node how it ended. */
+  function fail(nodeId: Id, run: Run, status: 'error' | 'queued', error: string, isOver: boolean) {
+    release(nodeId, run)
+    const ended = { requestId: run.requestId, status, error, isOver, now: Date.now() }
+    session.edit(graph => endRun(graph, nodeId, ended), { record: false })
+  }
+
+  function stop(nodeId: Id): void {
+    const run = runs.get(nodeId)
+    if (!run) return
+    run.controller.abort()
+    if (run.requestId) fail(nodeId, run, 'queued', stopText(run), !run.isSent)
+    else release(nodeId, run)
+  }
+
+  return {
+    async run(nodeId, outside) {
+      const refuse = (error: string): RunResult => ({ ok: false, error })
+      if (!isEditable()) return refuse('只读预览')
+      if (runs.has(nodeId)) return refuse('节点正在运行，请等待完成')
+      if (!indexOf(graphNow()).nodes.has(nodeId)) return refuse('节点不存在')
+
+      const controller = new AbortController()
+      const signal = AbortSignal.any([controller.signal, ...(outside ? [outside] : [])])
+      const run: Run = { controller, signal, requestId: '', isSent: false }
+      runs.set(nodeId, run)
+      session.setRun(nodeId, { phase: 'generating' })
+      try {
+        await work(nodeId, run)
+        release(nodeId, run)
+        return { ok: true }
+      } catch (error) {
+        if (runs.get(nodeId) !== run) return refuse(stopText(run))
+        if (signal.aborted) {
+          stop(nodeId)
+          return refuse(stopText(run))
+        }
+        const message = messageOf(error, '运行失败')
+        fail(nodeId, run, 'error', message, !run.isSent || error instanceof RequestOver)
+        return refuse(message)
+      }
+    },
+    stop,
+    dispose() {
+      for (const [nodeId, run] of runs) {
+        run.controller.abort()
+        release(nodeId, run)
+      }
+    },
+    progress,
+  }
+}
+
+const stopText = ({ isSent }: Run) => (isSent ? '已停止等待，稍后可查询已提交的任务' : '已停止等待')
