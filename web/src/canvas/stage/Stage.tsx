@@ -70,6 +70,7 @@ export function Stage() {
         event.dataTransfer.dropEffect = isEditable ? effect : 'none'
       }}
       onDrop={event => {
+        if (!carriesMedia(event.dataTransfer)) return
         event.preventDefault()
         if (isEditable) importDrop(editor, event.nativeEvent)
       }}
