@@ -2,18 +2,19 @@ import { clamp } from './limits'
 import type { AudioEdit, AudioSegment, Id } from './types'
 
 const longest = 86_400
-const shortest = 0.01
-const maxSegments = 64
+export const shortestKept = 0.01
+export const maxSegments = 64
 const tolerance = 0.000001
 const nothing = 0.00000001
 
-const lengthOf = ({ inPoint, outPoint }: AudioSegment) => outPoint - inPoint
-const fadeInStart = (segment: AudioSegment) => segment.fadeInStart ?? segment.inPoint
-const fadeOutEnd = (segment: AudioSegment) => segment.fadeOutEnd ?? segment.outPoint
+export const segmentLength = ({ inPoint, outPoint }: AudioSegment) => outPoint - inPoint
+/** Both in seconds of the source; a cut may have left a fade partly outside of its segment. */
+export const fadeInStart = (segment: AudioSegment) => segment.fadeInStart ?? segment.inPoint
+export const fadeOutEnd = (segment: AudioSegment) => segment.fadeOutEnd ?? segment.outPoint
 
 /** How long the kept stretches play, in seconds. */
 export function keptLength({ segments }: AudioEdit): number {
-  return segments.reduce((sum, segment) => sum + lengthOf(segment), 0)
+  return segments.reduce((sum, segment) => sum + segmentLength(segment), 0)
 }
 
 /** The message for an edit that cannot be played, beyond the bounds of its single fields. */
@@ -21,7 +22,7 @@ export function audioEditFault(edit: AudioEdit): string | undefined {
   const end = edit.sourceDuration + tolerance
   const isSound = (segment: AudioSegment) =>
     segment.sourceAssetId === edit.segments[0].sourceAssetId &&
-    lengthOf(segment) > nothing &&
+    segmentLength(segment) > nothing &&
     segment.outPoint <= end &&
     fadeInStart(segment) <= segment.inPoint &&
     fadeOutEnd(segment) >= segment.outPoint &&
@@ -30,11 +31,11 @@ export function audioEditFault(edit: AudioEdit): string | undefined {
     segment.fadeOut <= fadeOutEnd(segment)
   if (!edit.segments.every(isSound)) return '音频片段参数无效'
   const length = keptLength(edit)
-  return length >= shortest - tolerance && length <= longest ? undefined : '音频保留时长无效'
+  return length >= shortestKept - tolerance && length <= longest ? undefined : '音频保留时长无效'
 }
 
 export function newAudioEdit(sourceAssetId: Id, duration: number): AudioEdit {
-  if (!(duration >= shortest && duration <= longest)) {
+  if (!(duration >= shortestKept && duration <= longest)) {
     throw new Error('音频时长无效或超过 24 小时')
   }
   const segment = { sourceAssetId, inPoint: 0, outPoint: duration, gain: 1, fadeIn: 0, fadeOut: 0 }
@@ -44,13 +45,13 @@ export function newAudioEdit(sourceAssetId: Id, duration: number): AudioEdit {
 /** Keeps a stretch of what plays now. Fades stay where they are in the source. */
 export function keepRange(edit: AudioEdit, start: number, end: number): AudioEdit {
   const isValid =
-    start >= 0 && end <= keptLength(edit) + tolerance && end - start >= shortest - tolerance
+    start >= 0 && end <= keptLength(edit) + tolerance && end - start >= shortestKept - tolerance
   if (!isValid) throw new Error('请选择有效的保留区间')
   let played = 0
   const segments = edit.segments.flatMap(segment => {
     const from = Math.max(start - played, 0)
-    const to = Math.min(end - played, lengthOf(segment))
-    played += lengthOf(segment)
+    const to = Math.min(end - played, segmentLength(segment))
+    played += segmentLength(segment)
     if (to - from <= nothing) return []
     return {
       ...segment,
@@ -68,10 +69,10 @@ export function splitAt(edit: AudioEdit, time: number): AudioEdit {
   if (edit.segments.length >= maxSegments) throw new Error('无法分割，最多保留 64 个片段')
   let start = 0
   for (const [i, segment] of edit.segments.entries()) {
-    const length = lengthOf(segment)
+    const length = segmentLength(segment)
     const at = time - start
     start += length
-    if (at < shortest - tolerance || at > length - shortest + tolerance) continue
+    if (at < shortestKept - tolerance || at > length - shortestKept + tolerance) continue
     const alone = { ...edit, segments: [segment] }
     const parts = [keepRange(alone, 0, at), keepRange(alone, at, length)]
     return { ...edit, segments: edit.segments.toSpliced(i, 1, ...parts.flatMap(p => p.segments)) }
@@ -96,7 +97,7 @@ export function setFades(
     throw new Error('淡入淡出参数无效')
   }
   // After a cut a fade may be longer than what is left of its segment, and is shown shortened.
-  const shown = (fade: number) => clamp(fade, 0, lengthOf(segment))
+  const shown = (fade: number) => clamp(fade, 0, segmentLength(segment))
   const changed = {
     ...segment,
     ...(shown(fadeIn) !== shown(segment.fadeIn) && {

@@ -1,10 +1,10 @@
 import { mediaPortType } from '../model/kinds'
-import { AudioCard } from './AudioCard'
+import { AudioCard } from './audio/AudioCard'
 import type { CardProps } from './card'
-import { ImageCard } from './ImageCard'
 import { Placeholder } from './Placeholder'
+import { ImageCard } from './picture/ImageCard'
 import './sheet.css'
-import { VideoCard } from './VideoCard'
+import { VideoCard } from './video/VideoCard'
 
 /** A file shows itself as what it holds; text and everything else by its name and first words. */
 export function FileCard(props: CardProps) {

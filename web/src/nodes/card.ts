@@ -1,9 +1,9 @@
-import { createContext, useContext } from 'react'
+import { createContext, type ReactNode, useContext } from 'react'
 import type { StoreApi } from 'zustand/vanilla'
 import type { Size } from '../model/geometry/box'
 import type { PictureSizes } from '../model/geometry/cards'
 import type { ToolKind } from '../model/graph/create'
-import type { DataflowNode, Id, View } from '../model/types'
+import type { AudioEdit, Dataflow, DataflowNode, Id, Point, View } from '../model/types'
 import type { NodeRunner } from '../runs/node-runner'
 import type { ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, EditOptions } from '../store/session'
@@ -60,10 +60,49 @@ export interface CardActions {
   addExtracted(nodeId: Id, portId: 'frame' | 'output', assetId: Id): Promise<boolean>
   /** Describes a card's picture in words, for the node that made it. Resolves when they are there. */
   extractPrompt(nodeId: Id, assetId: Id): Promise<void>
+  /** Changes the canvas as the user's next step. Resolves as `CanvasSession.edit` does. */
+  edit(change: (graph: Dataflow) => Dataflow): Promise<boolean>
+  /** Stores the edit of a node's sound, in the node or in a copy with that id; false when it was not stored. */
+  saveAudio(nodeId: Id, edit: AudioEdit, copyId?: Id): Promise<boolean>
   /** Opens the mask or prompt node of the picture on a card. */
   openTool(nodeId: Id, kind: ToolKind): void
   /** One line at the lower edge of the stage. */
   notify(message: string): void
+}
+
+/**
+ * What opens from the picture on a card. Each is there as soon as it is built, and its word appears on the cards
+ * then.
+ */
+export interface PictureEditors {
+  /** Lets the user mark places for the assistant, beginning with the mark of that id. */
+  mark?(nodeId: Id, assetId: Id, markId?: string): void
+  addToChat?(nodeId: Id, assetId: Id): void
+  expand?(nodeId: Id): void
+  retouch?(nodeId: Id, mode: 'remove-bg' | 'layers' | 'erase'): void
+  editMask?(nodeId: Id): void
+  /** Keeps a result that was only shown so far; false when it could not be stored. */
+  adoptPreview?(nodeId: Id): Promise<boolean>
+  /** For the edit job that a card waits for. */
+  controlJob?(nodeId: Id, action: 'stop' | 'query' | 'again'): void
+}
+
+/** The user is setting points on one picture: marks for the assistant, or what a cut-out keeps. */
+export interface PointSetting {
+  kind: 'marks' | 'cutout'
+  nodeId: Id
+  assetId: Id
+  /** In pixels of the picture. */
+  points: readonly PicturePoint[]
+  current?: string
+  add(point: Point): void
+  remove(id: string): void
+  finish(): void
+}
+
+export interface PicturePoint extends Point {
+  id: string
+  label?: string
 }
 
 export interface CardHost {
@@ -73,6 +112,10 @@ export interface CardHost {
   runner: NodeRunner
   settled: StoreApi<SettledView>
   actions: CardActions
+  editors: PictureEditors
+  setting: StoreApi<{ points: PointSetting | null }>
+  /** The entry that shares a medium, where sharing is on. */
+  renderShare?(assetId: Id): ReactNode
   /** Empty while there is no canvas yet. */
   assetUrl(assetId: Id, options?: { width?: number; cover?: boolean }): string
   /** For the element that holds a card's picture: ports sit beside its middle. */

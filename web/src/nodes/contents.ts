@@ -1,15 +1,15 @@
 import type { ComponentType } from 'react'
 import type { NodeKind } from '../model/types'
-import { AudioCard } from './AudioCard'
+import { AudioCard } from './audio/AudioCard'
 import type { CardProps } from './card'
 import { ChatCard } from './chat/ChatCard'
 import { FileCard } from './FileCard'
 import { GeneratorCard } from './generator/GeneratorCard'
-import { ImageCard } from './ImageCard'
 import { MaskCard } from './MaskCard'
+import { ImageCard } from './picture/ImageCard'
 import { PromptExtractCard } from './prompt/PromptExtractCard'
 import { TextCard } from './TextCard'
-import { VideoCard } from './VideoCard'
+import { VideoCard } from './video/VideoCard'
 
 /** What fills a card, by kind. Every other kind makes something and shows its ticket. */
 const contents: Partial<Record<NodeKind, ComponentType<CardProps>>> = {

@@ -1,7 +1,7 @@
 import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
+import { speak } from '../api/media'
 import { messageOf, type RequestError } from '../api/request'
-import { speak } from '../api/speech'
 import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
 import { indexOf } from '../model/graph-index'
 import { nodeModel } from '../model/models/choices'

@@ -9,11 +9,15 @@ interface Props {
   onClose: () => void
   label: string
   className?: string
+  /** For work that would be lost: a press beside the panel does not close it. */
+  firm?: boolean
+  /** Keys pressed inside, before the panel takes its own; prevent the default of those that are used. */
+  onKey?: (event: React.KeyboardEvent) => void
   children: ReactNode
 }
 
 /** A plain panel in the middle of a darkened page. Shown as long as it is rendered. */
-export function Modal({ onClose, label, className, children }: Props) {
+export function Modal({ onClose, label, className, firm, onKey, children }: Props) {
   const panel = useRef<HTMLDivElement>(null)
   // A press that begins in the panel and ends beside it, as when selecting text, closes nothing.
   const pressed = useRef<EventTarget>(null)
@@ -34,7 +38,7 @@ export function Modal({ onClose, label, className, children }: Props) {
         onClick={event => {
           event.stopPropagation()
           const beside = event.target === event.currentTarget
-          if (beside && pressed.current === event.target) onClose()
+          if (!firm && beside && pressed.current === event.target) onClose()
         }}
       >
         <div
@@ -44,7 +48,10 @@ export function Modal({ onClose, label, className, children }: Props) {
           aria-modal="true"
           aria-label={label}
           tabIndex={-1}
-          onKeyDown={onKeyDown}
+          onKeyDown={event => {
+            onKey?.(event)
+            onKeyDown(event)
+          }}
         >
           {children}
         </div>

@@ -1,8 +1,9 @@
 import { createAssetNode, openToolNode, type ToolKind } from '../../model/graph/create'
 import { markStale, updateNode } from '../../model/graph/edit'
+import { applyAudioEdit } from '../../model/graph/media'
 import { splitImage } from '../../model/graph/stacks'
 import { newId } from '../../model/new-id'
-import type { DataflowNode, Id, Point } from '../../model/types'
+import type { AudioEdit, DataflowNode, Id, Point } from '../../model/types'
 import { shownAssets } from '../../model/values'
 import type { EditOptions } from '../../store/session'
 import type { Editor } from '../editor'
@@ -45,6 +46,18 @@ export async function addExtracted(
     return markStale(kept, nodeId)
   })
   return editor.scene.getState().cards.has(ids.nodeId)
+}
+
+/** Stores the edit of a node's sound there, or in a copy beside it. */
+export async function saveAudio(
+  editor: Editor,
+  nodeId: Id,
+  edit: AudioEdit,
+  copyId?: Id,
+): Promise<boolean> {
+  const isStored = await editor.edit(graph => applyAudioEdit(graph, nodeId, edit, copyId))
+  if (isStored) editor.notify(copyId ? '已另存为音频节点' : '音频编辑已应用')
+  return isStored
 }
 
 /** Shows the mask or prompt node of the picture on a card, making it where there is none yet. */

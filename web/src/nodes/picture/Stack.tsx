@@ -1,12 +1,13 @@
-import type { Box, Id } from '../model/types'
-import type { Direction } from './card'
-import { Picture } from './Picture'
+import type { Box, Id } from '../../model/types'
+import type { Direction } from '../card'
+import { Picture } from '../Picture'
 
 interface Props {
   /** The current one first. */
   pictures: readonly Id[]
   box: Box
   spread?: Direction
+  onPick: (assetId: Id) => void
 }
 
 /** How a picture of an open stack lies: turned a little more, and further away, than the one before. */
@@ -20,7 +21,7 @@ function place(at: number, count: number, width: number, direction: Direction) {
 }
 
 /** The other pictures of a card: two below the current one, or all side by side. */
-export function Stack({ pictures, box, spread }: Props) {
+export function Stack({ pictures, box, spread, onPick }: Props) {
   if (!spread) {
     return pictures.slice(1, 3).map(assetId => (
       <span key={assetId} className="beneath">
@@ -29,6 +30,7 @@ export function Stack({ pictures, box, spread }: Props) {
     ))
   }
   return pictures.map((assetId, at) => (
+    // Arrow keys step through the pictures as well.
     <span
       key={assetId}
       className="spread"
@@ -36,7 +38,9 @@ export function Stack({ pictures, box, spread }: Props) {
       style={{
         zIndex: pictures.length - at,
         transform: place(at, pictures.length, box.width, spread),
+        transitionDelay: `calc(var(--motion-view) * ${Math.min(5, at) * 0.1})`,
       }}
+      onClick={() => at > 0 && onPick(assetId)}
     >
       <Picture assetId={assetId} box={box} alt={`第 ${at + 1} 张`} />
     </span>

@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
-import type { Size } from '../model/geometry/box'
-import { isPictureSize } from '../model/kinds'
-import { dataNumber } from '../model/node-data'
-import type { DataflowNode, Id } from '../model/types'
-import { useCardHost } from './card'
+import type { Size } from '../../model/geometry/box'
+import { isPictureSize } from '../../model/kinds'
+import { dataNumber } from '../../model/node-data'
+import type { DataflowNode, Id } from '../../model/types'
+import { useCardHost } from '../card'
 
 function storedSize(node: DataflowNode): Size | undefined {
   const width = dataNumber(node, 'sourceWidth') ?? 0

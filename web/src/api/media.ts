@@ -1,0 +1,59 @@
+import type { Id } from '../model/types'
+import { jsonBody, requestJson } from './request'
+
+function act<T>(
+  request: typeof fetch,
+  canvasId: Id,
+  action: Record<string, unknown>,
+  { signal, failure }: { signal?: AbortSignal; failure?: string } = {},
+): Promise<T> {
+  const path = `/api/ai-canvases/${encodeURIComponent(canvasId)}/media`
+  return requestJson(request, path, { ...jsonBody('POST', action), signal }, failure)
+}
+
+/**
+ * Speaks the text of a node and stores the sound with the canvas. The same request id gives the same sound again,
+ * without a second order.
+ */
+export async function speak(
+  request: typeof fetch,
+  canvasId: Id,
+  order: { nodeId: Id; requestId: Id; modelId: Id },
+  signal?: AbortSignal,
+): Promise<Id> {
+  const action = { action: 'speech', ...order }
+  const { asset } = await act<{ asset: { id: Id } }>(request, canvasId, action, { signal })
+  return asset.id
+}
+
+/** A sound to write down; with the node and the revision of its edit, what that edit leaves of it. */
+export interface Recording {
+  assetId: Id
+  nodeId?: Id
+  audioRevision?: string
+}
+
+/** Writes down what is said. The same request id gives the same text again, without a second order. */
+export async function transcribe(
+  request: typeof fetch,
+  canvasId: Id,
+  requestId: Id,
+  recording: Recording,
+): Promise<string> {
+  const action = { action: 'transcribe', requestId, ...recording }
+  const { text } = await act<{ text: string }>(request, canvasId, action, { failure: '转写失败' })
+  return text
+}
+
+/** Cuts a clip out of a film and stores it with the canvas. Times in seconds. */
+export async function trimClip(
+  request: typeof fetch,
+  canvasId: Id,
+  clip: { assetId: Id; start: number; end: number },
+): Promise<Id> {
+  const action = { action: 'trim', ...clip }
+  const { asset } = await act<{ asset: { id: Id } }>(request, canvasId, action, {
+    failure: '截取失败',
+  })
+  return asset.id
+}

@@ -1,0 +1,129 @@
+import { ArrowLeftRight, Check, RotateCcw, X } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { messageOf } from '../../api/request'
+import { centredFrame } from '../../model/geometry/crop'
+import type { Box } from '../../model/types'
+import { maxPixels } from '../../pixels/outpaint-frame'
+import { drawPng, loadImage } from '../../runs/draw'
+import { Button, IconButton } from '../../ui/Button'
+import { ErrorLine } from '../../ui/Field'
+import { isComposing } from '../../ui/keys'
+import { Select } from '../../ui/Select'
+import { CropFrame } from './CropFrame'
+import './inline-crop.css'
+import { original, ratioOf, ratioOptions } from './ratios'
+
+interface Props {
+  /** Of the picture itself, not of a thumbnail. */
+  url: string
+  /** Of the canvas below, so that lines and buttons keep their size. */
+  scale: number
+  onClose: () => void
+  /** Rejects with what went wrong; the crop stays open then. */
+  onSave: (file: File) => Promise<void>
+}
+
+/** Crops a picture where it lies: over it, in the positioned element around. */
+export function InlineCrop({ url, scale, onClose, onSave }: Props) {
+  const root = useRef<HTMLDivElement>(null)
+  const [image, setImage] = useState<HTMLImageElement>()
+  const [frame, setFrame] = useState<Box>({ x: 0, y: 0, width: 0, height: 0 })
+  const [shape, setShape] = useState({ id: original, isTurned: false })
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const picture = image && { width: image.naturalWidth, height: image.naturalHeight }
+  const ratio = picture && ratioOf(shape.id, shape.isTurned, picture)
+
+  useEffect(() => {
+    root.current?.focus()
+    let isOpen = true
+    loadImage(url, '无法载入图像').then(
+      loaded => {
+        if (!isOpen) return
+        setImage(loaded)
+        setFrame(centredFrame({ width: loaded.naturalWidth, height: loaded.naturalHeight }))
+      },
+      reason => isOpen && setError(messageOf(reason, '无法载入图像')),
+    )
+    return () => {
+      isOpen = false
+    }
+  }, [url])
+
+  const reshape = (next: typeof shape) => {
+    setShape(next)
+    if (picture) setFrame(centredFrame(picture, ratioOf(next.id, next.isTurned, picture)))
+  }
+  const confirm = async () => {
+    if (!image || !picture || isBusy) return
+    const { x, y, width, height } = frame
+    if (width === picture.width && height === picture.height) return onClose()
+    setBusy(true)
+    setError('')
+    try {
+      if (width * height > maxPixels) throw new Error('裁剪区域超过 2400 万像素，请缩小后再试')
+      const png = await drawPng(
+        frame,
+        context => context.drawImage(image, x, y, width, height, 0, 0, width, height),
+        '无法裁剪图像',
+      )
+      await onSave(new File([png], 'crop.png', { type: 'image/png' }))
+      onClose()
+    } catch (failure) {
+      setError(messageOf(failure, '裁剪失败'))
+      setBusy(false)
+    }
+  }
+
+  return (
+    <div
+      ref={root}
+      className="inline-crop is-scaled"
+      style={{ '--inverse-scale': 1 / scale } as React.CSSProperties}
+      role="group"
+      aria-label="原位裁剪图像"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes Enter and Escape
+      tabIndex={0}
+      data-control=""
+      onDoubleClick={event => event.stopPropagation()}
+      onKeyDown={event => {
+        event.stopPropagation()
+        if (isComposing(event) || event.defaultPrevented) return
+        const isOnButton = (event.target as Element).closest('button') !== null
+        if (event.key === 'Escape' && !isBusy) onClose()
+        else if (event.key === 'Enter' && !isOnButton) confirm()
+      }}
+    >
+      {picture && <CropFrame picture={picture} frame={frame} ratio={ratio} onChange={setFrame} />}
+      <div className="bar">
+        <Select
+          look="plain"
+          label="裁剪比例"
+          options={ratioOptions}
+          value={shape.id}
+          onChange={id => reshape({ id, isTurned: false })}
+        />
+        <IconButton
+          icon={ArrowLeftRight}
+          label="切换横竖比例"
+          disabled={!ratio || ratio === 1}
+          onClick={() => reshape({ ...shape, isTurned: !shape.isTurned })}
+        />
+        <IconButton icon={RotateCcw} label="重置裁剪框" onClick={() => reshape(shape)} />
+        <hr />
+        <IconButton icon={X} label="取消裁剪 (Esc)" disabled={isBusy} onClick={onClose} />
+        <Button
+          kind="seal"
+          icon={Check}
+          title="确认裁剪 (Enter)"
+          disabled={!picture}
+          busy={isBusy}
+          onClick={confirm}
+        >
+          {isBusy ? '保存中…' : '确认裁剪'}
+        </Button>
+        <ErrorLine>{error}</ErrorLine>
+      </div>
+    </div>
+  )
+}

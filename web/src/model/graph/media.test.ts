@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { newAudioEdit } from '../audio-edit'
+import { marksOf, pixelAt } from '../image-marks'
+import { graphOf, node, nodeOf } from '../sample-graph'
+import { applyAudioEdit, replaceImage } from './media'
+
+const size = { width: 40, height: 30 }
+
+test('a new version takes the place of its picture, also on a card that showed what arrived', () => {
+  const graph = graphOf(
+    [
+      node('a', 'image-display', { assetId: 'x', assetIds: ['x', 'y'], activeIndex: 0 }),
+      node('b', 'image-display', { data: { followInput: true } }),
+      node('ai', 'ai-image-openai', { status: 'ready' }),
+    ],
+    [
+      ['a.outputs', 'b.images'],
+      ['b.output', 'ai.reference'],
+    ],
+  )
+  const cropped = replaceImage(graph, 'b', 'y', 'z', size)
+  expect(nodeOf(cropped, 'b')).toMatchObject({
+    assetIds: ['x', 'z'],
+    activeIndex: 1,
+    imageVersions: [['y', 'z']],
+    data: { followInput: false, sourceWidth: 40, sourceHeight: 30 },
+  })
+  expect(nodeOf(cropped, 'ai').status).toBe('stale')
+  expect(replaceImage(cropped, 'b', 'y', 'q', size)).toBe(cropped)
+})
+
+test('an edited sound is stored in its node or in a copy, which is made once', () => {
+  const edit = newAudioEdit('s', 3)
+  const graph = graphOf([
+    node('a', 'audio-display', {
+      title: '旁白',
+      transcript: '旧',
+      sourceNodeId: 'tts',
+      x: 999_900,
+    }),
+  ])
+  expect(nodeOf(applyAudioEdit(graph, 'a', edit), 'a')).toMatchObject({
+    assetId: 's',
+    assetIds: ['s'],
+    audioEdit: edit,
+    transcript: undefined,
+    outputRevision: 1,
+  })
+  const copied = applyAudioEdit(graph, 'a', edit, 'b')
+  expect(nodeOf(copied, 'a')).toBe(nodeOf(graph, 'a'))
+  expect(nodeOf(copied, 'b')).toMatchObject({ title: '旁白 · 编辑', x: 1_000_000, audioEdit: edit })
+  expect(nodeOf(copied, 'b').sourceNodeId).toBeUndefined()
+  expect(applyAudioEdit(copied, 'a', newAudioEdit('s', 2), 'b').nodes).toHaveLength(2)
+  expect(() => applyAudioEdit(graph, 'gone', edit)).toThrow('音频节点已不存在')
+})
+
+test('marks are pixels of the picture as it lies in its frame', () => {
+  const frame = { x: 10, y: 10, width: 200, height: 100 }
+  const square = { width: 1000, height: 1000 }
+  expect(pixelAt({ x: 110, y: 60 }, frame, square)).toEqual({ x: 500, y: 500 })
+  expect(pixelAt({ x: 160, y: 110 }, frame, square)).toEqual({ x: 999, y: 999 })
+  expect(pixelAt({ x: 40, y: 60 }, frame, square)).toBeUndefined()
+})
+
+test('a picture has its own marks, and what is no mark is left out', () => {
+  const mark = { id: '1', assetId: 'x', x: 1, y: 2, label: '茶' }
+  const marks = [mark, { ...mark, assetId: 'y' }, { ...mark, x: 1.5 }, null]
+  const card = node('a', 'image-display', { data: { localImageMarks: JSON.stringify(marks) } })
+  expect(marksOf(card, 'x')).toEqual([mark])
+  expect(marksOf(node('b', 'image-display', { data: { localImageMarks: '{' } }), 'x')).toEqual([])
+})

@@ -1,0 +1,76 @@
+import type { Size } from '../geometry/box'
+import { indexOf } from '../graph-index'
+import { CanvasLimits, clampPlace } from '../limits'
+import { withData } from '../node-data'
+import { cutText } from '../text'
+import type { AudioEdit, Dataflow, DataflowNode, Id } from '../types'
+import { shownAssets } from '../values'
+import { hasRoomFor, markStale, updateNode } from './edit'
+import { replaceVersion } from './versions'
+
+/** Shows a new version of one of a card's pictures in its place; the same graph when that picture is gone. */
+export function replaceImage(
+  graph: Dataflow,
+  nodeId: Id,
+  oldAsset: Id,
+  newAsset: Id,
+  { width, height }: Size,
+): Dataflow {
+  const changed = updateNode(graph, nodeId, node => {
+    const shown = shownAssets(graph, node)
+    const replaced = replaceVersion(node, shown, shown.indexOf(oldAsset), newAsset)
+    if (replaced === node) return node
+    return withData(replaced, { sourceWidth: width, sourceHeight: height })
+  })
+  return changed === graph ? graph : markStale(changed, nodeId)
+}
+
+const copyGap = 40
+
+/**
+ * Stores what is kept of a node's sound in the node, or in a copy of it with the id `copyId`. Saving the same copy
+ * once more changes that copy.
+ */
+export function applyAudioEdit(
+  graph: Dataflow,
+  nodeId: Id,
+  edit: AudioEdit,
+  copyId?: Id,
+): Dataflow {
+  const { nodes } = indexOf(graph)
+  const node = nodes.get(nodeId)
+  if (!node) throw new Error('音频节点已不存在')
+  const { sourceAssetId } = edit.segments[0]
+  const edited = withData(
+    node,
+    { followInput: false },
+    {
+      assetId: sourceAssetId,
+      assetIds: [sourceAssetId],
+      activeIndex: 0,
+      audioEdit: edit,
+      transcript: undefined,
+      outputRevision: (node.outputRevision ?? 0) + 1,
+    },
+  )
+  if (!copyId)
+    return markStale(
+      updateNode(graph, nodeId, () => edited),
+      nodeId,
+    )
+  if (nodes.has(copyId)) {
+    return markStale(
+      updateNode(graph, copyId, copy => ({ ...copy, audioEdit: edit })),
+      copyId,
+    )
+  }
+  if (!hasRoomFor(graph, { nodes: 1 })) throw new Error('画布节点已达到上限')
+  const copy: DataflowNode = {
+    ...edited,
+    ...clampPlace({ x: node.x + node.width + copyGap, y: node.y }),
+    id: copyId,
+    title: cutText(`${node.title || '音频'} · 编辑`, CanvasLimits.titleLength),
+    sourceNodeId: undefined,
+  }
+  return { ...graph, nodes: [...graph.nodes, copy] }
+}

@@ -1,0 +1,51 @@
+import { Download } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useStore } from 'zustand'
+import { overlap } from '../model/geometry/box'
+import { boxOnScreen } from '../model/geometry/view'
+import type { Box, Id } from '../model/types'
+import { Icon } from '../ui/Icon'
+import './card-actions.css'
+import { useCardHost } from './card'
+
+interface Props {
+  isShown: boolean
+  /** Of the card, in graph units. */
+  box: Box
+  download: { address: string; name?: string }
+  assetId: Id
+  /** What can be done, as words. */
+  children?: ReactNode
+  /** Behind everything else. */
+  more?: ReactNode
+  /** Nothing but the words given. */
+  isAlone?: boolean
+}
+
+/** What can be done with the medium on a selected card, below it. */
+export function CardActions(props: Props) {
+  const { isShown, box, download, assetId, children, more, isAlone } = props
+  const { settled, renderShare } = useCardHost()
+  const isInSight = useStore(settled, ({ view, stage }) =>
+    overlap(boxOnScreen(box, view), { x: 0, y: 0, ...stage }),
+  )
+  if (!isShown || !isInSight) return null
+  if (isAlone) return <div className="card-actions">{children}</div>
+  return (
+    <div className="card-actions">
+      {children}
+      <span />
+      {renderShare?.(assetId)}
+      <a
+        className="tool"
+        href={download.address}
+        download={download.name ?? ''}
+        title="下载文件"
+        aria-label="下载文件"
+      >
+        <Icon of={Download} />
+      </a>
+      {more}
+    </div>
+  )
+}

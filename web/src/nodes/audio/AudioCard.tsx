@@ -1,0 +1,108 @@
+import { useState } from 'react'
+import { messageOf } from '../../api/request'
+import { AudioEditor } from '../../editors/audio/AudioEditor'
+import { audioRevision } from '../../model/audio-revision'
+import { newId } from '../../model/new-id'
+import { portValue } from '../../model/values'
+import { writeDown } from '../../runs/transcription'
+import { useGraph } from '../../store/use-session'
+import { Button } from '../../ui/Button'
+import { CardActions } from '../CardActions'
+import { type CardProps, useCardHost } from '../card'
+import { useIsNear } from '../Picture'
+import { Placeholder } from '../Placeholder'
+import { AudioPlayer } from './AudioPlayer'
+
+/** A sound as its edit leaves it. */
+export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProps) {
+  const host = useCardHost()
+  const { session, request, actions } = host
+  const sound = useGraph(session, graph => portValue(graph, node.id, 'output'))
+  /** Of the copy that the open editor may make; another try after a failure makes no second one. */
+  const [copyId, setCopyId] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  const isNear = useIsNear(node)
+  const [assetId] = sound.assetIds
+  const edit = sound.audioEdit
+  if (!assetId) {
+    return (
+      <Placeholder node={node} isEditable={isEditable}>
+        选择本地文件
+      </Placeholder>
+    )
+  }
+
+  const title = node.title || '未命名素材'
+  const address = host.assetUrl(assetId)
+  const edited = edit && { nodeId: node.id, audioRevision: audioRevision(edit) }
+  const writeText = async () => {
+    const { canvasId } = session.state.getState()
+    if (!canvasId) return
+    setBusy(true)
+    try {
+      const transcript = await writeDown(request, canvasId, { assetId, ...edited })
+      actions.update(node.id, item => ({ ...item, transcript }), 'transcript')
+      actions.notify('转写已保存，可从文字端口输出')
+    } catch (error) {
+      actions.notify(messageOf(error, '转写失败'))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <>
+      <AudioPlayer
+        nodeId={node.id}
+        title={title}
+        address={address}
+        assetId={assetId}
+        edit={edit}
+        isWanted={isNear}
+        isSuspended={copyId !== ''}
+        onEdit={isEditable ? () => setCopyId(newId()) : undefined}
+      />
+      <CardActions
+        isShown={isSelected && hasActions}
+        box={node}
+        assetId={assetId}
+        download={
+          edited
+            ? { address: withRevision(address, edited), name: 'edited-audio.wav' }
+            : { address }
+        }
+      >
+        {isEditable && (
+          <>
+            <Button onClick={() => setCopyId(newId())}>编辑音频</Button>
+            <Button title="AI 转文字" busy={isBusy} onClick={writeText}>
+              转写
+            </Button>
+          </>
+        )}
+      </CardActions>
+      {copyId && (
+        <AudioEditor
+          assetId={assetId}
+          url={address}
+          title={title}
+          request={request}
+          edit={edit}
+          onClose={() => setCopyId('')}
+          onSave={(changed, asNode) =>
+            actions.saveAudio(node.id, changed, asNode ? copyId : undefined)
+          }
+        />
+      )}
+    </>
+  )
+}
+
+/** The file that the server makes of an edit. */
+function withRevision(
+  address: string,
+  { nodeId, audioRevision }: { nodeId: string; audioRevision: string },
+): string {
+  const query = new URLSearchParams({ audioNodeId: nodeId, audioRevision })
+  return `${address}${address.includes('?') ? '&' : '?'}${query}`
+}

@@ -1,0 +1,164 @@
+import { Pause, Play, Volume2, VolumeX } from 'lucide-react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { messageOf } from '../../api/request'
+import { loadDecodedAudio } from '../../editors/audio/decoded-audio'
+import type { AudioPlayer as Player } from '../../editors/audio/player'
+import { useAudioPlayer, useIsPlaying, usePosition } from '../../editors/audio/use-player'
+import { Waveform } from '../../editors/audio/Waveform'
+import { audioTime, keptLength, newAudioEdit } from '../../model/audio-edit'
+import type { AudioEdit, Id } from '../../model/types'
+import { Button, IconButton } from '../../ui/Button'
+import { Slider } from '../../ui/Slider'
+import { useCardHost } from '../card'
+import './audio.css'
+
+interface Props {
+  nodeId: Id
+  title: string
+  address: string
+  assetId: Id
+  edit?: AudioEdit
+  /** Loads the sound from then on. */
+  isWanted: boolean
+  /** While the editor plays it. */
+  isSuspended: boolean
+  onEdit?: () => void
+}
+
+/** All that a card keeps of a sound: the samples themselves are asked for when it plays. */
+interface Drawn {
+  address: string
+  peaks: Float32Array
+  duration: number
+  /** All of it, as an edit. */
+  whole: AudioEdit
+}
+
+async function read(request: typeof fetch, address: string, assetId: Id): Promise<Drawn> {
+  const { buffer, peaks } = await loadDecodedAudio(request, address)
+  const { duration } = buffer
+  return { address, peaks, duration, whole: newAudioEdit(assetId, duration) }
+}
+
+export function AudioPlayer(props: Props) {
+  const { nodeId, title, address, assetId, edit, isWanted, isSuspended, onEdit } = props
+  const { request, watchPicture } = useCardHost()
+  const face = useRef<HTMLDivElement>(null)
+  const [drawn, setDrawn] = useState<Drawn>()
+  const [error, setError] = useState('')
+  const [volume, setVolume] = useState({ level: 1, isMuted: false })
+  const known = drawn?.address === address ? drawn : undefined
+  const mustLoad = isWanted && !known && !error
+
+  useLayoutEffect(() => {
+    if (face.current) return watchPicture(nodeId, face.current)
+  }, [watchPicture, nodeId])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another file gets its own chance
+  useEffect(() => setError(''), [address])
+  useEffect(() => {
+    if (!mustLoad) return
+    let isCurrent = true
+    read(request, address, assetId).then(
+      sound => isCurrent && setDrawn(sound),
+      reason => isCurrent && setError(messageOf(reason, '音频加载失败')),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [request, address, assetId, mustLoad])
+
+  const sound = useMemo(() => known && { ...known, edit: edit ?? known.whole }, [known, edit])
+  const length = sound ? keptLength(sound.edit) : 0
+  const player = useAudioPlayer({
+    load: async () => (await loadDecodedAudio(request, address)).buffer,
+    program: sound && { edit: sound.edit, start: 0, end: length },
+    volume: volume.isMuted ? 0 : volume.level,
+    onError: setError,
+  })
+  useEffect(() => {
+    if (isSuspended) player.stop()
+  }, [player, isSuspended])
+
+  return (
+    <div
+      ref={face}
+      className="audio-player"
+      onDoubleClick={event => {
+        if (!onEdit || (event.target as Element).closest('button')) return
+        event.stopPropagation()
+        onEdit()
+      }}
+    >
+      <p className="clip">{title}</p>
+      <div className="audio-wave">
+        <Waveform sound={sound} compact />
+        {sound && <Progress player={player} length={length} />}
+      </div>
+      {error ? (
+        <p className="audio-row" role="alert">
+          <span className="clip" title={error}>
+            {error}
+          </span>
+          <Button onClick={() => setError('')}>重试</Button>
+        </p>
+      ) : (
+        <div className="audio-row">
+          <PlayButton player={player} isReady={sound !== undefined} />
+          <Time player={player} length={length} />
+          <span className="audio-volume">
+            <IconButton
+              icon={volume.isMuted ? VolumeX : Volume2}
+              label={volume.isMuted ? '取消静音' : '静音'}
+              onClick={() => setVolume({ ...volume, isMuted: !volume.isMuted })}
+            />
+            <Slider
+              label="音量"
+              min={0}
+              max={1}
+              step={0.05}
+              value={volume.isMuted ? 0 : volume.level}
+              onChange={level => setVolume({ level, isMuted: false })}
+            />
+          </span>
+        </div>
+      )}
+    </div>
+  )
+}
+
+function PlayButton({ player, isReady }: { player: Player; isReady: boolean }) {
+  const isPlaying = useIsPlaying(player)
+  return (
+    <IconButton
+      icon={isPlaying ? Pause : Play}
+      label={isPlaying ? '暂停音频' : '播放音频'}
+      disabled={!isReady}
+      onClick={player.toggle}
+    />
+  )
+}
+
+function Progress({ player, length }: { player: Player; length: number }) {
+  const position = usePosition(player)
+  return (
+    <Slider
+      className="is-cover"
+      label="播放进度"
+      min={0}
+      max={length}
+      step={0.01}
+      value={Math.min(position, length)}
+      aria-valuetext={audioTime(position)}
+      onChange={player.seek}
+    />
+  )
+}
+
+function Time({ player, length }: { player: Player; length: number }) {
+  const position = usePosition(player)
+  return (
+    <span className="muted num">
+      {audioTime(position)} / {audioTime(length)}
+    </span>
+  )
+}

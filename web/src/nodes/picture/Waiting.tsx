@@ -1,0 +1,59 @@
+import { dataText } from '../../model/node-data'
+import type { DataflowNode } from '../../model/types'
+import { Button } from '../../ui/Button'
+import { ErrorLine } from '../../ui/Field'
+import { useCardHost } from '../card'
+import { Elapsed, type PictureStatus } from './status'
+import './waiting.css'
+
+interface Props {
+  node: DataflowNode
+  status: PictureStatus
+  isEditable: boolean
+}
+
+/** The empty sheet on which a picture will appear. */
+export function Waiting({ node, status, isEditable }: Props) {
+  const { controlJob } = useCardHost().editors
+  const { text, detail, isRunning } = status
+  const control = (action: 'stop' | 'query' | 'again') => () => controlJob?.(node.id, action)
+  return (
+    <div className="waiting">
+      <RegisterMark />
+      <div role="status">
+        <b>{text || '等待生成结果'}</b>
+        <p className="num">
+          <span>{detail}</span>
+          <Elapsed node={node} isRunning={isRunning} />
+        </p>
+        {node.status === 'error' ? (
+          <ErrorLine>{node.error}</ErrorLine>
+        ) : (
+          node.error && <p>{node.error}</p>
+        )}
+      </div>
+      {isEditable && controlJob && dataText(node, 'imageEditJob') && (
+        <div>
+          <Button kind="outline" onClick={control(isRunning ? 'stop' : 'query')}>
+            {isRunning ? '停止等待' : '查询结果'}
+          </Button>
+          {node.status === 'error' && (
+            <Button title="重新提交一次生成请求" onClick={control('again')}>
+              重新生成
+            </Button>
+          )}
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** As printers set it where the colours of a sheet have to meet. */
+function RegisterMark() {
+  return (
+    <svg viewBox="0 0 40 40" aria-hidden="true">
+      <circle cx="20" cy="20" r="11" />
+      <path d="M20 2v36M2 20h36" />
+    </svg>
+  )
+}

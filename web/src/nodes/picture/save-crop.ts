@@ -1,0 +1,28 @@
+import { uploadAsset } from '../../api/assets'
+import { replaceImage } from '../../model/graph/media'
+import { versionsOf } from '../../model/graph/versions'
+import { CanvasLimits } from '../../model/limits'
+import type { DataflowNode, Id } from '../../model/types'
+import type { CardHost } from '../card'
+
+/** Puts a crop in the place of the picture it was made of, as its next version. */
+export async function saveCrop(
+  { session, request, actions, setPictureSize }: CardHost,
+  node: DataflowNode,
+  assetId: Id,
+  file: File,
+): Promise<void> {
+  const { canvasId } = session.state.getState()
+  if (versionsOf(node, assetId).length >= CanvasLimits.imageVersions) {
+    throw new Error('这张图像已达到 100 个版本')
+  }
+  if (!canvasId) throw new Error('裁剪失败')
+  const { assetId: cropped, width = 0, height = 0 } = await uploadAsset(request, canvasId, file)
+  if (width && height) setPictureSize(cropped, { width, height })
+  // Should the canvas not be saved, it says so itself; the crop is on it.
+  await actions.edit(graph => {
+    const changed = replaceImage(graph, node.id, assetId, cropped, { width, height })
+    if (changed === graph) throw new Error('图像已移除，裁剪结果未能放入画布')
+    return changed
+  })
+}

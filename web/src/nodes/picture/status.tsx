@@ -1,0 +1,50 @@
+import { dataNumber, dataText } from '../../model/node-data'
+import type { DataflowNode } from '../../model/types'
+import { describeProgress, downloadedPart, elapsedText } from '../../runs/progress'
+import { useGraph } from '../../store/use-session'
+import { useCardHost } from '../card'
+import { useElapsed, useProgress } from '../use-progress'
+
+export interface PictureStatus {
+  /** Empty when there is nothing to say. */
+  text: string
+  detail?: string
+  /** From 0 to 1, while a picture is on its way and its size is known. */
+  part?: number
+  isRunning: boolean
+}
+
+/** How the generation stands that a card's next picture comes from. */
+export function usePictureStatus(node: DataflowNode, hasPicture: boolean): PictureStatus {
+  const isRunning =
+    node.status === 'running' && dataNumber(node, 'generationStartedAt') !== undefined
+  const progress = useProgress(isRunning ? dataText(node, 'generationRequestId') : '')
+  if (isRunning) {
+    const { label, detail } = describeProgress(progress)
+    return { text: label, detail, part: downloadedPart(progress), isRunning }
+  }
+  return { text: restingText(node, hasPicture), isRunning }
+}
+
+function restingText({ status, data }: DataflowNode, hasPicture: boolean): string {
+  if (status === 'queued') return '已停止等待'
+  if (status === 'error') return '生成失败'
+  return hasPicture && data?.localImagePendingAdoption === true ? '预览 · 尚未采用' : ''
+}
+
+/** How long the last generation took, or how long the present one has taken so far. */
+export function Elapsed({ node, isRunning }: { node: DataflowNode; isRunning: boolean }) {
+  const took = dataNumber(node, 'generationElapsedMs')
+  if (isRunning) return <Running since={dataNumber(node, 'generationStartedAt') ?? 0} />
+  return took === undefined ? null : <span className="num">用时 {elapsedText(took)}</span>
+}
+
+function Running({ since }: { since: number }) {
+  return <span className="num">已用时 {useElapsed(since)}</span>
+}
+
+/** The model that made a picture, as far as the canvas knows. */
+export function useModelLabel(assetId: string | undefined): string | undefined {
+  const { session } = useCardHost()
+  return useGraph(session, ({ imageModelLabels }) => imageModelLabels?.[assetId ?? ''])
+}

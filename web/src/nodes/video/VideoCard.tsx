@@ -1,0 +1,152 @@
+import { Pause, Play } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { useStore } from 'zustand'
+import { uploadAsset } from '../../api/assets'
+import { trimClip } from '../../api/media'
+import { messageOf } from '../../api/request'
+import { ClipDialog } from '../../editors/clip/ClipDialog'
+import { VideoPreview } from '../../editors/preview/VideoPreview'
+import { portValue } from '../../model/values'
+import { grabFrame } from '../../runs/grab-frame'
+import { elapsedText } from '../../runs/progress'
+import { useGraph } from '../../store/use-session'
+import { Button, IconButton } from '../../ui/Button'
+import { Slider } from '../../ui/Slider'
+import { CardActions } from '../CardActions'
+import { type CardProps, useCardHost } from '../card'
+import { Face } from '../Face'
+import { useIsNear } from '../Picture'
+import { Placeholder } from '../Placeholder'
+import './video.css'
+
+/** A film, played where it lies. */
+export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProps) {
+  const host = useCardHost()
+  const { session, request, actions, assetUrl } = host
+  const assetId = useGraph(session, graph => portValue(graph, node.id, 'output').assetIds[0])
+  const size = useStore(host.pictures, ({ pictures }) => pictures.get(assetId ?? ''))
+  const video = useRef<HTMLVideoElement>(null)
+  const isNear = useIsNear(node)
+  const [isPlaying, setPlaying] = useState(false)
+  const [time, setTime] = useState(0)
+  const [duration, setDuration] = useState(0)
+  const [opened, setOpened] = useState<'preview' | 'clip' | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  const height = size ? (node.width * size.height) / size.width : (node.width * 9) / 16
+  const title = node.title || '未命名素材'
+  if (!assetId) {
+    return (
+      <figure className="print">
+        <Face node={node} height={height}>
+          <Placeholder node={node} isEditable={isEditable}>
+            选择本地文件
+          </Placeholder>
+        </Face>
+      </figure>
+    )
+  }
+
+  const toggle = () => (video.current?.paused ? video.current.play() : video.current?.pause())
+  const open = (what: 'preview' | 'clip') => {
+    video.current?.pause()
+    setOpened(what)
+  }
+  const extract = async () => {
+    const { canvasId } = session.state.getState()
+    if (!video.current || !canvasId) return
+    setBusy(true)
+    try {
+      const frame = await uploadAsset(request, canvasId, await grabFrame(video.current))
+      const isAdded = await actions.addExtracted(node.id, 'frame', frame.assetId)
+      actions.notify(
+        isAdded ? '当前帧已保存，并已连接图像展示节点' : '当前帧已保存，但未能创建图像展示节点',
+      )
+    } catch (error) {
+      actions.notify(messageOf(error, '提取失败'))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <figure className="print">
+      <Face node={node} height={height} onDoubleClick={() => open('preview')}>
+        {/* biome-ignore lint/a11y/useMediaCaption: the films are the user's own */}
+        <video
+          ref={video}
+          src={assetUrl(assetId)}
+          poster={isNear ? assetUrl(assetId, { cover: true }) : undefined}
+          preload={isNear ? 'metadata' : 'none'}
+          aria-label={title}
+          onClick={toggle}
+          onLoadedMetadata={({ currentTarget: film }) => {
+            setDuration(film.duration)
+            host.setPictureSize(assetId, { width: film.videoWidth, height: film.videoHeight })
+          }}
+          onTimeUpdate={event => setTime(event.currentTarget.currentTime)}
+          onPlay={() => setPlaying(true)}
+          onPause={() => setPlaying(false)}
+        />
+      </Face>
+      <figcaption className="caption" title={title}>
+        <IconButton
+          icon={isPlaying ? Pause : Play}
+          label={isPlaying ? '暂停视频' : '播放视频'}
+          onClick={toggle}
+        />
+        <Slider
+          label="视频时间进度条"
+          min={0}
+          max={duration}
+          step={0.01}
+          value={Math.min(time, duration)}
+          aria-valuetext={elapsedText(time * 1000)}
+          disabled={duration === 0}
+          onChange={to => {
+            if (video.current) video.current.currentTime = to
+            setTime(to)
+          }}
+        />
+        <span className="detail num">
+          {elapsedText(time * 1000)} / {elapsedText(duration * 1000)}
+        </span>
+      </figcaption>
+      <CardActions
+        isShown={isSelected && hasActions}
+        box={node}
+        assetId={assetId}
+        download={{ address: assetUrl(assetId) }}
+      >
+        {isEditable && (
+          <>
+            <Button busy={isBusy} onClick={extract}>
+              提取当前帧
+            </Button>
+            <Button disabled={duration === 0} onClick={() => open('clip')}>
+              截取片段
+            </Button>
+          </>
+        )}
+      </CardActions>
+      {opened === 'preview' && (
+        <VideoPreview url={assetUrl(assetId)} title={title} onClose={() => setOpened(null)} />
+      )}
+      {opened === 'clip' && (
+        <ClipDialog
+          url={assetUrl(assetId)}
+          title={title}
+          time={time}
+          duration={duration}
+          onClose={() => setOpened(null)}
+          onSave={async range => {
+            const { canvasId } = session.state.getState()
+            const clip = await trimClip(request, canvasId ?? '', { assetId, ...range })
+            const isAdded = await actions.addExtracted(node.id, 'output', clip)
+            if (!isAdded) return '片段已保存，但未能创建视频展示节点'
+            actions.notify('片段已保存，并已连接视频展示节点')
+          }}
+        />
+      )}
+    </figure>
+  )
+}

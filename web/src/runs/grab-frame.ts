@@ -1,0 +1,25 @@
+import { drawPng } from './draw'
+
+const unreadable = '无法读取当前帧'
+
+/** Resolves when the film has a frame to show; one that was never played may have loaded its head only. */
+function frameReady(film: HTMLVideoElement): Promise<void> {
+  if (film.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return Promise.resolve()
+  return new Promise((done, fail) => {
+    film.addEventListener('loadeddata', () => done(), { once: true })
+    film.addEventListener('error', () => fail(new Error(unreadable)), { once: true })
+    film.preload = 'auto'
+  })
+}
+
+/** What a film shows now, at its own size. */
+export async function grabFrame(film: HTMLVideoElement): Promise<File> {
+  await frameReady(film)
+  const { videoWidth: width, videoHeight: height } = film
+  const png = await drawPng(
+    { width, height },
+    context => context.drawImage(film, 0, 0, width, height),
+    unreadable,
+  )
+  return new File([png], 'frame.png', { type: 'image/png' })
+}
