@@ -1,5 +1,11 @@
-import type { ApiConnection, ModelRoute, ServiceModel, SettingsView } from '../../api/settings'
-import { gatewayOf, suitsKind } from './gateways'
+import type {
+  ApiConnection,
+  ModelRoute,
+  ServiceModel,
+  ServiceSeries,
+  SettingsView,
+} from '../../api/settings'
+import { gatewayOf, providersOf, relayGateway, suitsKind, withoutScheme } from './gateways'
 
 export const mostRoutes = 20
 
@@ -73,4 +79,21 @@ export function connectionTest(view: SettingsView, filter: string): (id: string)
     view.connections.filter(({ baseUrl }) => gatewayOf(baseUrl) === gateway).map(({ id }) => id),
   )
   return id => members.has(id)
+}
+
+/** The series to list: some only show once they hold a model. */
+export const shownSeries = ({ series, models }: SettingsView): ServiceSeries[] =>
+  series.filter(
+    ({ id, hideWhenEmpty }) => !hideWhenEmpty || models.some(model => model.series === id),
+  )
+
+/** The choices of a filter by connection; several keys of one gateway can be meant together. */
+export function connectionChoices(view: SettingsView): { value: string; label: string }[] {
+  const gateways = providersOf(view.connections)
+    .filter(({ connections }) => connections.length > 1)
+    .map(({ gateway }) => ({
+      value: gatewayFilter(gateway),
+      label: `${gateway === relayGateway ? 'SUXI' : withoutScheme(gateway)} · 全部密钥`,
+    }))
+  return [...gateways, ...view.connections.map(({ id, name }) => ({ value: id, label: name }))]
 }
