@@ -23,11 +23,21 @@ const pictures: Picture[] = [
       await page.getByRole('link', { name: '打开画布 海边民宿短片' }).hover()
     },
   },
+  {
+    name: 'editor',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 岭上白茶春季主视觉' }).click()
+      await page.getByRole('button', { name: '运行', exact: true }).click()
+      await page.getByText('结果已保存').waitFor()
+      await page.getByRole('button', { name: '适应全部对象' }).click()
+    },
+  },
 ]
 
 const folder = join(import.meta.dirname, '../../../docs/pictures')
 mkdirSync(folder, { recursive: true })
-const program = await startProgram()
+const program = await startProgram({ withServices: true })
 const browser = await launchChromium()
 try {
   await createSampleCanvases(program)
