@@ -74,12 +74,12 @@ async function campaign(picture: (name: string) => Promise<Id>): Promise<Partial
     return node('image-display', 0, y, { ...size, title })
   }
   const tin = await print('tin3w', '茶罐实拍', 0, 200)
-  const garden = await print('terr1', '三号茶园航拍', 260, 200)
-  const brief = node('text-display', 0, 560, {
+  const garden = await print('terr1', '三号茶园航拍', 300, 200)
+  const brief = node('text-display', 0, 680, {
     width: 260,
     prompt: '岭上白茶，明前头采。\n晨雾、远山、一盏茶。\n留白不少于三分之一。',
   })
-  const order = node('ai-image-nano-banana', 400, 0, {
+  const order = node('ai-image-nano-banana', 560, 0, {
     width: 320,
     prompt: '保留茶罐与标签，换成灰绿色的墙和台面。左侧来光，墙上落一片竹影。画面安静，不加文字。',
   })
@@ -92,7 +92,7 @@ async function campaign(picture: (name: string) => Promise<Id>): Promise<Partial
     nodes: [tin, garden, brief, order],
     links: [wire(tin, 'output', 'source'), wire(garden, 'output', 'reference')],
     notes: [
-      { id: newId(), x: 1440, y: 0, width: 240, text: '客户周四下午看样，\n先给 4:5 和 16:9。' },
+      { id: newId(), x: 1480, y: 0, width: 240, text: '客户周四下午看样，\n先给 4:5 和 16:9。' },
     ],
     groups: [{ id: newId(), title: '实拍与参考', memberIds: [tin.id, garden.id] }],
   }

@@ -6,6 +6,11 @@ import { releaseSite } from '../frame/ReleaseNotes'
 import { useUpdates } from '../frame/updates'
 
 export function UpdateCard() {
+  if (!window.marvellumDesktop) return <p className="page-note">请在桌面软件中使用更新功能</p>
+  return <Updates />
+}
+
+function Updates() {
   const { state, error, run, setAutoDownload, showNotes } = useUpdates()
   const { label, action } = nextStep(state)
   const isBusy = state?.phase === 'checking' || state?.phase === 'downloading'
@@ -80,7 +85,6 @@ function nextStep(state: UpdateState | null) {
 const megabytes = (bytes = 0) => (bytes / 1048576).toFixed(1)
 
 function statusOf(state: UpdateState | null): string {
-  if (!window.marvellumDesktop) return '请在桌面软件中使用更新功能'
   if (!state) return '正在读取更新状态…'
   const { enabled, phase, targetVersion, percent = 0, transferred, total } = state
   if (phase === 'downloading') {

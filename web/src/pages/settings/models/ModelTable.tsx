@@ -1,4 +1,5 @@
 import { CircleAlert, RefreshCw } from 'lucide-react'
+import { memo } from 'react'
 import type { ModelRoute, ServiceModel, SettingsView } from '../../../api/settings'
 import { priceLabel } from '../../../store/settings/prices'
 import { connectionTest, issueOf, routesOf } from '../../../store/settings/routes'
@@ -8,30 +9,39 @@ import { Switch } from '../../../ui/Switch'
 import type { Actions } from '../use-actions'
 import { RouteSelect } from './RouteSelect'
 
-interface Props {
+/** What a row can ask for. */
+export type RowActions = {
+  open: (modelId: string | null) => void
+  toggle: (model: ServiceModel) => void
+  changeRoutes: (model: ServiceModel, routes: ModelRoute[]) => Promise<boolean>
+  price: (model: ServiceModel) => void
+  edit: (model: ServiceModel) => void
+  remove: (model: ServiceModel) => void
+}
+
+interface Shared {
+  isImageSeries: boolean
+  hasCustom: boolean
+  connectionFilter: string
+  view: SettingsView
+  /** Must stay the same object, or every row is drawn again at every key. */
+  on: RowActions
+}
+
+interface Props extends Shared {
   models: ServiceModel[]
   /** How many there are without a filter. */
   total: number
-  isImageSeries: boolean
-  hasCustom: boolean
   emptyText: string
-  isFiltered: boolean
-  connectionFilter: string
-  view: SettingsView
   actions: Actions
+  /** The model whose connections are open. */
   routing: string | null
-  onRouting: (modelId: string | null) => void
-  onSwitch: (model: ServiceModel) => void
-  onRoutes: (model: ServiceModel, routes: ModelRoute[]) => Promise<boolean>
-  onPrice: (model: ServiceModel) => void
-  onEdit: (model: ServiceModel) => void
-  onDelete: (model: ServiceModel) => void
   onRefresh: () => void
 }
 
 export function ModelTable(props: Props) {
-  const { models, isImageSeries, hasCustom, emptyText, isFiltered, connectionFilter } = props
-  const { actions, onRefresh } = props
+  const { models, total, emptyText, actions, routing, onRefresh, ...shared } = props
+  const { isImageSeries, hasCustom, connectionFilter } = shared
   return (
     <>
       <table className="ledger">
@@ -48,14 +58,21 @@ export function ModelTable(props: Props) {
         </thead>
         <tbody>
           {models.map(model => (
-            <ModelRow key={model.id} {...props} model={model} />
+            <ModelRow
+              key={model.id}
+              {...shared}
+              model={model}
+              isOpen={routing === model.id}
+              error={routing === model.id ? actions.error : ''}
+              isSaving={actions.busy.has(`model ${model.id}`)}
+            />
           ))}
         </tbody>
       </table>
       {models.length === 0 && <p className="page-note">{emptyText}</p>}
       <footer className="table-sum">
         <span className="num">
-          {isFiltered && `显示 ${models.length} 项 · `}共 {props.total} 个模型
+          {models.length < total && `显示 ${models.length} 项 · `}共 {total} 个模型
         </span>
         <Button icon={RefreshCw} busy={actions.busy.has('refresh')} onClick={onRefresh}>
           刷新列表
@@ -65,14 +82,21 @@ export function ModelTable(props: Props) {
   )
 }
 
-function ModelRow(props: Props & { model: ServiceModel }) {
-  const { model, view, actions, isImageSeries, hasCustom, connectionFilter } = props
+interface RowProps extends Shared {
+  model: ServiceModel
+  isOpen: boolean
+  error: string
+  isSaving: boolean
+}
+
+const ModelRow = memo(function ModelRow(props: RowProps) {
+  const { model, view, isOpen, error, isSaving, on } = props
+  const { isImageSeries, hasCustom, connectionFilter } = props
   const { id, label, upstreamModelId, builtin, enabled } = model
   const routes = routesOf(view, id)
   const issue = issueOf(view, model)
   const isWanted = connectionTest(view, connectionFilter)
   const priced = routes.find(({ connectionId }) => isWanted(connectionId))
-  const isSaving = actions.busy.has(`model ${id}`)
   return (
     <tr>
       <td title={upstreamModelId}>
@@ -94,18 +118,18 @@ function ModelRow(props: Props & { model: ServiceModel }) {
           label={`启用 ${label}`}
           checked={enabled}
           disabled={routes.length === 0 && !enabled}
-          onChange={() => props.onSwitch(model)}
+          onChange={() => on.toggle(model)}
         />
       </td>
       <td>
         <RouteSelect
           model={model}
           view={view}
-          isOpen={props.routing === id}
-          error={actions.error}
+          isOpen={isOpen}
+          error={error}
           isSaving={isSaving}
-          onOpen={open => props.onRouting(open ? id : null)}
-          onChange={next => props.onRoutes(model, next)}
+          onOpen={open => on.open(open ? id : null)}
+          onChange={next => on.changeRoutes(model, next)}
         />
       </td>
       {isImageSeries && (
@@ -114,7 +138,7 @@ function ModelRow(props: Props & { model: ServiceModel }) {
             <button
               type="button"
               aria-label={`设置 ${label} 的价格`}
-              onClick={() => props.onPrice(model)}
+              onClick={() => on.price(model)}
             >
               {priceLabel(priced.imagePricesYuan)}
             </button>
@@ -127,10 +151,10 @@ function ModelRow(props: Props & { model: ServiceModel }) {
         <td>
           {!builtin && (
             <>
-              <Button disabled={isSaving} onClick={() => props.onEdit(model)}>
+              <Button disabled={isSaving} onClick={() => on.edit(model)}>
                 编辑
               </Button>
-              <Button disabled={isSaving} onClick={() => props.onDelete(model)}>
+              <Button disabled={isSaving} onClick={() => on.remove(model)}>
                 删除
               </Button>
             </>
@@ -139,4 +163,4 @@ function ModelRow(props: Props & { model: ServiceModel }) {
       )}
     </tr>
   )
-}
+})

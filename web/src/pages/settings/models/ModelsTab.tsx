@@ -1,7 +1,7 @@
-import { type RefObject, useEffect, useState } from 'react'
+import { type RefObject, useDeferredValue, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { messageOf } from '../../../api/request'
-import { type ModelRoute, type ServiceModel, settingsPath } from '../../../api/settings'
+import { type ServiceModel, settingsPath } from '../../../api/settings'
 import { routesChange, shownSeries } from '../../../store/settings/routes'
 import type { Settings } from '../../../store/settings/settings'
 import { ErrorLine } from '../../../ui/Field'
@@ -9,10 +9,11 @@ import { Confirm } from '../Confirm'
 import { Notice } from '../Notice'
 import { useActions } from '../use-actions'
 import { useDialog } from '../use-dialog'
+import { useStable } from '../use-stable'
 import { BindSeries } from './BindSeries'
 import { allModels, Filters, modelTest } from './Filters'
 import { ModelForm } from './ModelForm'
-import { ModelTable } from './ModelTable'
+import { ModelTable, type RowActions } from './ModelTable'
 import './models.css'
 import { PriceEditor } from './PriceEditor'
 import { SeriesNav } from './SeriesNav'
@@ -30,6 +31,8 @@ export function ModelsTab({ settings, stepBack }: Props) {
   const actions = useActions({ alone: false })
   const [seriesId, setSeriesId] = useState('openai')
   const [filter, setFilter] = useState(allModels)
+  // The fields answer at once; the rows follow.
+  const shownFilter = useDeferredValue(filter)
   const [isBinding, setBinding] = useState(false)
   const [form, setForm] = useState<{ model?: ServiceModel } | null>(null)
   const [deleting, setDeleting] = useState<ServiceModel | null>(null)
@@ -53,6 +56,30 @@ export function ModelsTab({ settings, stepBack }: Props) {
       stepBack.current = null
     }
   }, [stepBack, form])
+
+  const save = ({ id }: ServiceModel, body: object, fallback?: string) =>
+    actions.run(`model ${id}`, async () => {
+      await settings.change('PATCH', settingsPath.model(id), body, fallback)
+    })
+  const on = useStable<RowActions>({
+    open(id) {
+      if (id === null) actions.clearError()
+      setRouting(id)
+    },
+    toggle(model) {
+      if (!model.enabled && !view?.routes[model.id]?.length) {
+        return actions.fail(`请先为「${model.label}」绑定至少一个 API 连接后再启用`)
+      }
+      save(model, { enabled: !model.enabled }, '保存模型配置失败')
+    },
+    changeRoutes: (model, routes) => save(model, routesChange(model, routes)),
+    price: model => prices.show({ modelId: model.id }),
+    edit(model) {
+      actions.clear()
+      setForm({ model })
+    },
+    remove: setDeleting,
+  })
 
   if (!view) {
     if (loadError) return <ErrorLine>{loadError}</ErrorLine>
@@ -87,10 +114,6 @@ export function ModelsTab({ settings, stepBack }: Props) {
     )
   }
 
-  const save = ({ id }: ServiceModel, body: object, fallback?: string) =>
-    actions.run(`model ${id}`, async () => {
-      await settings.change('PATCH', settingsPath.model(id), body, fallback)
-    })
   const remove = ({ id, label }: ServiceModel) =>
     actions.run(`model ${id}`, async () => {
       await settings.change('DELETE', settingsPath.model(id), undefined, '删除模型失败')
@@ -98,7 +121,7 @@ export function ModelsTab({ settings, stepBack }: Props) {
     })
 
   const ofSeries = view.models.filter(model => model.series === series?.id)
-  const shown = ofSeries.filter(modelTest(view, filter))
+  const shown = ofSeries.filter(modelTest(view, shownFilter))
   return (
     <div className="models">
       <SeriesNav view={view} series={visible} current={series?.id} onOpen={openSeries} />
@@ -136,28 +159,12 @@ export function ModelsTab({ settings, stepBack }: Props) {
           isImageSeries={series?.kind === 'image'}
           hasCustom={ofSeries.some(({ builtin }) => !builtin)}
           emptyText={ofSeries.length ? '没有符合筛选条件的模型' : '此系列暂无模型'}
-          connectionFilter={filter.connection}
+          connectionFilter={shownFilter.connection}
           view={view}
           actions={actions}
           routing={routing}
-          onRouting={id => {
-            if (id === null) actions.clearError()
-            setRouting(id)
-          }}
-          onSwitch={model =>
-            view.routes[model.id]?.length || model.enabled
-              ? save(model, { enabled: !model.enabled }, '保存模型配置失败')
-              : actions.fail(`请先为「${model.label}」绑定至少一个 API 连接后再启用`)
-          }
-          onRoutes={(model, routes: ModelRoute[]) => save(model, routesChange(model, routes))}
-          onPrice={model => prices.show({ modelId: model.id })}
-          onEdit={model => {
-            actions.clear()
-            setForm({ model })
-          }}
-          onDelete={setDeleting}
+          on={on}
           onRefresh={() => actions.run('refresh', async () => void (await load()))}
-          isFiltered={shown.length !== ofSeries.length}
         />
       </section>
       {!(routing && actions.error) && !prices.open && <Notice actions={actions} />}

@@ -1,5 +1,5 @@
 import { Search } from 'lucide-react'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { type SettingsView, settingsPath } from '../../../api/settings'
 import {
   isRowChanged,
@@ -48,15 +48,17 @@ export function PriceEditor(props: Props) {
   const [batch, setBatch] = useState(noPrices)
   const [isLeaving, setLeaving] = useState(false)
 
-  const rows = priceRows(view)
-  const isWanted = connectionTest(view, filter.connection)
-  const search = filter.search.trim().toLowerCase()
-  const found = rows.filter(
-    ({ model, connectionId }) =>
-      (filter.series === 'all' || model.series === filter.series) &&
-      isWanted(connectionId) &&
-      `${model.label}\n${model.id}\n${model.upstreamModelId}`.toLowerCase().includes(search),
-  )
+  const rows = useMemo(() => priceRows(view), [view])
+  const found = useMemo(() => {
+    const isWanted = connectionTest(view, filter.connection)
+    const search = filter.search.trim().toLowerCase()
+    return rows.filter(
+      ({ model, connectionId }) =>
+        (filter.series === 'all' || model.series === filter.series) &&
+        isWanted(connectionId) &&
+        `${model.label}\n${model.id}\n${model.upstreamModelId}`.toLowerCase().includes(search),
+    )
+  }, [view, rows, filter])
   const changed = rows.filter(row => isRowChanged(row, edits)).length
   const isBatchPending = selected.size > 0 && priceSizes.some(size => batch[size].trim())
   const isBusy = actions.busy.has('prices')

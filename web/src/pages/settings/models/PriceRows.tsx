@@ -78,7 +78,7 @@ export function PriceRows({ rows, edits, selected, startAt, onEdit, onSelect }: 
               />
               <div>
                 <span className="clip">{model.label}</span>
-                <small className="clip">
+                <small className="clip num">
                   {connection}
                   {isBackup && ' · 备用'}
                 </small>

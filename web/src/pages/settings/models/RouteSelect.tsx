@@ -69,7 +69,7 @@ export function RouteSelect(props: Props) {
         className="routes-panel"
         open={isOpen}
         anchor={button}
-        minWidth={404}
+        minWidth={428}
         maxHeight={390}
         onClose={() => onOpen(false)}
       >

@@ -72,7 +72,7 @@ export function AddressField({ value, onChange, known, control }: Props) {
         id={listId}
         role="listbox"
         aria-label="已有的网关地址"
-        className="select-list"
+        className="select-list addresses"
         open={shows}
         anchor={field}
         minWidth={300}

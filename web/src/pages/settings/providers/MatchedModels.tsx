@@ -54,7 +54,7 @@ export function MatchedModels({ matches, sources, disabled, onChange }: Props) {
           <li key={match.model.id}>
             <div>
               <span className="clip">{match.model.label}</span>
-              <small className="clip">
+              <small className="clip num">
                 {kindLabels[match.model.kind]} · {match.model.upstreamModelId}
               </small>
             </div>
@@ -86,7 +86,7 @@ interface SourceProps {
 }
 
 function Source({ match: { model, sources, boundTo }, chosen, disabled, onChoose }: SourceProps) {
-  if (boundTo) return <span className="muted clip">已绑定 · {boundTo}</span>
+  if (boundTo) return <span className="muted clip num">已绑定 · {boundTo}</span>
   if (sources.length === 1) {
     const [{ id, name }] = sources
     return (
