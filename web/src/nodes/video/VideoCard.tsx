@@ -80,7 +80,8 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
           aria-label={title}
           onClick={toggle}
           onLoadedMetadata={({ currentTarget: film }) => {
-            setDuration(film.duration)
+            // Recordings made by a browser do not tell it.
+            setDuration(Number.isFinite(film.duration) ? film.duration : 0)
             host.setPictureSize(assetId, { width: film.videoWidth, height: film.videoHeight })
           }}
           onTimeUpdate={event => setTime(event.currentTarget.currentTime)}
