@@ -67,7 +67,8 @@ export function useRange(options: Options) {
       const to = edgeByKey(event, range[edge], duration)
       if (to === undefined) return
       event.preventDefault()
-      onMoved?.(move(edge, to))
+      const moved = move(edge, to)
+      onMoved?.(moved)
     },
   })
   return { track, handle }

@@ -1,5 +1,5 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react'
-import type { DataflowNode } from '../model/types'
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
+import type { DataflowNode, Id } from '../model/types'
 import { useCardHost } from './card'
 import './print.css'
 
@@ -14,14 +14,20 @@ interface Props {
   children: ReactNode
 }
 
-/** Where the picture or film lies. The card's ports sit beside its middle. */
-export function Face(props: Props) {
-  const { node, height, isSpread, background, onClick, onDoubleClick, children } = props
+/** For the element that holds what a card shows: the ports sit beside its middle. */
+export function useFace(nodeId: Id): RefObject<HTMLDivElement | null> {
   const { watchPicture } = useCardHost()
   const face = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
-    if (face.current) return watchPicture(node.id, face.current)
-  }, [watchPicture, node.id])
+    if (face.current) return watchPicture(nodeId, face.current)
+  }, [watchPicture, nodeId])
+  return face
+}
+
+/** Where the picture or film lies. */
+export function Face(props: Props) {
+  const { node, height, isSpread, background, onClick, onDoubleClick, children } = props
+  const face = useFace(node.id)
   return (
     <div
       ref={face}

@@ -1,6 +1,10 @@
+import { cutText } from '../model/text'
 import type { DataflowNode } from '../model/types'
 import { useCardHost } from './card'
 import './print.css'
+
+/** How much of a sound's words is shown while the sound is missing. */
+const excerpt = 100
 
 interface Props {
   node: DataflowNode
@@ -11,7 +15,8 @@ interface Props {
 /** An empty sheet that asks for its file. */
 export function Placeholder({ node, isEditable, children }: Props) {
   const { actions } = useCardHost()
-  if (!isEditable) return <p className="placeholder">{children}</p>
+  const words = node.transcript ? cutText(node.transcript, excerpt) : children
+  if (!isEditable) return <p className="placeholder">{words}</p>
   return (
     <div
       className="placeholder"
@@ -28,7 +33,7 @@ export function Placeholder({ node, isEditable, children }: Props) {
         actions.pickFile(node.id)
       }}
     >
-      {children}
+      {words}
     </div>
   )
 }

@@ -2,11 +2,12 @@ import { drawPng } from './draw'
 
 const unreadable = '无法读取当前帧'
 
-/** Resolves when the film has a frame to show; one that was never played may have loaded its head only. */
+/** Waits for the frame to show: one may just have been sought, and a film never played has only loaded its head. */
 function frameReady(film: HTMLVideoElement): Promise<void> {
-  if (film.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) return Promise.resolve()
+  const isReady = film.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA
+  if (isReady && !film.seeking) return Promise.resolve()
   return new Promise((done, fail) => {
-    film.addEventListener('loadeddata', () => done(), { once: true })
+    film.addEventListener(isReady ? 'seeked' : 'loadeddata', () => done(), { once: true })
     film.addEventListener('error', () => fail(new Error(unreadable)), { once: true })
     film.preload = 'auto'
   })

@@ -9,7 +9,7 @@ interface Props {
   onClose: () => void
   label: string
   className?: string
-  /** For work that would be lost: a press beside the panel does not close it. */
+  /** For work that would be lost: nothing beside the panel can be reached, and a press there does not close it. */
   firm?: boolean
   /** Keys pressed inside, before the panel takes its own; prevent the default of those that are used. */
   onKey?: (event: React.KeyboardEvent) => void
@@ -22,6 +22,7 @@ export function Modal({ onClose, label, className, firm, onKey, children }: Prop
   // A press that begins in the panel and ends beside it, as when selecting text, closes nothing.
   const pressed = useRef<EventTarget>(null)
   const onKeyDown = useModalLayer(panel, true, onClose)
+  useLayoutEffect(() => (panel.current && firm ? holdBack(panel.current) : undefined), [firm])
   useLayoutEffect(() => {
     const start = { opacity: 0, transform: `translateY(${motion.slide}px)` }
     if (panel.current) animate(panel.current, [start, { opacity: 1 }], motion.view)
@@ -58,4 +59,19 @@ export function Modal({ onClose, label, className, firm, onKey, children }: Prop
       </div>
     </Portal>
   )
+}
+
+/** Takes everything around a panel out of reach, for pointer, keys and reading aloud, until it is given back. */
+function holdBack(panel: HTMLElement): () => void {
+  const held: Element[] = []
+  for (let inner: Element = panel; inner.parentElement; inner = inner.parentElement) {
+    for (const beside of inner.parentElement.children) {
+      if (beside === inner || beside.hasAttribute('inert')) continue
+      beside.toggleAttribute('inert', true)
+      held.push(beside)
+    }
+  }
+  return () => {
+    for (const element of held) element.removeAttribute('inert')
+  }
 }

@@ -39,7 +39,6 @@ export function Toolbar(props: Props) {
         icon={isPlaying ? Pause : Play}
         label="播放 / 暂停 (空格)"
         size={20}
-        data-initial-focus
         onClick={player.toggle}
       />
       <IconButton

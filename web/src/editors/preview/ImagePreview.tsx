@@ -104,7 +104,7 @@ function useMagnifier(frame: RefObject<HTMLDivElement | null>) {
     if (!room || !image?.naturalWidth) return undefined
     const { clientWidth: width, clientHeight: height } = room
     const { naturalWidth, naturalHeight } = image
-    const fit = Math.min(width / naturalWidth, height / naturalHeight)
+    const fit = Math.min(image.clientWidth / naturalWidth, image.clientHeight / naturalHeight)
     return {
       room: { width, height },
       picture: { width: naturalWidth * fit, height: naturalHeight * fit },

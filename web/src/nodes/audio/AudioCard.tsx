@@ -9,6 +9,7 @@ import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { CardActions } from '../CardActions'
 import { type CardProps, useCardHost } from '../card'
+import { useFace } from '../Face'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
 import { AudioPlayer } from './AudioPlayer'
@@ -22,13 +23,16 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
   const [copyId, setCopyId] = useState('')
   const [isBusy, setBusy] = useState(false)
   const isNear = useIsNear(node)
+  const face = useFace(node.id)
   const [assetId] = sound.assetIds
   const edit = sound.audioEdit
   if (!assetId) {
     return (
-      <Placeholder node={node} isEditable={isEditable}>
-        选择本地文件
-      </Placeholder>
+      <div ref={face} className="audio-face">
+        <Placeholder node={node} isEditable={isEditable}>
+          选择本地文件
+        </Placeholder>
+      </div>
     )
   }
 
@@ -52,16 +56,17 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
 
   return (
     <>
-      <AudioPlayer
-        nodeId={node.id}
-        title={title}
-        address={address}
-        assetId={assetId}
-        edit={edit}
-        isWanted={isNear}
-        isSuspended={copyId !== ''}
-        onEdit={isEditable ? () => setCopyId(newId()) : undefined}
-      />
+      <div ref={face} className="audio-face">
+        <AudioPlayer
+          title={title}
+          address={address}
+          assetId={assetId}
+          edit={edit}
+          isWanted={isNear}
+          isSuspended={copyId !== ''}
+          onEdit={isEditable ? () => setCopyId(newId()) : undefined}
+        />
+      </div>
       <CardActions
         isShown={isSelected && hasActions}
         box={node}

@@ -1,5 +1,5 @@
 import { Pause, Play, Volume2, VolumeX } from 'lucide-react'
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { messageOf } from '../../api/request'
 import { loadDecodedAudio } from '../../editors/audio/decoded-audio'
 import type { AudioPlayer as Player } from '../../editors/audio/player'
@@ -8,12 +8,12 @@ import { Waveform } from '../../editors/audio/Waveform'
 import { audioTime, keptLength, newAudioEdit } from '../../model/audio-edit'
 import type { AudioEdit, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
+import { classes } from '../../ui/classes'
 import { Slider } from '../../ui/Slider'
 import { useCardHost } from '../card'
 import './audio.css'
 
 interface Props {
-  nodeId: Id
   title: string
   address: string
   assetId: Id
@@ -41,18 +41,14 @@ async function read(request: typeof fetch, address: string, assetId: Id): Promis
 }
 
 export function AudioPlayer(props: Props) {
-  const { nodeId, title, address, assetId, edit, isWanted, isSuspended, onEdit } = props
-  const { request, watchPicture } = useCardHost()
-  const face = useRef<HTMLDivElement>(null)
+  const { title, address, assetId, edit, isWanted, isSuspended, onEdit } = props
+  const { request } = useCardHost()
   const [drawn, setDrawn] = useState<Drawn>()
   const [error, setError] = useState('')
   const [volume, setVolume] = useState({ level: 1, isMuted: false })
   const known = drawn?.address === address ? drawn : undefined
   const mustLoad = isWanted && !known && !error
 
-  useLayoutEffect(() => {
-    if (face.current) return watchPicture(nodeId, face.current)
-  }, [watchPicture, nodeId])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file gets its own chance
   useEffect(() => setError(''), [address])
   useEffect(() => {
@@ -81,7 +77,6 @@ export function AudioPlayer(props: Props) {
 
   return (
     <div
-      ref={face}
       className="audio-player"
       onDoubleClick={event => {
         if (!onEdit || (event.target as Element).closest('button')) return
@@ -142,7 +137,7 @@ function Progress({ player, length }: { player: Player; length: number }) {
   const position = usePosition(player)
   return (
     <Slider
-      className="is-cover"
+      className={classes('is-cover', position === 0 && 'is-unused')}
       label="播放进度"
       min={0}
       max={length}

@@ -40,7 +40,7 @@ export function Caption({ node, title, count, assetId, size, status, onStep }: P
           {model}
         </span>
       )}
-      <span className="detail num">
+      <span className="detail num" title={node.error}>
         {figures.length > 0 && <span>{figures.join(' · ')}</span>}
         {assetId && <Elapsed node={node} isRunning={status.isRunning} />}
       </span>

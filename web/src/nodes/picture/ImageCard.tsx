@@ -32,7 +32,9 @@ export function ImageCard(props: CardProps) {
   const isExpand = node.kind === 'image-expand'
   const shown = useGraph(session, graph => shownAssets(graph, node))
   const source = useGraph(session, graph => isExpand && inputAssets(graph, node.id, 'source')[0])
-  const width = useGraph(session, graph => cardWidth(graph, node))
+  const width = useStore(host.pictures, ({ pictures }) =>
+    cardWidth(session.state.getState().graph, node, pictures),
+  )
   const scale = useStore(host.settled, ({ view }) => view.scale)
   const index = activeIndexIn(node, shown)
   const own = shown[index] as Id | undefined

@@ -28,7 +28,7 @@ export function Points({ node, assetId, picture, setting }: Props) {
   const marks = useMemo(() => marksOf(node, assetId), [node, assetId])
   const isCutout = setting?.kind === 'cutout'
   const points = setting?.points ?? marks
-  if (!setting && points.length === 0) return null
+  if (!setting && !(editors.mark && points.length > 0)) return null
   return (
     <div
       className="picture-points"

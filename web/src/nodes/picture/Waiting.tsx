@@ -20,8 +20,8 @@ export function Waiting({ node, status, isEditable }: Props) {
   return (
     <div className="waiting">
       <RegisterMark />
-      <div role="status">
-        <b>{text || '等待生成结果'}</b>
+      <div>
+        <b role="status">{text || '等待生成结果'}</b>
         <p className="num">
           <span>{detail}</span>
           <Elapsed node={node} isRunning={isRunning} />

@@ -28,6 +28,7 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
   const video = useRef<HTMLVideoElement>(null)
   const isNear = useIsNear(node)
   const [isPlaying, setPlaying] = useState(false)
+  const [isPosterHidden, setPosterHidden] = useState(false)
   const [time, setTime] = useState(0)
   const [duration, setDuration] = useState(0)
   const [opened, setOpened] = useState<'preview' | 'clip' | null>(null)
@@ -75,18 +76,31 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
         <video
           ref={video}
           src={assetUrl(assetId)}
-          poster={isNear ? assetUrl(assetId, { cover: true }) : undefined}
           preload={isNear ? 'metadata' : 'none'}
           aria-label={title}
           onClick={toggle}
           onLoadedMetadata={({ currentTarget: film }) => {
-            setDuration(film.duration)
+            // Recordings made by a browser do not tell it.
+            setDuration(Number.isFinite(film.duration) ? film.duration : 0)
             host.setPictureSize(assetId, { width: film.videoWidth, height: film.videoHeight })
           }}
           onTimeUpdate={event => setTime(event.currentTarget.currentTime)}
-          onPlay={() => setPlaying(true)}
+          onPlay={() => {
+            setPlaying(true)
+            setPosterHidden(true)
+          }}
+          onSeeking={() => setPosterHidden(true)}
           onPause={() => setPlaying(false)}
         />
+        {/* Above the film, whose own first frame is seen where there is no poster. */}
+        {isNear && !isPosterHidden && (
+          <img
+            className="poster"
+            src={assetUrl(assetId, { cover: true })}
+            alt=""
+            onError={() => setPosterHidden(true)}
+          />
+        )}
       </Face>
       <figcaption className="caption" title={title}>
         <IconButton

@@ -1,0 +1,231 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import { newNode } from '../../src/model/kinds'
+import type { Dataflow, DataflowNode, NodeKind } from '../../src/model/types'
+import { accessibilityFaults } from './accessibility'
+import { openPage } from './chromium'
+import { startDevServer } from './dev-server'
+
+/** Work on the media of cards, against an API that is played here. */
+const addressOf = startDevServer()
+const canvasPath = '/api/ai-canvases/c'
+let page: Page & { problems: string[] }
+/** The files of the canvas by id, and its graph as it was saved last. */
+let files: Map<string, { body: Buffer; contentType: string }>
+let graph: Dataflow
+let mediaCalls: Record<string, unknown>[]
+
+beforeEach(async () => {
+  page = await openPage()
+  files = new Map()
+  mediaCalls = []
+  let revision = 1
+  const canvas = () => ({
+    id: 'c',
+    title: '茶',
+    revision,
+    state: { items: [], selectedId: null, view: { x: 0, y: 0, scale: 1 }, dataflow: graph },
+  })
+  await page.route(
+    url => url.pathname.startsWith('/api/'),
+    route => {
+      const request = route.request()
+      const { pathname } = new URL(request.url())
+      const file = files.get(pathname.split('/').at(-1) ?? '')
+      if (file) return route.fulfill(partOf(file, request.headers().range))
+      if (pathname === `${canvasPath}/assets`) {
+        const id = `new${files.size}`
+        const body = pngIn(request.postDataBuffer())
+        files.set(id, { body, contentType: 'image/png' })
+        const size = { width: body.readUInt32BE(16), height: body.readUInt32BE(20) }
+        return route.fulfill({ json: { asset: { id, mimeType: 'image/png' }, ...size } })
+      }
+      if (pathname === `${canvasPath}/media`) {
+        mediaCalls.push(request.postDataJSON())
+        return route.fulfill({ json: { asset: { id: 'film' } } })
+      }
+      if (request.method() === 'PATCH') {
+        graph = request.postDataJSON().state.dataflow
+        revision += 1
+      }
+      return route.fulfill({ json: { canvas: canvas(), editable: true, models: [], series: [] } })
+    },
+  )
+})
+
+/** Films are asked for in parts; without them no other time can be sought. */
+function partOf({ body, contentType }: { body: Buffer; contentType: string }, range?: string) {
+  if (!range) return { body, contentType }
+  const start = Number(/\d+/.exec(range))
+  const headers = { 'content-range': `bytes ${start}-${body.length - 1}/${body.length}` }
+  return { status: 206, body: body.subarray(start), contentType, headers }
+}
+
+/** The file in a form: what follows its own head. */
+function pngIn(form: Buffer | null): Buffer {
+  return form?.subarray(form.indexOf('\x89PNG', 0, 'latin1')) ?? Buffer.alloc(24)
+}
+
+const picture = (name: string) => {
+  const body = readFileSync(join(import.meta.dirname, `../pictures/${name}.jpg`))
+  files.set(name, { body, contentType: 'image/jpeg' })
+  return name
+}
+
+/** A second of a tone, twice as loud in its second half. */
+function tone(): Buffer {
+  const samples = Int16Array.from(
+    { length: 8000 },
+    (_, i) => (i < 4000 ? 8000 : 16000) * (i % 2 || -1),
+  )
+  const head = Buffer.alloc(44)
+  head.write('RIFF')
+  head.writeUInt32LE(36 + samples.byteLength, 4)
+  head.write('WAVEfmt ', 8)
+  head.writeUInt32LE(16, 16)
+  head.writeUInt16LE(1, 20)
+  head.writeUInt16LE(1, 22)
+  head.writeUInt32LE(8000, 24)
+  head.writeUInt32LE(16000, 28)
+  head.writeUInt16LE(2, 32)
+  head.writeUInt16LE(16, 34)
+  head.write('data', 36)
+  head.writeUInt32LE(samples.byteLength, 40)
+  return Buffer.concat([head, Buffer.from(samples.buffer)])
+}
+
+/** Two seconds, the second one in another colour. */
+function film(): Buffer {
+  const folder = mkdtempSync(join(tmpdir(), 'lumetra-film-'))
+  const file = join(folder, 'film.webm')
+  const second = (colour: string) => ['-f', 'lavfi', '-i', `color=${colour}:s=64x36:d=1`]
+  const joined = ['-filter_complex', 'concat', '-c:v', 'libvpx', '-v', 'error', file]
+  execFileSync('ffmpeg', [...second('red'), ...second('blue'), ...joined])
+  const body = readFileSync(file)
+  rmSync(folder, { recursive: true })
+  return body
+}
+
+async function open(kind: NodeKind, fields: Partial<DataflowNode>): Promise<void> {
+  graph = { nodes: [{ ...newNode(kind, 'n', { x: 200, y: 100 }), ...fields }], links: [] }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  await page.locator('.card').waitFor()
+}
+
+test('a crop becomes the next version of its picture, and all pictures can be looked at', async () => {
+  const assetIds = ['tin1', 'mount1', 'sea1'].map(picture)
+  await open('image-display', { assetId: assetIds[0], assetIds, activeIndex: 1 })
+  const face = page.locator('.face')
+  await face.click()
+  await page.getByRole('button', { name: '裁剪' }).click()
+  const crop = page.getByRole('group', { name: '原位裁剪图像' })
+  await crop.locator('output').waitFor()
+  await crop.press('Enter')
+  await crop.waitFor({ state: 'detached' })
+  expect(files.size).toBe(3)
+
+  await page.getByRole('button', { name: '裁剪' }).click()
+  await page.getByRole('combobox', { name: '裁剪比例' }).click()
+  await page.getByRole('option', { name: '1:1', exact: true }).click()
+  const corner = await crop.locator('[data-corner="4"]').boundingBox()
+  await page.mouse.move((corner?.x ?? 0) + 6, (corner?.y ?? 0) + 6)
+  await page.mouse.down()
+  await page.mouse.move((corner?.x ?? 0) - 54, (corner?.y ?? 0) - 54)
+  await page.mouse.up()
+  const size = (await crop.locator('output').innerText()).split(' × ').map(Number)
+  expect(size[0]).toBe(size[1])
+  await page.getByRole('button', { name: '确认裁剪' }).click()
+  await crop.waitFor({ state: 'detached' })
+  const [cropped] = graph.nodes
+  expect(cropped).toMatchObject({
+    assetIds: ['tin1', 'new3', 'sea1'],
+    activeIndex: 1,
+    imageVersions: [['mount1', 'new3']],
+    data: { sourceWidth: size[0], sourceHeight: size[1] },
+  })
+
+  await face.dblclick()
+  const preview = page.getByRole('dialog', { name: '图像预览' })
+  await preview.getByText('2 / 3').waitFor()
+  await page.keyboard.press('ArrowRight')
+  await preview.getByText('3 / 3').waitFor()
+  await page.keyboard.press('Escape')
+  await preview.waitFor({ state: 'detached' })
+  await expect.poll(() => graph.nodes[0].activeIndex).toBe(2)
+  expect(page.problems).toEqual([])
+})
+
+test('a sound is cut without touching its file, and is downloaded as it was edited', async () => {
+  files.set('tone', { body: tone(), contentType: 'audio/wav' })
+  await open('audio-display', { assetId: 'tone', assetIds: ['tone'], title: '旁白' })
+  await page.getByText('00:00.00 / 00:01.00').waitFor()
+  await page.locator('.audio-player').click({ position: { x: 60, y: 20 } })
+  await page.getByRole('button', { name: '编辑音频' }).click()
+
+  const editor = page.getByRole('dialog', { name: '编辑音频：旁白' })
+  const track = editor.locator('.timeline-track')
+  const { width = 0 } = (await track.boundingBox()) ?? {}
+  await track.click({ position: { x: width / 2, y: 40 } })
+  await page.getByRole('button', { name: '分割音频' }).click()
+  await editor.getByRole('button', { name: /^片段 2/ }).waitFor()
+  await editor.getByLabel('淡出').fill('0.2')
+  await page.getByRole('slider', { name: '裁剪入点' }).press('ArrowRight')
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.getByRole('button', { name: '应用编辑' }).click()
+  await editor.waitFor({ state: 'detached' })
+
+  const [{ audioEdit, assetId }] = graph.nodes
+  expect(assetId).toBe('tone')
+  const [first, second] = audioEdit?.segments ?? []
+  expect(first.inPoint).toBeCloseTo(0.1)
+  expect(second.inPoint).toBeCloseTo(0.5, 1)
+  expect(second).toMatchObject({ outPoint: 1, fadeOut: 0.2, fadeOutEnd: 1 })
+
+  await page.getByText('00:00.00 / 00:00.90').waitFor()
+  const link = page.getByRole('link', { name: '下载文件' })
+  expect(await link.getAttribute('download')).toBe('edited-audio.wav')
+  expect(await link.getAttribute('href')).toMatch(
+    /tone\?audioNodeId=n&audioRevision=[0-9a-f]{1,8}$/,
+  )
+
+  await page.getByRole('button', { name: '播放音频' }).click()
+  await page.getByRole('button', { name: '暂停音频' }).waitFor()
+  await page.getByRole('button', { name: '播放音频' }).waitFor()
+  expect(page.problems).toEqual([])
+})
+
+test('a frame and a clip of a film get cards of their own', async () => {
+  files.set('film', { body: film(), contentType: 'video/webm' })
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  await page.getByText('00:00 / 00:02').waitFor()
+  await page.getByRole('slider', { name: '视频时间进度条' }).fill('1.5')
+  await page.locator('.caption').click()
+  await page.getByRole('button', { name: '提取当前帧' }).click()
+  await page.getByText('当前帧已保存，并已连接图像展示节点').waitFor()
+  expect(graph.nodes[1]).toMatchObject({ kind: 'image-display', assetIds: ['new1'] })
+  expect(graph.nodes[0].frameAssetId).toBe('new1')
+  const colour = await page.evaluate(async address => {
+    const image = new Image()
+    image.src = address
+    await image.decode()
+    const context = new OffscreenCanvas(64, 36).getContext('2d')
+    context?.drawImage(image, 0, 0)
+    return [...(context?.getImageData(32, 18, 1, 1).data ?? [])]
+  }, `${canvasPath}/assets/new1`)
+  expect(colour[2]).toBeGreaterThan(200)
+  expect(colour[0]).toBeLessThan(50)
+
+  await page.getByRole('button', { name: '截取片段' }).click()
+  await page.getByRole('slider', { name: '片段开始' }).press('Home')
+  await page.getByRole('slider', { name: '片段结束' }).press('Shift+ArrowLeft')
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.getByRole('button', { name: '保存片段' }).click()
+  await page.getByText('片段已保存，并已连接视频展示节点').waitFor()
+  expect(mediaCalls).toEqual([{ action: 'trim', assetId: 'film', start: 0, end: 1 }])
+  expect(graph.links.map(({ from }) => from.portId)).toEqual(['frame', 'output'])
+  expect(page.problems).toEqual([])
+})
