@@ -353,7 +353,9 @@ private:
     CallError failure(CURLcode code) const
     {
         const char* const text = *error_text_ ? error_text_ : curl_easy_strerror(code);
-        return {stopped_.value_or(kind_of(code)), head_arrived_, text};
+        CallError error(stopped_.value_or(kind_of(code)), head_arrived_, text);
+        error.timed_out = code == CURLE_OPERATION_TIMEDOUT;
+        return error;
     }
 
     Failure kind_of(CURLcode code) const

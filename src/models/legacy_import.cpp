@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/hash.h"
 #include "base/text.h"
 #include "base/url.h"
 #include "models/catalog.h"
@@ -21,14 +20,6 @@ std::string address_member(const Json& value, std::string_view key)
     return is_plain_http_url(address) ? std::string(trim_end(address, '/')) : std::string();
 }
 
-}
-
-std::string make_short_hash_id(std::initializer_list<std::string_view> texts, std::size_t length)
-{
-    std::string joined;
-    for (const std::string_view text : texts) joined.append(text).push_back('\0');
-    joined.pop_back();
-    return sha256_hex(joined).substr(0, length);
 }
 
 std::string legacy_upstream_id(const Json& config)

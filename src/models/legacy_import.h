@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,10 +8,6 @@
 #include "base/json.h"
 
 /// What the upgrade reads from single records of the older model settings.
-
-/// The first `length` hexadecimal digits of the SHA-256 of the texts, joined by a NUL character. Ids made
-/// from it are the same at every run.
-std::string make_short_hash_id(std::initializer_list<std::string_view> texts, std::size_t length);
 
 /// What the provider calls the model: its upstream id, else its id.
 std::string legacy_upstream_id(const Json& config);

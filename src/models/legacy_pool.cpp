@@ -10,6 +10,7 @@
 #include "models/legacy_images.h"
 #include "models/legacy_import.h"
 #include "models/records.h"
+#include "models/settings.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "base/url.h"
 #include "models/catalog.h"
 #include "models/records.h"
+#include "models/settings.h"
 
 namespace {
 

@@ -1,9 +1,17 @@
 #include "models/protocols.h"
 
+#include <algorithm>
+
 #include "base/resources.h"
 
 const Json& build_protocol_options()
 {
     static const Json options = parse_json(resource_text("models/protocols.json"));
     return options;
+}
+
+bool is_protocol_of_kind(std::string_view kind, std::string_view protocol)
+{
+    return std::ranges::any_of(get_json_array(build_protocol_options(), kind),
+        [&](const Json& option) { return get_json_str(option, "id") == protocol; });
 }

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/hash.h"
 #include "base/text.h"
 #include "models/catalog.h"
 #include "models/records.h"
@@ -22,6 +23,9 @@ constexpr std::array<std::string_view, 9> retired_tool_models{
     "image-wanx-outpaint",
     "image-out-painting",
 };
+
+constexpr std::string_view auth_modes[]
+    = {"bearer", "x-goog-api-key", "bearer-and-x-goog-api-key", "api-key", "x-api-key", "custom-header"};
 
 struct LabelRepair {
     std::string_view id, old_label, label;
@@ -229,6 +233,19 @@ bool is_valid_config_id(std::string_view id)
 {
     return !id.empty() && id.size() <= 80
         && std::ranges::all_of(id, [](char c) { return is_alphanumeric(c) || c == '-' || c == '_'; });
+}
+
+std::string make_short_hash_id(std::initializer_list<std::string_view> texts, std::size_t length)
+{
+    std::string joined;
+    for (const std::string_view text : texts) joined.append(text).push_back('\0');
+    joined.pop_back();
+    return sha256_hex(joined).substr(0, length);
+}
+
+bool is_auth_mode(std::string_view mode)
+{
+    return std::ranges::count(auth_modes, mode) != 0;
 }
 
 bool is_same_auth_settings(std::string_view auth_mode, const Json& connection, const Json& other)

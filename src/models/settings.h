@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -36,6 +38,13 @@ std::string make_unique_connection_name(const std::string& name, std::unordered_
 
 /// 1 to 80 letters, digits, "-" and "_".
 bool is_valid_config_id(std::string_view id);
+
+/// The first `length` hexadecimal digits of the SHA-256 of the texts, joined by a NUL character. Ids made
+/// from it are the same at every run.
+std::string make_short_hash_id(std::initializer_list<std::string_view> texts, std::size_t length);
+
+/// True for the ways in which a connection can send its key.
+bool is_auth_mode(std::string_view mode);
 
 /// True when `other` authenticates by `auth_mode` and, for "custom-header", with the header of `connection`.
 bool is_same_auth_settings(std::string_view auth_mode, const Json& connection, const Json& other);

@@ -20,9 +20,6 @@
 
 namespace {
 
-constexpr std::string_view auth_modes[]
-    = {"bearer", "x-goog-api-key", "bearer-and-x-goog-api-key", "api-key", "x-api-key", "custom-header"};
-
 /// The station, with the number or the name of its key behind it unless it is the first.
 std::string name_connection(const Json& profile)
 {
@@ -53,7 +50,7 @@ void add_profile_connections(LegacyDraft& draft, const Json& profiles)
         if (id.empty()) continue;
         LegacyEndpoint endpoint = {std::string(trim_end(get_trimmed_str(profile, "baseUrl"), '/')),
             get_trimmed_str(profile, "apiKey"), get_trimmed_str(profile, "authMode")};
-        if (!std::ranges::count(auth_modes, endpoint.auth_mode)) endpoint.auth_mode = "bearer";
+        if (!is_auth_mode(endpoint.auth_mode)) endpoint.auth_mode = "bearer";
         const bool enabled = get_json_member(profile, "enabled") != false;
 
         const bool complete = !endpoint.base_url.empty() && !endpoint.api_key.empty();

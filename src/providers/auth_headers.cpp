@@ -20,7 +20,7 @@ bool is_header_name(std::string_view name)
     });
 }
 
-std::string validate_custom_auth_header(const Json& connection)
+std::string custom_name(const Json& connection)
 {
     const std::string& typed = get_json_str(connection, "authHeaderName");
     std::string name = typed;
@@ -59,6 +59,12 @@ std::string build_auth_header_value(std::string_view prefix, std::string_view ke
 
 }
 
+CustomAuthHeader validate_custom_auth_header(const Json& connection)
+{
+    std::string name = custom_name(connection);
+    return {std::move(name), custom_prefix(connection)};
+}
+
 http::Headers build_auth_headers(const Json& connection, std::string_view key, std::string_view protocol)
 {
     const Json& stored_mode = get_json_member(connection, "authMode");
@@ -72,8 +78,8 @@ http::Headers build_auth_headers(const Json& connection, std::string_view key, s
     if (mode == "api-key" || mode == "x-api-key") {
         add(mode);
     } else if (mode == "custom-header") {
-        std::string name = validate_custom_auth_header(connection);
-        add(std::move(name), custom_prefix(connection));
+        CustomAuthHeader header = validate_custom_auth_header(connection);
+        add(std::move(header.name), header.prefix);
     } else if (protocol == "bfl-flux2-image") {
         add("x-key");
     } else if (protocol.starts_with("fal-ai-")) {

@@ -1,9 +1,19 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "base/json.h"
 #include "http/headers.h"
+
+/// The header of a connection whose "authMode" is "custom-header".
+struct CustomAuthHeader {
+    std::string name; // in lower case
+    std::string prefix; // may be empty
+};
+
+/// Reads "authHeaderName" and "authHeaderPrefix". Throws CodedApiError 400 when they cannot be used.
+CustomAuthHeader validate_custom_auth_header(const Json& connection);
 
 /// The headers that carry a key to an outside service. `connection` gives "authMode" ("bearer" when it is
 /// missing), "authHeaderName" and "authHeaderPrefix"; some protocols have a header of their own. Throws

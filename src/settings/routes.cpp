@@ -1,6 +1,13 @@
 #include "settings/routes.h"
 
+#include "settings/batch.h"
+#include "settings/connections.h"
+#include "settings/export.h"
+#include "settings/import.h"
 #include "settings/model_lists.h"
+#include "settings/models.h"
+#include "settings/probe.h"
+#include "settings/relay_keys.h"
 #include "settings/view.h"
 
 std::vector<http::Route> settings_routes()
@@ -8,24 +15,24 @@ std::vector<http::Route> settings_routes()
     constexpr auto transfer_limit = 2 * http::mib;
     return {
         {"GET", "/api/admin/v2/settings", get_admin_settings},
-        {"POST", "/api/admin/v2/providers/suxi", http::not_built},
-        {"POST", "/api/admin/v2/connections", http::not_built},
-        {"PUT", "/api/admin/v2/connections/order", http::not_built},
-        {"PATCH", "/api/admin/v2/connections/{id}", http::not_built},
-        {"DELETE", "/api/admin/v2/connections/{id}", http::not_built},
-        {"POST", "/api/admin/v2/connections/{id}/test", http::not_built},
-        {"POST", "/api/admin/v2/connections/{id}/models", http::not_built},
-        {"POST", "/api/admin/v2/models", http::not_built},
-        {"PATCH", "/api/admin/v2/models/{id}", http::not_built},
-        {"DELETE", "/api/admin/v2/models/{id}", http::not_built},
-        {"POST", "/api/admin/v2/models/batch-bind", http::not_built},
-        {"POST", "/api/admin/v2/models/batch-prices", http::not_built},
-        {"GET", "/api/admin/config-transfer", http::not_built, transfer_limit},
-        {"POST", "/api/admin/config-transfer", http::not_built, transfer_limit},
-        {"GET", "/api/ai-canvases/models", http::not_built},
+        {"POST", "/api/admin/v2/providers/suxi", quick_add_relay_keys},
+        {"POST", "/api/admin/v2/connections", create_connection},
+        {"PUT", "/api/admin/v2/connections/order", reorder_connections},
+        {"PATCH", "/api/admin/v2/connections/{id}", update_connection},
+        {"DELETE", "/api/admin/v2/connections/{id}", delete_connection},
+        {"POST", "/api/admin/v2/connections/{id}/test", test_connection},
+        {"POST", "/api/admin/v2/connections/{id}/models", list_connection_models},
+        {"POST", "/api/admin/v2/models", create_model},
+        {"PATCH", "/api/admin/v2/models/{id}", update_model},
+        {"DELETE", "/api/admin/v2/models/{id}", delete_model},
+        {"POST", "/api/admin/v2/models/batch-bind", batch_bind_models},
+        {"POST", "/api/admin/v2/models/batch-prices", batch_set_prices},
+        {"GET", "/api/admin/config-transfer", export_api_settings, transfer_limit},
+        {"POST", "/api/admin/config-transfer", import_api_settings, transfer_limit},
+        {"GET", "/api/ai-canvases/models", get_canvas_models},
         {"GET", "/api/ai-canvases/dataflow-models", get_dataflow_models},
-        {"PUT", "/api/ai-canvases/dataflow-model-defaults", http::not_built},
-        {"GET", "/api/ai-canvases/capabilities", http::not_built},
+        {"PUT", "/api/ai-canvases/dataflow-model-defaults", put_dataflow_model_defaults},
+        {"GET", "/api/ai-canvases/capabilities", get_canvas_capabilities},
         {"GET", "/api/model-options", get_model_options},
     };
 }

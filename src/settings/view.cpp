@@ -4,9 +4,9 @@
 #include <unordered_map>
 
 #include "base/text.h"
-#include "models/migrate.h"
 #include "models/protocols.h"
 #include "models/series.h"
+#include "settings/edit.h"
 
 namespace {
 
@@ -40,7 +40,7 @@ Json preview_key(const std::string& key)
 http::Response get_admin_settings(AppState& state, const http::Request&)
 {
     const DataLock lock(state);
-    const SharedJson document = ensure_api_settings_v2(lock, load_and_migrate_model_settings(lock));
+    const SharedJson document = load_model_settings(lock);
     return http::json(200, build_admin_settings_view(get_json_member(*document, "apiSettingsV2")));
 }
 

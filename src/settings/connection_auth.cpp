@@ -1,0 +1,29 @@
+#include "settings/connection_auth.h"
+
+#include "base/text.h"
+#include "base/url.h"
+#include "providers/auth_headers.h"
+
+std::string read_base_url(const Json& record)
+{
+    std::string address(trim_end(get_trimmed_str(record, "baseUrl"), '/'));
+    if (!is_plain_http_url(address)) address.clear();
+    return address;
+}
+
+bool is_address_as_key(std::string_view key)
+{
+    return key.starts_with("http://") || key.starts_with("https://");
+}
+
+void normalize_connection_auth(Json& connection)
+{
+    if (get_json_str(connection, "authMode") == "custom-header") {
+        CustomAuthHeader header = validate_custom_auth_header(connection);
+        connection["authHeaderName"] = std::move(header.name);
+        connection["authHeaderPrefix"] = std::move(header.prefix);
+    } else {
+        connection.erase("authHeaderName");
+        connection.erase("authHeaderPrefix");
+    }
+}

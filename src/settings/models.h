@@ -1,0 +1,14 @@
+#pragma once
+
+#include "http/request.h"
+#include "http/response.h"
+#include "store/state.h"
+
+/// POST /api/admin/v2/models
+http::Response create_model(AppState& state, const http::Request& request);
+
+/// PATCH /api/admin/v2/models/{id}. Of a built-in model only its routes and its switch change.
+http::Response update_model(AppState& state, const http::Request& request);
+
+/// DELETE /api/admin/v2/models/{id}
+http::Response delete_model(AppState& state, const http::Request& request);

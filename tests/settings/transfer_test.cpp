@@ -1,0 +1,190 @@
+#include "settings_api.h"
+
+namespace {
+
+const std::string path = "admin/config-transfer";
+
+struct Transfer : SettingsApi {
+    Json file(const Json& connections = Json::array(), const Json& models = Json::array(),
+        const Json& routes = Json::object())
+    {
+        return {{"format", "lumetra-api-settings"}, {"version", 2}, {"connections", connections},
+            {"models", models}, {"routes", routes}};
+    }
+};
+
+Json connection(const Json& members)
+{
+    Json record = {{"id", "c"}, {"name", "C"}, {"baseUrl", "https://c.example"}, {"apiKey", "key-1"},
+        {"authMode", "bearer"}, {"enabled", true}, {"maxImageBytes", nullptr}};
+    record.update(members);
+    return record;
+}
+
+Json image_model(const Json& members)
+{
+    Json record = {{"id", "m"}, {"kind", "image"}, {"protocol", "openai-v1-images-generations"}};
+    record.update(members);
+    return record;
+}
+
+TEST_F(Transfer, FileHoldsWhatAnotherMachineNeeds)
+{
+    put_settings(R"({"connections": [{"id": "c", "apiKey": " key ", "updatedAt": "t"}, 3],
+        "models": [{"id": "own", "enabled": false, "note": 1, "extra": {"serviceKind": "chat", "other": 1,
+            "videoV1ExtraFormFields": [{"key": "k", "label": "l"}, 3]}}],
+        "routes": {"gone": [{"connectionId": "c", "protocol": null, "upstreamPath": "/x"}, {"connectionId": " "}],
+            "own": [{"connectionId": " "}], "gpt-image-2": [{"connectionId": "c"}]}})");
+    const Json file = send("GET", path);
+    EXPECT_EQ(file["format"], "lumetra-api-settings");
+    EXPECT_EQ(file["connections"],
+        parse_json(R"([{"id": "c", "apiKey": " key ", "maxImageBytes": null}, {"maxImageBytes": null}])"));
+    EXPECT_EQ(file["routes"],
+        parse_json(R"({"gone": [{"connectionId": "c"}], "gpt-image-2": [{"connectionId": "c"}]})"));
+    ASSERT_EQ(file["models"].size(), 2u) << "the catalog's unused models stay here";
+    EXPECT_EQ(find(file["models"], "own"),
+        parse_json(R"({"id": "own", "enabled": false, "extra": {"serviceKind": "chat",
+            "videoV1ExtraFormFields": [{"key": "k"}, {}]}})"));
+    EXPECT_TRUE(find(file["models"], "gpt-image-2").is_object());
+}
+
+TEST_F(Transfer, OfTheOwnFileChangesNothing)
+{
+    put_settings(
+        Json({{"connections", {connection({}), connection({{"id", "d"}, {"name", "D"}, {"apiKey", ""}})}},
+                 {"models",
+                     {image_model({{"series", "flux"}, {"label", "M"}, {"enabled", true},
+                         {"upstreamModelId", "m"}, {"description", ""}, {"resolutions", Json::array()},
+                         {"extra", Json::object()}, {"builtin", false}})}},
+                 {"routes", {{"m", {{{"connectionId", "c"}}}}}}})
+            .dump());
+    Json before = settings();
+    const Json answer = send("POST", path, send("GET", path));
+    EXPECT_EQ(answer,
+        Json({{"ok", true}, {"connections", 2}, {"models", 1}, {"services", 0}, {"needsApiKeys", 1}}));
+    Json after = settings();
+    before.erase("updatedAt");
+    after.erase("updatedAt");
+    EXPECT_EQ(after, before);
+}
+
+TEST_F(Transfer, FindsConnectionsByKeyThenByName)
+{
+    put_settings(Json({{"connections",
+                          {connection({{"maxImageBytes", 300000}}),
+                              connection({{"id", "empty"}, {"name", "Empty"}, {"apiKey", ""}})}}})
+                     .dump());
+    const Json connections = {
+        connection(
+            {{"id", "1"}, {"name", "Empty"}, {"baseUrl", "https://C.example/"}, {"maxImageBytes", 1000}}),
+        connection({{"id", "2"}, {"name", "EMPTY（副本）"}, {"apiKey", "key-2"}, {"maxImageBytes", 1000}}),
+        connection({{"id", "c"}, {"name", "c"}, {"baseUrl", "https://new.example"}, {"apiKey", ""}}),
+        connection({{"id", "a b"}, {"name", "C"}, {"baseUrl", "https://newer.example"}}),
+    };
+    const Json routes = {{"m",
+        {{{"connectionId", "1"}}, {{"connectionId", "2"}}, {{"connectionId", "2"}, {"protocol", " "}},
+            {{"connectionId", "x"}}}}};
+    EXPECT_EQ(send("POST", path, file(connections, Json::array(), routes))["needsApiKeys"], 1);
+
+    const Json stored = settings()["connections"];
+    ASSERT_EQ(stored.size(), 4u);
+    EXPECT_EQ(stored[0], connection({{"maxImageBytes", 300000}}));
+    EXPECT_EQ(stored[1],
+        connection({{"id", "empty"}, {"name", "Empty"}, {"apiKey", "key-2"}, {"maxImageBytes", 1000}}));
+    EXPECT_EQ(stored[2]["name"], "c 2");
+    EXPECT_EQ(get_json_str(stored[2], "id").size(), 17u) << "the id was taken";
+    EXPECT_EQ(stored[3]["name"], "C 3");
+    EXPECT_EQ(get_json_str(stored[3], "id").size(), 17u) << "the id cannot be used";
+    EXPECT_EQ(settings()["routes"]["m"], parse_json(R"([{"connectionId": "c"}, {"connectionId": "empty"}])"));
+}
+
+TEST_F(Transfer, MergesModelsOfTheSameKindOnly)
+{
+    put_settings(Json({{"connections", {connection({})}},
+                          {"models",
+                              {image_model({{"label", "mine"}, {"enabled", true}, {"extra", {{"a", 1}}}}),
+                                  image_model({{"id", "film"}, {"kind", "video"}, {"series", "video-other"},
+                                      {"enabled", false}})}}})
+                     .dump());
+    const Json film = find(settings()["models"], "film");
+    const std::string builtin_label = find(settings()["models"], "gpt-image-2")["label"];
+    const Json models = {image_model({{"label", "theirs"}, {"enabled", false}}),
+        image_model({{"id", "film"}, {"enabled", true}}), image_model({{"id", "new"}, {"builtin", true}}),
+        image_model({{"id", "gpt-image-2"}, {"label", "theirs"}, {"enabled", true}}),
+        {{"id", "see"}, {"kind", "chat"}, {"protocol", "openai-responses"},
+            {"extra", {{"serviceKind", "mark"}}}},
+        {{"id", "say"}, {"kind", "audio"}, {"protocol", "minimax-t2a"}}, {{"id", "fun-32"}}};
+    const Json routes = {{"film", {{{"connectionId", "c"}}}}, {"fun-32", 3}};
+    const Json answer = send("POST", path, file({connection({})}, models, routes));
+    EXPECT_EQ(answer["models"], 4);
+    EXPECT_EQ(answer["services"], 2);
+
+    const Json stored = settings()["models"];
+    EXPECT_EQ(find(stored, "m")["label"], "theirs");
+    EXPECT_EQ(find(stored, "m")["enabled"], true);
+    EXPECT_EQ(find(stored, "m")["extra"], Json({{"a", 1}}));
+    EXPECT_EQ(find(stored, "new")["builtin"], false);
+    EXPECT_EQ(find(stored, "gpt-image-2")["label"], builtin_label);
+    EXPECT_EQ(find(stored, "gpt-image-2")["enabled"], true);
+    EXPECT_EQ(find(stored, "film"), film) << "shares nothing but the id";
+    EXPECT_EQ(settings()["routes"], Json::object());
+}
+
+TEST_F(Transfer, TakesOlderFiles)
+{
+    put_settings(R"({"connections": []})");
+    const Json profile = {{"id", "p"}, {"name", "P"}, {"baseUrl", "https://p.example/"}, {"apiKey", "k"},
+        {"enabled", true}, {"modelIds", {"gpt-image-2"}}};
+    const Json config = {{"id", "gpt-image-2"}, {"label", "G"}, {"protocol", "openai-v1-images-generations"},
+        {"enabled", true}};
+    Json old = {{"format", "lumetra-api-settings"}, {"version", 1}, {"relayPool", {{"profiles", {profile}}}},
+        {"modelConfigs", {config}}};
+    EXPECT_EQ(send("POST", path, old)["connections"], 1);
+    const std::string id = settings()["connections"][0]["id"];
+    EXPECT_EQ(settings()["connections"][0]["apiKey"], "k");
+    EXPECT_EQ(settings()["routes"]["gpt-image-2"][0]["connectionId"], id);
+
+    old["relayPool"]["profiles"][0]["baseUrl"] = "https://p.example/?a";
+    EXPECT_EQ(refusal("POST", path, old), "400 旧版配置文件中存在无效的 API 地址");
+    old.erase("modelConfigs");
+    EXPECT_EQ(refusal("POST", path, old), "400 旧版配置文件缺少有效的模型配置列表");
+}
+
+TEST_F(Transfer, NamesTheFirstFaultOfAFile)
+{
+    put_settings(R"({"connections": []})");
+    const auto with = [&](const char* key, const Json& value) {
+        Json changed = file();
+        changed[key] = value;
+        return changed;
+    };
+    const char* const version = "400 配置文件版本不支持，请更新软件后重试";
+    const char* const count = "400 配置文件条目数量超出限制";
+    Json many_routes = Json::object();
+    for (int i = 0; i < 401; ++i) many_routes[std::to_string(i)] = Json::array();
+    const std::pair<Json, std::string> cases[] = {
+        {with("format", "Lumetra-api-settings"), "400 配置文件格式无效，请选择澄岚云笺导出的配置文件"},
+        {with("version", 2.0), version},
+        {with("version", "2"), version},
+        {with("version", 3), version},
+        {with("connections", nullptr), "400 配置文件缺少有效的 connections 字段"},
+        {with("models", 1), "400 配置文件缺少有效的 models 字段"},
+        {with("routes", Json::array()), "400 配置文件缺少有效的 routes 字段"},
+        {with("connections", std::vector<int>(151)), count},
+        {with("routes", many_routes), count},
+        {file({3}), "400 API 连接配置项无效"},
+        {file({connection({{"id", " "}})}), "400 API 连接缺少 ID"},
+        {file({connection({{"name", 3}})}), "400 API 连接缺少名称"},
+        {file({connection({{"baseUrl", "ftp://x"}})}), "400 API 连接包含无效的网关地址"},
+        {file({connection({{"authMode", "basic"}})}), "400 API 连接包含不支持的鉴权方式"},
+        {file({connection({{"apiKey", "https://x"}})}), "400 API Key 不能为网址"},
+        {file({connection({{"authMode", "custom-header"}})}), "400 请填写有效的鉴权请求头名称"},
+        {file({connection({})}, {image_model({{"kind", "text"}})}), "400 模型包含不支持的分类"},
+        {file({connection({})}, {image_model({{"protocol", " "}})}), "400 模型缺少协议"},
+        {file({connection({})}, {image_model({{"protocol", "p"}})}), "400 模型包含不支持的协议"},
+        {file({connection({})}, Json::array(), {{"m", 3}}), "400 模型线路配置格式无效"},
+    };
+    for (const auto& [body, expected] : cases) EXPECT_EQ(refusal("POST", path, body), expected);
+}
+
+}
