@@ -105,6 +105,19 @@ test('a run that was reloaded or stopped is asked for, never ordered again', asy
   expect(calls.filter(call => call === '/api/generate')).toHaveLength(1)
 })
 
+test('a field that is reached below the edge moves the view, not the stage', async () => {
+  await open(node('n', 'ai-image-openai', 120), node('far', 'ai-tts', 120, { y: 1400 }))
+  await card('far').getByRole('textbox').focus()
+  const stage = page.getByRole('application')
+  await expect.poll(() => stage.evaluate(element => element.scrollTop)).toBe(0)
+  const box = await card('far').getByRole('textbox').boundingBox()
+  expect(box?.y).toBeGreaterThan(0)
+  expect(box?.y).toBeLessThan(900)
+  await expect
+    .poll(() => (canvas.state as unknown as { view: { y: number } }).view.y)
+    .toBeLessThan(-500)
+})
+
 test('a chat sends by Enter and gives its answer on', async () => {
   await open(node('n', 'ai-chat', 120))
   const field = card('n').getByRole('textbox', { name: '发送给 AI 的消息' })
