@@ -1,6 +1,7 @@
 #include "edits/routes.h"
 
 #include "edits/pixel_operations.h"
+#include "edits/subjects.h"
 
 std::vector<http::Route> edits_routes()
 {
@@ -20,7 +21,7 @@ std::vector<http::Route> edits_routes()
         {"POST", "/api/ai-canvases/{id}/extract", handle_extract, limit, shown},
         {"POST", "/api/ai-canvases/{id}/magic-wand", handle_magic_wand, limit, shown},
         {"POST", "/api/ai-canvases/{id}/mask-composite", handle_mask_composite, limit, shown},
-        {"POST", "/api/ai-canvases/{id}/subjects", http::not_built, limit, shown},
-        {"POST", "/api/ai-canvases/{id}/sam2", http::not_built, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/subjects", handle_subjects, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/sam2", handle_sam2, limit, shown},
     };
 }

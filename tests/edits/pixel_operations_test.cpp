@@ -2,13 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "edits/routes.h"
-#include "http/router.h"
-#include "image/decode.h"
-#include "image/encode.h"
-#include "records/canvas_assets.h"
-#include "support/canvas.h"
-#include "support/request.h"
+#include "support/picture_canvas.h"
 
 namespace {
 
@@ -17,65 +11,7 @@ Json rect(int x, int y, int width, int height)
     return {{"x", x}, {"y", y}, {"width", width}, {"height", height}};
 }
 
-/// A canvas with one picture of 40 × 30: grey, half transparent, with a white square of 10 × 10 at (5, 5).
-struct PixelOperations : testing::Test {
-    CanvasState state;
-    http::Router router;
-    Json canvas = state.put_canvas();
-    Json source = put(picture(40));
-
-    PixelOperations()
-    {
-        router.add(edits_routes());
-        place({});
-    }
-
-    static Image picture(std::uint32_t width)
-    {
-        Image image(width, 30, 0x50505080);
-        for (std::uint32_t y = 5; y < 15; ++y) std::fill_n(image.at(5, y), 40, std::uint8_t(255));
-        return image;
-    }
-
-    /// Stores an asset and returns its id.
-    Json put(const Image& image)
-    {
-        return save_edit_asset(state, canvas, encode_png(image), "image/png")["id"];
-    }
-
-    /// The picture lies on the canvas with these further keys.
-    void place(const Json& more)
-    {
-        Json item = {{"id", "item"}, {"assetId", source}};
-        item.update(more.is_null() ? Json::object() : more);
-        canvas["state"]["items"] = {item};
-        write_canvas(DataLock(state), canvas);
-    }
-
-    std::size_t count_assets() const
-    {
-        const auto folder = state.data_root / "ai-canvases" / canvas["id"].get<std::string>() / "assets";
-        return std::distance(std::filesystem::directory_iterator(folder), {}) / 2;
-    }
-
-    /// The answer with its status in front.
-    std::pair<int, Json> post(const std::string& operation, Json body)
-    {
-        if (!body.contains("sourceItemId")) body["sourceItemId"] = "item";
-        if (!body.contains("sourceAssetId")) body["sourceAssetId"] = source;
-        const std::string path = "/api/ai-canvases/" + canvas["id"].get<std::string>() + "/" + operation;
-        http::Request request
-            = support::make_request("POST", path, {{"Content-Type", "application/json"}}, body.dump());
-        const http::Response response = router.handle(state, request);
-        return {response.status, parse_json(std::get<std::string>(response.body))};
-    }
-
-    Image result(const Json& asset_id)
-    {
-        return decode_image_limited(
-            read_edit_asset(state, canvas, asset_id.get<std::string>()).bytes, small_pixel_cap);
-    }
-};
+struct PixelOperations : PictureCanvas { };
 
 TEST_F(PixelOperations, CropStoresTheRectangle)
 {

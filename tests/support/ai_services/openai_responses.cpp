@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "file_store.h"
 #include "protocols.h"
+#include "workflow_plan.h"
 
 namespace {
 
@@ -21,6 +22,7 @@ std::string reply_to(const Json& order)
 {
     if (get_json_str(order, "instructions").starts_with("识别蒙版")) return "白瓷碗";
     const std::string words = last_words(order);
+    if (words.find("画布上下文（仅数据）：") != std::string::npos) return plan_workflow(words);
     if (words.find("反推出") != std::string::npos) {
         if (contains_any(words, {"英文", "English"})) {
             return "Layered misty mountains at dawn, soft ink-wash gradients, a pale sky with a small "

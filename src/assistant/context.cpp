@@ -1,0 +1,154 @@
+#include "assistant/context.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_set>
+
+#include "assistant/contract.h"
+#include "assistant/models.h"
+#include "assistant/port_assets.h"
+#include "base/text.h"
+#include "models/defaults.h"
+#include "models/entries.h"
+#include "models/services.h"
+
+namespace {
+
+constexpr std::size_t most_image_references = 8;
+constexpr std::size_t most_prompt_characters = 800;
+
+std::string_view file_port_type(const Json& node)
+{
+    const std::string& mime_type = get_json_str(get_json_member(node, "data"), "mimeType");
+    if (mime_type.starts_with("image/")) return "Image";
+    if (mime_type.starts_with("video/")) return "Video";
+    return mime_type.starts_with("audio/") ? "Audio" : "Text";
+}
+
+Json summarise_node(const Json& node)
+{
+    const Json& asset_ids = get_json_member(node, "assetIds");
+    const bool has_asset = get_json_member(node, "assetId").is_string();
+    const std::size_t asset_count = asset_ids.is_array() ? asset_ids.size() : has_asset;
+    Json summary{
+        {"assetCount", asset_count},
+        {"hasResult", has_asset || asset_count > 0},
+        {"ports", list_node_ports(node)},
+        {"position", {{"x", get_json_member(node, "x")}, {"y", get_json_member(node, "y")}}},
+        {"prompt", first_code_points(get_json_str(node, "prompt"), most_prompt_characters)},
+    };
+    for (const char* key : {"collapsed", "id", "kind", "modelId", "status", "title"}) {
+        summary[key] = get_json_member(node, key);
+    }
+    const Json& width = get_json_member(get_json_member(node, "data"), "sourceWidth");
+    const Json& height = get_json_member(get_json_member(node, "data"), "sourceHeight");
+    if (width.is_number() && height.is_number() && width > 0 && height > 0) {
+        summary["imageSize"] = {{"width", width}, {"height", height}};
+    }
+    return summary;
+}
+
+/// The links between listed nodes.
+Json list_links(const Json& dataflow, const Json& nodes)
+{
+    std::unordered_set<std::string> listed;
+    for (const Json& node : nodes) listed.insert(json_value_to_string(node["id"]));
+    const auto is_listed = [&](const Json& end) {
+        return listed.contains(json_value_to_string(get_json_member(end, "nodeId")));
+    };
+
+    Json links = Json::array();
+    for (const Json& link : get_json_array(dataflow, "links")) {
+        const Json& from = get_json_member(link, "from");
+        const Json& to = get_json_member(link, "to");
+        if (is_listed(from) && is_listed(to)) links.push_back({{"from", from}, {"to", to}});
+    }
+    return links;
+}
+
+/// All pictures that leave a node.
+AssetIds list_node_images(PortAssets& port_assets, const Json& node, bool active_only)
+{
+    const bool only_output = active_only && get_json_str(node, "kind") == "image-display";
+    AssetIds images;
+    for (const Json& port : list_node_ports(node)) {
+        const std::string& id = get_json_str(port, "id");
+        if (get_json_str(port, "direction") != "output" || !get_json_str(port, "type").starts_with("Image")
+            || (only_output && id != "output")) {
+            continue;
+        }
+        for (const std::string_view image : port_assets.collect_port_assets(get_json_str(node, "id"), id)) {
+            if (std::ranges::find(images, image) == images.end()) images.push_back(image);
+        }
+    }
+    return images;
+}
+
+/// Which node each attached picture belongs to. The page attaches them by the same rules.
+Json list_image_references(const Json& dataflow, const Json& options)
+{
+    const bool all = get_json_flag(options, "includeCanvasImages");
+    const bool active_only = get_json_flag(options, "activeOnly");
+    const Json& selected = get_json_array(options, "selectedNodeIds");
+    PortAssets port_assets(dataflow);
+    std::unordered_set<std::string_view> seen;
+    Json references = Json::array();
+    for (const Json& node : get_json_array(dataflow, "nodes")) {
+        const Json& id = get_json_member(node, "id");
+        if (!all && !is_json_value_in_list(id, selected)) continue;
+        const AssetIds images = list_node_images(port_assets, node, active_only);
+        for (std::size_t index = 0; index < images.size(); ++index) {
+            if (!seen.insert(images[index]).second) continue;
+            references.push_back({{"assetIndex", index}, {"imageIndex", references.size()}, {"nodeId", id}});
+            if (references.size() == most_image_references) return references;
+        }
+    }
+    return references;
+}
+
+}
+
+Json list_node_ports(const Json& node)
+{
+    const std::string& kind = get_json_str(node, "kind");
+    Json ports = get_json_array(
+        load_workflow_contract()["ports"], kind.starts_with("ai-image-") ? "ai-image-openai" : kind);
+    if (kind == "file-link" && get_json_member(node, "assetId").is_string()) {
+        const std::string_view type = file_port_type(node);
+        ports.push_back({{"id", "output"}, {"label", "媒体"}, {"direction", "output"}, {"type", type}});
+        if (type == "Video") {
+            ports.push_back(
+                {{"id", "frame"}, {"label", "提取帧"}, {"direction", "output"}, {"type", "Image"}});
+        }
+    }
+    return ports;
+}
+
+Json build_workflow_context(
+    const Json& dataflow, const Json& document, const EffectiveSettings& settings, const Json& options)
+{
+    const Json& selected = get_json_array(options, "selectedNodeIds");
+    const bool focused
+        = get_json_flag(options, "focusOnly") && !get_json_flag(options, "includeCanvasImages");
+    Json nodes = Json::array();
+    for (const Json& node : get_json_array(dataflow, "nodes")) {
+        if (focused && !is_json_value_in_list(get_json_member(node, "id"), selected)) continue;
+        nodes.push_back(summarise_node(node));
+    }
+    sort_listed_first(nodes, selected);
+
+    const Json models = list_effective_models(settings);
+    const Json& wire_style = get_json_member(dataflow, "wireStyle");
+    return {
+        {"groups", focused ? Json::array() : get_json_array(dataflow, "groups")},
+        {"imageReferences", list_image_references(dataflow, options)},
+        {"links", list_links(dataflow, nodes)},
+        {"modelDefaults",
+            compute_canvas_model_defaults(settings, models, resolve_service_model_defaults(settings))},
+        {"models", list_workflow_models(document, models)},
+        {"nodes", std::move(nodes)},
+        {"notes", focused ? Json::array() : get_json_array(dataflow, "notes")},
+        {"selectedNodeIds", selected},
+        {"wireStyle", wire_style.is_string() ? wire_style : Json("bezier")},
+    };
+}

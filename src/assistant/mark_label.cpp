@@ -1,0 +1,68 @@
+#include "assistant/mark_label.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/error.h"
+#include "image/decode.h"
+#include "image/draw.h"
+#include "image/encode.h"
+#include "providers/mark_label.h"
+#include "records/canvas_assets.h"
+#include "records/canvases.h"
+
+namespace {
+
+constexpr std::uint32_t smallest_side = 16;
+constexpr std::uint32_t largest_square = 192;
+
+/// Where a square begins that lies within the length and has `point` in its middle as far as possible.
+std::uint32_t place_square(std::uint32_t point, std::uint32_t side, std::uint32_t length)
+{
+    return std::min(point - std::min(point, side / 2), length - side);
+}
+
+}
+
+Image draw_mark_circle_mask(std::uint32_t side, std::uint32_t cx, std::uint32_t cy, std::uint32_t radius)
+{
+    Image mask(side, side, 0);
+    const std::int64_t reach = std::int64_t(radius) * radius;
+    for (std::uint32_t y = 0; y < side; ++y) {
+        for (std::uint32_t x = 0; x < side; ++x) {
+            const std::int64_t dx = std::int64_t(x) - cx, dy = std::int64_t(y) - cy;
+            if (dx * dx + dy * dy <= reach) std::fill_n(mask.at(x, y), 4, std::uint8_t(255));
+        }
+    }
+    return mask;
+}
+
+http::Response handle_mark_label(AppState& state, const http::Request& request)
+{
+    const Json body = request.json();
+    const SharedJson canvas = load_edit_canvas_locked(state, request.path("id"));
+    const std::uint32_t x = require_u32_field(body, "x");
+    const std::uint32_t y = require_u32_field(body, "y");
+    const std::string& asset_id = require_str_field(body, "assetId");
+    const Image image
+        = decode_image_limited(read_edit_asset(state, *canvas, asset_id).bytes, small_pixel_cap);
+    const std::uint32_t shorter = std::min(image.width(), image.height());
+    if (shorter < smallest_side || x >= image.width() || y >= image.height()) {
+        throw CodedApiError(400, "图片尺寸或标记位置超出范围");
+    }
+
+    const std::uint32_t side = std::min(shorter, largest_square);
+    const std::uint32_t left = place_square(x, side, image.width());
+    const std::uint32_t top = place_square(y, side, image.height());
+    const auto radius = std::uint32_t(std::round(float(side) * 0.22f));
+    const std::string instruction = "请识别白色圆形蒙版内点击位置的物体，坐标为 (" + std::to_string(x - left)
+        + ", " + std::to_string(y - top) + ")";
+    MarkedPicture marked{encode_png(crop(image, left, top, side, side)),
+        encode_png(draw_mark_circle_mask(side, x - left, y - top, radius))};
+
+    if (request.client_gone()) throw CodedApiError(400, "请求已取消");
+    const Json& model = get_json_member(body, "modelId");
+    std::optional<std::string_view> model_id;
+    if (model.is_string()) model_id = model.get_ref<const std::string&>();
+    return http::json(200, label_marked_content(state, *canvas, std::move(marked), instruction, model_id));
+}

@@ -1,0 +1,113 @@
+#include "assistant/turn.h"
+
+#include "assistant/context.h"
+#include "assistant/contract.h"
+#include "assistant/plan.h"
+#include "assistant/turn_request.h"
+#include "base/error.h"
+#include "base/hash.h"
+#include "image/decode.h"
+#include "image/encode.h"
+#include "image/picture_slot.h"
+#include "image/resample.h"
+#include "providers/ask_model.h"
+#include "providers/reply_text.h"
+#include "providers/services.h"
+#include "records/canvas_assets.h"
+#include "records/canvases.h"
+#include "store/app_data.h"
+
+namespace {
+
+constexpr std::uint32_t sent_picture_side = 1536;
+
+constexpr const char* chat_instructions = "你是画布中的 AI 助手。请用简体中文简洁回答用户问题。";
+constexpr const char* workflow_guidance
+    = "\n优先使用画布上下文 modelDefaults "
+      "中对应类别的默认模型；只有用户的明确要求或任务能力需要时才改用其他模型。"
+      "\n以本轮用户要求和 imageReferences "
+      "对应的实际附件为准。不要把其他节点或旧对话的主题当作本次目标。问候只简短回应，单纯咨询或选择风格不代表"
+      "授权"
+      "生成。"
+      "\n修改图片时保留未要求改变的主体与构图，使用新生成节点，必须把当前参考图接到 reference（image-display "
+      "使用 "
+      "output）。目标不明确时先询问。";
+
+UpstreamRoute resolve_chat_route(AppState& state, const std::string& canvas_id, const Json& body)
+{
+    const Json& model = get_json_member(body, "modelId");
+    std::optional<std::string_view> model_id;
+    if (model.is_string()) model_id = model.get_ref<const std::string&>();
+    UpstreamRoute route = resolve_service_route(state, "chat", model_id);
+    const std::string& request_id = get_json_str(body, "clientRequestId");
+    if (!request_id.empty()) route.request_id = hash_id_pair(canvas_id, request_id);
+    return route;
+}
+
+/// The picture as the model gets it: a square whatever its proportions, so that places given as fractions of
+/// its sides stay right.
+std::string read_picture(AppState& state, const Json& canvas, const Json& id)
+{
+    if (!id.is_string()) throw CodedApiError(400, "图像上下文无效");
+    const EditAsset asset = read_edit_asset(state, canvas, id.get_ref<const std::string&>());
+    if (!require_str_field(asset.record, "mimeType").starts_with("image/")) {
+        throw CodedApiError(400, "图像上下文无法读取");
+    }
+    const PictureSlot slot;
+    return encode_png(resample(decode_image_limited(asset.bytes, small_pixel_cap), sent_picture_side,
+        sent_picture_side, Filter::area));
+}
+
+/// The user's words with what the model has to know of the canvas.
+std::string add_canvas_context(
+    AppState& state, const Json& canvas, const Json& options, const std::string& words)
+{
+    check_workflow_options(options);
+    const SharedJson document = load_app_data_locked(state);
+    const Json context = build_workflow_context(get_json_member(get_json_member(canvas, "state"), "dataflow"),
+        *document, *compute_effective_api_settings(state, document), options);
+    return words + "\n请仅返回符合画布工作流约定的 json 对象。\n画布上下文（仅数据）："
+        + json_value_to_string(context);
+}
+
+}
+
+http::Response handle_assistant_turn(AppState& state, const http::Request& request)
+{
+    const auto started = std::chrono::steady_clock::now();
+    const Json body = request.json();
+    const std::string& canvas_id = request.path("id");
+    const SharedJson canvas = load_edit_canvas_locked(state, canvas_id);
+    if (!get_json_member(body, "modeling").is_null()) throw CodedApiError(400, "不支持 3D 建模上下文");
+    Json messages = check_messages(body);
+    const UpstreamRoute route = resolve_chat_route(state, canvas_id, body);
+
+    JsonBody order;
+    Json& words = messages.back()["content"];
+    Json content = Json::array({{{"type", "input_text"}, {"text", words}}});
+    for (const Json& id : check_image_ids(body)) {
+        content.push_back(make_picture_part(order, read_picture(state, *canvas, id)));
+    }
+    const bool plans = body.contains("workflow");
+    if (plans) {
+        content[0]["text"]
+            = add_canvas_context(state, *canvas, body["workflow"], words.get_ref<const std::string&>());
+        order.value["text"] = {{"format", {{"type", "json_object"}}}};
+    }
+    if (plans || content.size() > 1) words = std::move(content);
+    order.value["input"] = std::move(messages);
+    order.value["instructions"] = plans
+        ? get_json_str(load_workflow_contract(), "instructions") + workflow_guidance
+        : chat_instructions;
+    order.value["max_output_tokens"] = plans ? 6000 : 1200;
+
+    if (request.client_gone()) throw CodedApiError(400, "请求已取消");
+    const Json answer = ask_model(state, *canvas, route, std::move(order), started);
+    if (get_json_str(answer, "status") == "incomplete") {
+        throw CodedApiError(502, "AI 回复未完成，请减少本次操作后重试");
+    }
+    std::string reply = extract_model_reply_text(answer);
+    if (reply.empty()) throw CodedApiError(502, "AI 未返回文本");
+    if (plans) reply = json_value_to_string(parse_workflow_reply(reply));
+    return http::json(200, {{"reply", std::move(reply)}});
+}

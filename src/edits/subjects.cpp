@@ -1,0 +1,171 @@
+#include "edits/subjects.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "edits/canvas_picture.h"
+#include "edits/subject_service.h"
+#include "image/decode.h"
+#include "providers/fetch.h"
+#include "providers/mark_label.h"
+#include "retouch/subject_replies.h"
+
+namespace {
+
+constexpr std::uint32_t smallest_side = 16;
+constexpr std::uint64_t most_mask_bytes = 64 * 1024 * 1024;
+
+/// Which of the two routes was asked: they tell the service about a click in different words and read its
+/// mask differently.
+enum class Route { subjects, sam2 };
+
+void check_request(const Json& body, const Image& image)
+{
+    constexpr std::array actions{"box", "point", "detect", "subject", "describe"};
+    const std::string& action = require_str_field(body, "action");
+    const Json& mode = get_json_member(body, "mode");
+    if (std::ranges::count(actions, action) == 0 || (mode.is_string() && mode != "add" && mode != "subtract")
+        || !parse_uuid(require_str_field(body, "requestId"))) {
+        throw CodedApiError(400, "主体选区参数无效");
+    }
+    if (std::min(image.width(), image.height()) < smallest_side) {
+        throw CodedApiError(400, "图片尺寸超出范围");
+    }
+}
+
+/// The element of the item's list whose `id` the body names; null when there is none.
+const Json* find_listed(const CanvasPicture& picture, const char* list, const Json& id)
+{
+    for (const Json& element : get_json_array(picture.item(), list)) {
+        if (json_equal(get_json_member(element, "id"), id)) return &element;
+    }
+    return nullptr;
+}
+
+Json describe_region(AppState& state, const CanvasPicture& picture, const Json& body)
+{
+    const Json* region = find_listed(picture, "editRegions", get_json_member(body, "regionId"));
+    if (!region) throw CodedApiError(404, "修改内容已移除");
+    MarkedPicture marked{picture.read(picture.item(), "assetId"), picture.read(*region, "maskAssetId")};
+    return label_marked_content(state, picture.canvas(), std::move(marked),
+        "请识别修改对象，区域坐标：" + json_value_to_string(get_json_member(*region, "box")));
+}
+
+Click read_click(const Json& body, const Image& image)
+{
+    const Click click{require_u32_field(body, "x"), require_u32_field(body, "y")};
+    if (click.x >= image.width() || click.y >= image.height()) {
+        throw CodedApiError(400, "点选坐标超出范围");
+    }
+    return click;
+}
+
+/// Asks the service for the mask of one object.
+SelectionMask segment(AppState& state, const http::Request& request, const Json& body, Route route,
+    const Image& image, const Json* subject)
+{
+    const std::string& action = get_json_str(body, "action");
+    SubjectOrder order(state, "fal-ai-segmentation", image);
+    std::optional<Click> click;
+    if (action == "point") {
+        click = read_click(body, image);
+        if (route == Route::sam2)
+            order.point_at(*click, "prompts", "1");
+        else
+            order.point_at(*click, "point_prompts", 1);
+    } else {
+        const Json& box = get_json_member(action == "box" ? body : *subject, "box");
+        order.frame(parse_selection_rect(box, image.width(), image.height()));
+    }
+    order.set({{"apply_mask", false}, {"sync_mode", true}, {"output_format", "png"}});
+    if (route == Route::subjects) {
+        order.set({{"prompt", ""}, {"return_multiple_masks", false}, {"max_masks", 1}});
+    }
+
+    const Json answer = order.send(request.path("id"), get_json_str(body, "requestId"), action);
+    const std::optional<std::string> url = find_mask_url(answer);
+    if (!url) throw CodedApiError(502, "主体服务未返回蒙版");
+    if (route == Route::subjects) click.reset();
+    return interpret_sam_mask(
+        fetch_result_bytes(*url, most_mask_bytes), image.width(), image.height(), click);
+}
+
+/// An edit region of its own, apart from the picture's selection.
+Json answer_region(const CanvasPicture& picture, const SelectionMask& mask)
+{
+    const std::optional<SelectionRect> box = mask_bounding_box(mask);
+    if (!box) throw CodedApiError(400, "未识别到有效对象，请换一点重试");
+    return {{"needsLabel", true},
+        {"region",
+            {{"id", new_uuid()}, {"label", "未识别内容"}, {"instruction", ""},
+                {"maskAssetId", picture.save(encode_mask_png(mask))["id"]}, {"box", box->json()}}}};
+}
+
+Json answer_selection(const CanvasPicture& picture, const SelectionMask& mask, bool subtract)
+{
+    SelectionMask selection = picture.current_selection(mask.width, mask.height);
+    std::ranges::transform(selection.values, mask.values, selection.values.begin(),
+        [subtract](std::uint8_t current, std::uint8_t added) {
+            return subtract ? std::uint8_t(current - std::min(current, added)) : std::max(current, added);
+        });
+    return picture.save_selection(selection);
+}
+
+Json select_subjects(AppState& state, const http::Request& request, const Json& body, Route route)
+{
+    const CanvasPicture picture(state, request.path("id"), body);
+    const std::string& action = get_json_str(body, "action");
+    constexpr const char* changed = "画布已更新，请刷新后再选取";
+    picture.check_version(body, changed);
+    if (route == Route::subjects && action != "describe"
+        && !json_equal(get_json_member(picture.canvas(), "revision"), get_json_member(body, "revision"))) {
+        throw CodedApiError(409, changed);
+    }
+    const Image image = decode_image_limited(picture.read(picture.item(), "assetId"), small_pixel_cap);
+    check_request(body, image);
+    if (request.client_gone()) throw CodedApiError(400, "请求已取消");
+    if (action == "describe") return describe_region(state, picture, body);
+
+    const Json* subject = find_listed(picture, "subjects", get_json_member(body, "subjectId"));
+    if (action == "subject" && !subject) throw CodedApiError(409, "主体列表已变化，请重新选择");
+    if (action == "detect") {
+        const Json answer = SubjectOrder(state, "fal-ai-detection", image)
+                                .send(request.path("id"), get_json_str(body, "requestId"), action);
+        return {{"subjects",
+            parse_detected_subjects(
+                answer, sent_picture_side, sent_picture_side, image.width(), image.height())}};
+    }
+
+    SelectionMask mask;
+    Json subject_mask_id;
+    if (action == "subject" && get_json_member(*subject, "maskAssetId").is_string()) {
+        subject_mask_id = get_json_member(*subject, "maskAssetId");
+        mask = decode_mask_to_size(
+            picture.read(*subject, "maskAssetId"), small_pixel_cap, image.width(), image.height());
+    } else {
+        mask = segment(state, request, body, route, image, subject);
+        if (subject) subject_mask_id = picture.save(encode_mask_png(mask))["id"];
+    }
+
+    if (get_json_flag(body, "independent")) return answer_region(picture, mask);
+    Json answer = answer_selection(picture, mask, get_json_str(body, "mode") == "subtract");
+    answer["subjectMaskAssetId"] = std::move(subject_mask_id);
+    return answer;
+}
+
+}
+
+http::Response handle_subjects(AppState& state, const http::Request& request)
+{
+    return http::json(200, select_subjects(state, request, request.json(), Route::subjects));
+}
+
+http::Response handle_sam2(AppState& state, const http::Request& request)
+{
+    Json body = request.json();
+    if (!body.is_object()) body = Json::object();
+    body["action"] = "point";
+    return http::json(200, select_subjects(state, request, body, Route::sam2));
+}

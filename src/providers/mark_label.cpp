@@ -1,0 +1,32 @@
+#include "providers/mark_label.h"
+
+#include "base/error.h"
+#include "base/text.h"
+#include "providers/ask_model.h"
+#include "providers/reply_text.h"
+#include "providers/services.h"
+
+namespace {
+
+constexpr std::size_t longest_label = 40;
+
+}
+
+Json label_marked_content(AppState& state, const Json& canvas, MarkedPicture marked,
+    std::string_view instruction, std::optional<std::string_view> model_id)
+{
+    const auto started = std::chrono::steady_clock::now();
+    const UpstreamRoute route = resolve_service_route(state, "mark", model_id);
+    JsonBody order;
+    Json content = Json::array({{{"type", "input_text"}, {"text", instruction}}});
+    content.push_back(make_picture_part(order, std::move(marked.picture)));
+    content.push_back(make_picture_part(order, std::move(marked.mask)));
+    order.value = {{"instructions", "识别蒙版标出的图像内容。只返回不超过12个汉字的简短名称。"},
+        {"input", Json::array({{{"role", "user"}, {"content", std::move(content)}}})},
+        {"max_output_tokens", 100}};
+
+    const std::string text
+        = extract_model_reply_text(ask_model(state, canvas, route, std::move(order), started));
+    if (text.empty()) throw CodedApiError(502, "内容命名失败");
+    return {{"label", first_code_points(text, longest_label)}};
+}

@@ -1,0 +1,56 @@
+#include "records/token_usage.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "base/time.h"
+#include "store/files.h"
+
+namespace {
+
+/// The largest whole number that every reader of JSON keeps exactly.
+constexpr std::uint64_t largest_count = (std::uint64_t(1) << 53) - 1;
+
+std::uint64_t read_count(const Json& usage, const char* key)
+{
+    const std::uint64_t count = as_unsigned(get_json_member(usage, key)).value_or(0);
+    return count <= largest_count ? count : 0;
+}
+
+}
+
+void record_token_usage(AppState& state, const Json& canvas, const ModelCall& call, const Json& answer)
+{
+    const Json& usage = get_json_member(answer, "usage");
+    if (!usage.is_object() && !call.hosted) return;
+
+    const std::uint64_t input = read_count(usage, "input_tokens");
+    const std::uint64_t output = read_count(usage, "output_tokens");
+    const std::uint64_t cached = read_count(get_json_member(usage, "input_tokens_details"), "cached_tokens");
+    const std::uint64_t total = std::max(read_count(usage, "total_tokens"), input + output);
+    const TimePoint start = std::chrono::system_clock::now() - call.duration;
+    const std::string id = new_uuid();
+    Json record{
+        {"id", id},
+        {"userId", get_json_member(canvas, "ownerId")},
+        {"modelId", call.upstream_model_id},
+        {"modelName", call.upstream_model_id},
+        {"startedAt", format_utc_rfc3339_millis(start)},
+        {"durationMs", std::min<std::uint64_t>(call.duration.count(), largest_count)},
+        {"inputTokens", input},
+        {"cachedInputTokens", std::min(cached, input)},
+        {"outputTokens", output},
+        {"totalTokens", std::min(total, largest_count)},
+        {"billingMode", call.hosted ? "hosted" : "byok"},
+    };
+    for (const char* key : {"costPoints", "costCents", "ledgerTxId"}) {
+        record[key] = get_json_member(get_json_member(answer, "_billing"), key);
+    }
+    with_coded_errors([&] {
+        const DataLock lock(state);
+        write_json_file(
+            validate_data_root(state.data_root, "token-usage/" + format_log_day(start) + "/" + id + ".json"),
+            record);
+    });
+}
