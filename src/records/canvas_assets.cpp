@@ -216,9 +216,11 @@ EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_v
         EditAssetFile asset;
         asset.record = load_edit_record(DataLock(state), require_str_field(canvas, "id"), asset_id);
         asset.path = canvas_asset_path(state, asset.record);
-        const auto file = identify_file(asset.path);
-        if (!file) throw InternalError("素材无法读取");
-        asset.size = file->size;
+        describe_failure("素材无法读取", [&] {
+            const auto file = identify_file(asset.path);
+            if (!file) throw InternalError(std::make_error_code(std::errc::no_such_file_or_directory));
+            asset.size = file->size;
+        });
         return asset;
     });
 }

@@ -9,9 +9,11 @@ namespace {
 const Json segment{
     {"sourceAssetId", "x"}, {"inPoint", 0}, {"outPoint", 5}, {"gain", 1}, {"fadeIn", 0}, {"fadeOut", 0}};
 
+/// Of one segment or a list of them.
 Json edit(const Json& segments, Json duration = 10)
 {
-    return {{"version", 1}, {"sourceDuration", std::move(duration)}, {"segments", segments}};
+    return {{"version", 1}, {"sourceDuration", std::move(duration)},
+        {"segments", segments.is_object() ? Json::array({segments}) : segments}};
 }
 
 Json changed(const Json& changes)

@@ -30,11 +30,13 @@ struct RenderAudioEdit : testing::Test {
             {"fadeIn", 0}, {"fadeOut", 0}};
     }
 
-    /// The canvas with a node that edits the sound.
+    /// The canvas with a node that edits the sound. `segments` is one or a list of them.
     Json with_edit(const Json& asset, const Json& segments, double duration = 3) const
     {
         const Json node{{"id", "node"}, {"assetId", asset["id"]},
-            {"audioEdit", {{"version", 1}, {"sourceDuration", duration}, {"segments", segments}}}};
+            {"audioEdit",
+                {{"version", 1}, {"sourceDuration", duration},
+                    {"segments", segments.is_object() ? Json::array({segments}) : segments}}}};
         return merge_json_values(canvas, {{"state", {{"dataflow", {{"nodes", {node}}}}}}});
     }
 

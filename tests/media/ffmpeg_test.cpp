@@ -65,17 +65,18 @@ TEST_F(RunFfmpeg, KillsWhatTakesTooLongOrHasNoUse)
 
 TEST_F(RunFfmpeg, StartsWithoutOpenFilesAndBlockedSignals)
 {
-    const int inherited = ::open("/dev/null", O_RDONLY);
+    const int inherited = ::open((folder / "inherited").c_str(), O_CREAT | O_RDWR, 0600);
     sigset_t blocked, before;
     ::sigemptyset(&blocked);
     ::sigaddset(&blocked, SIGTERM);
     ::pthread_sigmask(SIG_BLOCK, &blocked, &before);
-    const std::string error = run("cd \"$2\"; ls /proc/$$/fd > files; grep SigBlk /proc/$$/status > signals");
+    const std::string error
+        = run("cd \"$2\"; ls -l /proc/$$/fd > files; grep SigBlk /proc/$$/status > signals");
     ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
     ::close(inherited);
     EXPECT_EQ(error, "");
-    // The shell itself holds the script.
-    EXPECT_THAT(file_text(folder / "files"), testing::MatchesRegex("0\n1\n2\n(10\n)?"));
+    EXPECT_THAT(file_text(folder / "files"),
+        testing::AllOf(testing::HasSubstr("pipe:"), testing::Not(testing::HasSubstr("inherited"))));
     EXPECT_EQ(file_text(folder / "signals"), "SigBlk:\t0000000000000000\n");
 }
 

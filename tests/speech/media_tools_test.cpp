@@ -1,5 +1,7 @@
 #include <chrono>
+#include <csignal>
 #include <future>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -22,7 +24,8 @@ struct EndlessTool : testing::Test {
             std::vector<std::string>{"LUMETRA_MEDIA_MANIFEST=" + (folder / "manifest.json").string()});
 
         EXPECT_EQ(server->send("POST", "/api/desktop/media", nullptr).status, 202);
-        while (parse_json(server->get("/api/desktop/media").body)["ready"] != true) { }
+        while (parse_json(server->get("/api/desktop/media").body)["ready"] != true)
+            std::this_thread::sleep_for(1ms);
         const auto canvas = parse_json(server->send("POST", "/api/ai-canvases", Json::object()).body);
         canvas_path = "/api/ai-canvases/" + canvas["canvas"]["id"].get<std::string>();
         const http::FormField file{"file", "sound", "a.mp3", "audio/mpeg"};
@@ -66,7 +69,8 @@ TEST_F(EndlessTool, EndsWhenItsClientLeaves)
 {
     ask_and_leave();
     EXPECT_TRUE(ends_soon());
-    while (parse_json(server->get("/api/desktop/activity").body)["activeRequests"] != 0) { }
+    while (parse_json(server->get("/api/desktop/activity").body)["activeRequests"] != 0)
+        std::this_thread::sleep_for(1ms);
     EXPECT_TRUE(fs::is_empty(server->data_root() / "media-temp"));
 }
 

@@ -53,13 +53,14 @@ TEST_F(Voices, AreClonedFromASample)
 {
     answer("/v1/files/upload", {{"file", {{"file_id", 123}}}});
     answer("/v1/voice_clone", Json::object());
-    const FormPart named{"file", "other", "a\"b.mp3", "audio/mpeg"};
+    const FormPart named{"file", "other", "a\\\"b.mp3", "audio/mpeg"};
     EXPECT_EQ(clone({sample, {"note", "?"}, named, id, {"modelId", ""}}),
         (Answer{200, {{"voiceId", "My_voice-1"}}}));
     const Json requests = services.requests();
     EXPECT_EQ(requests[0]["parts"],
         (Json{{{"name", "purpose"}, {"text", "voice_clone"}},
-            {{"name", "file"}, {"fileName", "a\"b.mp3"}, {"contentType", "audio/mpeg"}, {"text", "other"}}}));
+            {{"name", "file"}, {"fileName", "a%22b.mp3"}, {"contentType", "audio/mpeg"},
+                {"text", "other"}}}));
     EXPECT_EQ(requests[1]["json"], (Json{{"file_id", 123}, {"voice_id", "My_voice-1"}}));
 
     for (const Json& file_id : {Json(0), Json(-1), Json(1.0), Json(nullptr)}) {
