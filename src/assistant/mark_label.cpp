@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "assistant/turn_request.h"
 #include "base/error.h"
 #include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "providers/mark_label.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
@@ -20,6 +22,30 @@ constexpr std::uint32_t largest_square = 192;
 std::uint32_t place_square(std::uint32_t point, std::uint32_t side, std::uint32_t length)
 {
     return std::min(point - std::min(point, side / 2), length - side);
+}
+
+/// The square around a click with the disc that shows the click, and where in it the click is.
+struct Mark {
+    MarkedPicture pictures;
+    std::uint32_t x;
+    std::uint32_t y;
+};
+
+Mark cut_mark(const std::string& picture, std::uint32_t x, std::uint32_t y)
+{
+    const PictureSlot slot;
+    const Image image = decode_image_limited(picture, small_pixel_cap);
+    const std::uint32_t shorter = std::min(image.width(), image.height());
+    if (shorter < smallest_side || x >= image.width() || y >= image.height()) {
+        throw CodedApiError(400, "图片尺寸或标记位置超出范围");
+    }
+    const std::uint32_t side = std::min(shorter, largest_square);
+    const std::uint32_t left = place_square(x, side, image.width());
+    const std::uint32_t top = place_square(y, side, image.height());
+    const auto radius = std::uint32_t(std::round(float(side) * 0.22f));
+    return {{encode_png(crop(image, left, top, side, side)),
+                encode_png(draw_mark_circle_mask(side, x - left, y - top, radius))},
+        x - left, y - top};
 }
 
 }
@@ -43,26 +69,11 @@ http::Response handle_mark_label(AppState& state, const http::Request& request)
     const SharedJson canvas = load_edit_canvas_locked(state, request.path("id"));
     const std::uint32_t x = require_u32_field(body, "x");
     const std::uint32_t y = require_u32_field(body, "y");
-    const std::string& asset_id = require_str_field(body, "assetId");
-    const Image image
-        = decode_image_limited(read_edit_asset(state, *canvas, asset_id).bytes, small_pixel_cap);
-    const std::uint32_t shorter = std::min(image.width(), image.height());
-    if (shorter < smallest_side || x >= image.width() || y >= image.height()) {
-        throw CodedApiError(400, "图片尺寸或标记位置超出范围");
-    }
-
-    const std::uint32_t side = std::min(shorter, largest_square);
-    const std::uint32_t left = place_square(x, side, image.width());
-    const std::uint32_t top = place_square(y, side, image.height());
-    const auto radius = std::uint32_t(std::round(float(side) * 0.22f));
-    const std::string instruction = "请识别白色圆形蒙版内点击位置的物体，坐标为 (" + std::to_string(x - left)
-        + ", " + std::to_string(y - top) + ")";
-    MarkedPicture marked{encode_png(crop(image, left, top, side, side)),
-        encode_png(draw_mark_circle_mask(side, x - left, y - top, radius))};
-
+    Mark mark = cut_mark(read_edit_asset(state, *canvas, require_str_field(body, "assetId")).bytes, x, y);
     if (request.client_gone()) throw CodedApiError(400, "请求已取消");
-    const Json& model = get_json_member(body, "modelId");
-    std::optional<std::string_view> model_id;
-    if (model.is_string()) model_id = model.get_ref<const std::string&>();
-    return http::json(200, label_marked_content(state, *canvas, std::move(marked), instruction, model_id));
+
+    const std::string instruction = "请识别白色圆形蒙版内点击位置的物体，坐标为 (" + std::to_string(mark.x)
+        + ", " + std::to_string(mark.y) + ")";
+    return http::json(200,
+        label_marked_content(state, *canvas, std::move(mark.pictures), instruction, chosen_model_id(body)));
 }

@@ -22,23 +22,10 @@ namespace {
 constexpr std::uint32_t sent_picture_side = 1536;
 
 constexpr const char* chat_instructions = "你是画布中的 AI 助手。请用简体中文简洁回答用户问题。";
-constexpr const char* workflow_guidance
-    = "\n优先使用画布上下文 modelDefaults "
-      "中对应类别的默认模型；只有用户的明确要求或任务能力需要时才改用其他模型。"
-      "\n以本轮用户要求和 imageReferences "
-      "对应的实际附件为准。不要把其他节点或旧对话的主题当作本次目标。问候只简短回应，单纯咨询或选择风格不代表"
-      "授权"
-      "生成。"
-      "\n修改图片时保留未要求改变的主体与构图，使用新生成节点，必须把当前参考图接到 reference（image-display "
-      "使用 "
-      "output）。目标不明确时先询问。";
 
 UpstreamRoute resolve_chat_route(AppState& state, const std::string& canvas_id, const Json& body)
 {
-    const Json& model = get_json_member(body, "modelId");
-    std::optional<std::string_view> model_id;
-    if (model.is_string()) model_id = model.get_ref<const std::string&>();
-    UpstreamRoute route = resolve_service_route(state, "chat", model_id);
+    UpstreamRoute route = resolve_service_route(state, "chat", chosen_model_id(body));
     const std::string& request_id = get_json_str(body, "clientRequestId");
     if (!request_id.empty()) route.request_id = hash_id_pair(canvas_id, request_id);
     return route;
@@ -96,9 +83,7 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
     }
     if (plans || content.size() > 1) words = std::move(content);
     order.value["input"] = std::move(messages);
-    order.value["instructions"] = plans
-        ? get_json_str(load_workflow_contract(), "instructions") + workflow_guidance
-        : chat_instructions;
+    order.value["instructions"] = plans ? load_workflow_contract()["instructions"] : Json(chat_instructions);
     order.value["max_output_tokens"] = plans ? 6000 : 1200;
 
     if (request.client_gone()) throw CodedApiError(400, "请求已取消");

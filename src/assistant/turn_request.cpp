@@ -55,6 +55,13 @@ bool is_workflow_option(const std::string& key, const Json& value)
 
 }
 
+std::optional<std::string_view> chosen_model_id(const Json& body)
+{
+    const Json& id = get_json_member(body, "modelId");
+    if (!id.is_string()) return std::nullopt;
+    return id.get_ref<const std::string&>();
+}
+
 const Json& check_messages(const Json& body)
 {
     const Json& messages = get_json_array(body, "messages");

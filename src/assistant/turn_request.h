@@ -1,8 +1,14 @@
 #pragma once
 
+#include <optional>
+#include <string_view>
+
 #include "base/json.h"
 
-/// What the page sends for a turn of the conversation. All of these throw CodedApiError 400.
+/// What the page sends for a turn of the conversation. The checks throw CodedApiError 400.
+
+/// The model that the user chose; only a text is a choice. Valid as long as `body`.
+std::optional<std::string_view> chosen_model_id(const Json& body);
 
 /// The conversation: 1 to 40 messages, the last one the user's.
 const Json& check_messages(const Json& body);

@@ -43,7 +43,7 @@ void record_subject_call(
 
 }
 
-SubjectOrder::SubjectOrder(AppState& state, std::string_view protocol, const Image& picture)
+SubjectOrder::SubjectOrder(AppState& state, std::string_view protocol, Image picture)
     : state_(state)
     , route_(resolve_route_for_protocol(state, protocol))
     , scale_x_(double(sent_picture_side) / picture.width())

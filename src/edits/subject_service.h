@@ -19,7 +19,7 @@ class SubjectOrder {
 public:
     /// `protocol` is "fal-ai-detection" or "fal-ai-segmentation". Throws CodedApiError when no model serves
     /// it.
-    SubjectOrder(AppState& state, std::string_view protocol, const Image& picture);
+    SubjectOrder(AppState& state, std::string_view protocol, Image picture);
 
     /// What is to be cut out, in pixels of the picture. `key` is the name that the service has for clicks,
     /// `label` what marks them as part of the object.

@@ -53,43 +53,41 @@ Json describe_region(AppState& state, const CanvasPicture& picture, const Json& 
         "请识别修改对象，区域坐标：" + json_value_to_string(get_json_member(*region, "box")));
 }
 
-Click read_click(const Json& body, const Image& image)
+Click read_click(const Json& body, const ImageSize& size)
 {
     const Click click{require_u32_field(body, "x"), require_u32_field(body, "y")};
-    if (click.x >= image.width() || click.y >= image.height()) {
-        throw CodedApiError(400, "点选坐标超出范围");
-    }
+    if (click.x >= size.width || click.y >= size.height) throw CodedApiError(400, "点选坐标超出范围");
     return click;
 }
 
-/// Asks the service for the mask of one object.
-SelectionMask segment(AppState& state, const http::Request& request, const Json& body, Route route,
-    const Image& image, const Json* subject)
+/// Asks for the mask of one object.
+SubjectOrder order_mask(AppState& state, const Json& body, Route route, Image image, const Json* subject)
 {
+    const ImageSize size{image.width(), image.height()};
     const std::string& action = get_json_str(body, "action");
-    SubjectOrder order(state, "fal-ai-segmentation", image);
-    std::optional<Click> click;
+    SubjectOrder order(state, "fal-ai-segmentation", std::move(image));
     if (action == "point") {
-        click = read_click(body, image);
+        const Click click = read_click(body, size);
         if (route == Route::sam2)
-            order.point_at(*click, "prompts", "1");
+            order.point_at(click, "prompts", "1");
         else
-            order.point_at(*click, "point_prompts", 1);
+            order.point_at(click, "point_prompts", 1);
     } else {
         const Json& box = get_json_member(action == "box" ? body : *subject, "box");
-        order.frame(parse_selection_rect(box, image.width(), image.height()));
+        order.frame(parse_selection_rect(box, size.width, size.height));
     }
     order.set({{"apply_mask", false}, {"sync_mode", true}, {"output_format", "png"}});
     if (route == Route::subjects) {
         order.set({{"prompt", ""}, {"return_multiple_masks", false}, {"max_masks", 1}});
     }
+    return order;
+}
 
-    const Json answer = order.send(request.path("id"), get_json_str(body, "requestId"), action);
+SelectionMask fetch_mask(const Json& answer, const ImageSize& size, std::optional<Click> click)
+{
     const std::optional<std::string> url = find_mask_url(answer);
     if (!url) throw CodedApiError(502, "主体服务未返回蒙版");
-    if (route == Route::subjects) click.reset();
-    return interpret_sam_mask(
-        fetch_result_bytes(*url, most_mask_bytes), image.width(), image.height(), click);
+    return interpret_sam_mask(fetch_result_bytes(*url, most_mask_bytes), size.width, size.height, click);
 }
 
 /// An edit region of its own, apart from the picture's selection.
@@ -103,14 +101,12 @@ Json answer_region(const CanvasPicture& picture, const SelectionMask& mask)
                 {"maskAssetId", picture.save(encode_mask_png(mask))["id"]}, {"box", box->json()}}}};
 }
 
-Json answer_selection(const CanvasPicture& picture, const SelectionMask& mask, bool subtract)
+void combine(SelectionMask& selection, const SelectionMask& mask, bool subtract)
 {
-    SelectionMask selection = picture.current_selection(mask.width, mask.height);
     std::ranges::transform(selection.values, mask.values, selection.values.begin(),
         [subtract](std::uint8_t current, std::uint8_t added) {
             return subtract ? std::uint8_t(current - std::min(current, added)) : std::max(current, added);
         });
-    return picture.save_selection(selection);
 }
 
 Json select_subjects(AppState& state, const http::Request& request, const Json& body, Route route)
@@ -123,34 +119,47 @@ Json select_subjects(AppState& state, const http::Request& request, const Json& 
         && !json_equal(get_json_member(picture.canvas(), "revision"), get_json_member(body, "revision"))) {
         throw CodedApiError(409, changed);
     }
-    const Image image = decode_image_limited(picture.read(picture.item(), "assetId"), small_pixel_cap);
+    Image image = decode_image_limited(picture.read(picture.item(), "assetId"), small_pixel_cap);
     check_request(body, image);
     if (request.client_gone()) throw CodedApiError(400, "请求已取消");
     if (action == "describe") return describe_region(state, picture, body);
 
+    const std::string& canvas_id = request.path("id");
+    const std::string& request_id = get_json_str(body, "requestId");
+    const ImageSize size{image.width(), image.height()};
     const Json* subject = find_listed(picture, "subjects", get_json_member(body, "subjectId"));
     if (action == "subject" && !subject) throw CodedApiError(409, "主体列表已变化，请重新选择");
     if (action == "detect") {
-        const Json answer = SubjectOrder(state, "fal-ai-detection", image)
-                                .send(request.path("id"), get_json_str(body, "requestId"), action);
+        const SubjectOrder order(state, "fal-ai-detection", std::move(image));
         return {{"subjects",
-            parse_detected_subjects(
-                answer, sent_picture_side, sent_picture_side, image.width(), image.height())}};
+            parse_detected_subjects(order.send(canvas_id, request_id, action), sent_picture_side,
+                sent_picture_side, size.width, size.height)}};
     }
 
-    SelectionMask mask;
+    const bool independent = get_json_flag(body, "independent");
+    SelectionMask selection, mask;
+    // Read before the service is paid: a selection that cannot be read would waste its answer.
+    const auto read_selection = [&] {
+        if (!independent) selection = picture.current_selection(size.width, size.height);
+    };
     Json subject_mask_id;
     if (action == "subject" && get_json_member(*subject, "maskAssetId").is_string()) {
         subject_mask_id = get_json_member(*subject, "maskAssetId");
         mask = decode_mask_to_size(
-            picture.read(*subject, "maskAssetId"), small_pixel_cap, image.width(), image.height());
+            picture.read(*subject, "maskAssetId"), small_pixel_cap, size.width, size.height);
+        read_selection();
     } else {
-        mask = segment(state, request, body, route, image, subject);
+        const SubjectOrder order = order_mask(state, body, route, std::move(image), subject);
+        read_selection();
+        std::optional<Click> click;
+        if (route == Route::sam2) click = read_click(body, size);
+        mask = fetch_mask(order.send(canvas_id, request_id, action), size, click);
         if (subject) subject_mask_id = picture.save(encode_mask_png(mask))["id"];
     }
 
-    if (get_json_flag(body, "independent")) return answer_region(picture, mask);
-    Json answer = answer_selection(picture, mask, get_json_str(body, "mode") == "subtract");
+    if (independent) return answer_region(picture, mask);
+    combine(selection, mask, get_json_str(body, "mode") == "subtract");
+    Json answer = picture.save_selection(selection);
     answer["subjectMaskAssetId"] = std::move(subject_mask_id);
     return answer;
 }

@@ -176,7 +176,7 @@ TEST(WorkflowContract, TellsTheModelWhichKindsThereAre)
     const std::string& instructions = get_json_str(contract, "instructions");
     EXPECT_EQ(contract["kinds"].size(), 23u);
     EXPECT_EQ(contract["createKinds"].size(), 19u);
-    EXPECT_EQ(std::ranges::count(instructions, '\n'), 19);
+    EXPECT_EQ(std::ranges::count(instructions, '\n'), 22);
     EXPECT_NE(instructions.find("可用 kind：ai-chat、ai-image-openai、"), std::string::npos);
     EXPECT_EQ(instructions.find("{kinds}"), std::string::npos);
 }

@@ -195,6 +195,10 @@ TEST_F(Subjects, RefusalsReachNoService)
         EXPECT_EQ(post(operation, body), (std::pair<int, Json>(status, {{"error", error}}))) << body;
     }
 
+    place({{"selection", rect(0, 0, 41, 30)}});
+    EXPECT_EQ(post("subjects", request("point", {{"x", 4}, {"y", 0}})),
+        (std::pair<int, Json>(400, {{"error", "选区超出图片范围"}})));
+
     const Json before = *read_canvas_file(state, canvas["id"].get<std::string>());
     for (const char* name : {"sam2", "fal-ai//sam2", "fal-ai/x/", "fal-ai/../x", "fal-ai/sam 2"}) {
         use_models(services.origin(), {{"finder", "fal-ai-detection"}}, {name});
