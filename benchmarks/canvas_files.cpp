@@ -61,7 +61,13 @@ void seek_in_video(benchmark::State& run)
         }
     }
 }
-BENCHMARK(seek_in_video)->ArgName("first")->Arg(1)->Arg(0)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(seek_in_video)
+    ->ArgName("first")
+    ->Arg(1)
+    ->Arg(0)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
 
 /// 200 pictures of 2048 x 1152 on a canvas, as a page asks for them.
 void get_200_thumbnails(benchmark::State& run)
@@ -90,7 +96,13 @@ void get_200_thumbnails(benchmark::State& run)
         get_all();
     }
 }
-BENCHMARK(get_200_thumbnails)->ArgName("first")->Arg(1)->Arg(0)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(get_200_thumbnails)
+    ->ArgName("first")
+    ->Arg(1)
+    ->Arg(0)
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
 
 /// A photo of 80 million pixels arrives while the canvas is saved again and again.
 void save_during_upload(benchmark::State& run)
@@ -121,7 +133,7 @@ void save_during_upload(benchmark::State& run)
     }
     run.counters["longest_save_ms"] = longest;
 }
-BENCHMARK(save_during_upload)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(save_during_upload)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 /// A small file of the newest of 20,000 works.
 void get_history_file(benchmark::State& run)
@@ -141,6 +153,6 @@ void get_history_file(benchmark::State& run)
     }();
     for (auto _ : run) site.send({.url = "assets/" + id});
 }
-BENCHMARK(get_history_file)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(get_history_file)->Unit(benchmark::kMicrosecond)->MeasureProcessCPUTime()->UseRealTime();
 
 }

@@ -29,6 +29,8 @@ function(embed_page target)
     set(web ${CMAKE_SOURCE_DIR}/web)
     set(output ${CMAKE_BINARY_DIR}/page_files.S)
     file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${web}/src/* ${web}/public/*)
+    # Data that the page and the server share.
+    set(shared_facts ${CMAKE_SOURCE_DIR}/src/models/presets.json ${CMAKE_SOURCE_DIR}/src/models/relay.json)
     add_custom_command(OUTPUT ${web}/node_modules/.installed
         COMMAND ${CMAKE_SOURCE_DIR}/scripts/npm ci --no-audit --no-fund
         COMMAND ${CMAKE_COMMAND} -E touch ${web}/node_modules/.installed
@@ -39,7 +41,7 @@ function(embed_page target)
     add_custom_command(OUTPUT ${output}
         COMMAND ${CMAKE_SOURCE_DIR}/scripts/npm run --silent build
         COMMAND ${CMAKE_COMMAND} -DOUTPUT=${output} -DROOT=${web}/dist -P ${CMAKE_SOURCE_DIR}/cmake/embed_page.cmake
-        DEPENDS ${page_sources} ${web}/index.html ${web}/vite.config.ts ${web}/package.json
+        DEPENDS ${page_sources} ${shared_facts} ${web}/index.html ${web}/vite.config.ts ${web}/package.json
             ${web}/node_modules/.installed
         WORKING_DIRECTORY ${web}
         COMMENT "Building the page"

@@ -1,9 +1,13 @@
+import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   base: './',
   plugins: [react()],
+  // Data that the server reads too.
+  resolve: { alias: { '@models': join(import.meta.dirname, '../src/models') } },
+  server: { fs: { allow: ['.', '../src/models'] } },
   build: {
     // The program embeds one script and one style sheet.
     cssCodeSplit: false,

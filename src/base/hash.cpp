@@ -1,5 +1,8 @@
 #include "base/hash.h"
 
+#include <array>
+#include <cstdint>
+
 #include <openssl/evp.h>
 
 #include "base/json.h"
@@ -14,6 +17,27 @@ std::string to_hex(std::string_view bytes)
         text += digits[byte >> 4];
         text += digits[byte & 15];
     }
+    return text;
+}
+
+std::optional<std::string> from_hex(std::string text)
+{
+    // The value of each digit, -1 for every other character.
+    static constexpr auto values = [] {
+        std::array<std::int8_t, 256> table;
+        table.fill(-1);
+        for (int i = 0; i < 16; ++i) {
+            table["0123456789abcdef"[i]] = table["0123456789ABCDEF"[i]] = std::int8_t(i);
+        }
+        return table;
+    }();
+    if (text.size() % 2 != 0) return std::nullopt;
+    for (std::size_t i = 0; i < text.size(); i += 2) {
+        const int high = values[std::uint8_t(text[i])], low = values[std::uint8_t(text[i + 1])];
+        if ((high | low) < 0) return std::nullopt;
+        text[i / 2] = char(high << 4 | low);
+    }
+    text.resize(text.size() / 2);
     return text;
 }
 

@@ -7,6 +7,8 @@
 
 /// Lower-case hexadecimal digits, two per byte.
 std::string to_hex(std::string_view bytes);
+/// The reverse, in either case, without a copy of the text. Nothing when it is something else.
+std::optional<std::string> from_hex(std::string text);
 
 /// SHA-256, fed piece by piece.
 class Sha256 {

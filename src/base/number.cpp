@@ -1,6 +1,7 @@
 #include "base/number.h"
 
 #include <charconv>
+#include <iterator>
 
 namespace {
 
@@ -33,4 +34,11 @@ std::optional<std::uint32_t> parse_u32_text(std::string_view text)
 std::optional<double> parse_decimal(std::string_view text)
 {
     return parse<double>(text);
+}
+
+std::string decimal_text(double number)
+{
+    char text[400]; // the smallest numbers have some 340 digits
+    const auto end = std::to_chars(text, std::end(text), number, std::chars_format::fixed).ptr;
+    return {text, end};
 }

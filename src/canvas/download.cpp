@@ -26,6 +26,11 @@ std::string quote(const std::string& tag)
     return '"' + tag + '"';
 }
 
+http::FileSlice whole_file(const std::filesystem::path& path)
+{
+    return {path, 0, std::filesystem::file_size(path)};
+}
+
 std::uint32_t thumbnail_size(const http::Request& request)
 {
     const auto asked = parse_unsigned(request.query("w").value_or(""));
@@ -38,14 +43,14 @@ http::Content read_content(AppState& state, const StoredFile& file, const http::
     if (request.query("thumb") == "1" && (is_video || file.mime_type.starts_with("image/"))) {
         const std::uint32_t size = thumbnail_size(request);
         const auto tools = request.query("cover") == "1" ? MediaTools::if_installed : MediaTools::required;
-        const Thumbnail thumbnail = is_video ? make_video_thumbnail(state, file.path, size, tools)
-                                             : make_image_thumbnail(state, file.path, size);
+        const Thumbnail thumbnail = is_video
+            ? make_video_thumbnail(state, file.path, size, tools, [&] { return request.client_gone(); })
+            : make_image_thumbnail(state, file.path, size);
         return {thumbnail.webp, "image/webp", quote(thumbnail.digest)};
     }
     const std::string digest = state.shared<DigestTable>().digest(file.path);
     if (is_video) prepare_video_poster(state, file.path);
-    http::Content content{
-        http::FileSlice{file.path, 0, std::filesystem::file_size(file.path)}, file.mime_type, quote(digest)};
+    http::Content content{whole_file(file.path), file.mime_type, quote(digest)};
     if (file.mime_type.starts_with("text/") || file.mime_type == "application/pdf")
         content.attachment_name = file.name;
     return content;
@@ -61,12 +66,13 @@ http::Response get_canvas_asset(AppState& state, const http::Request& request)
     if (get_json_str(record, "ownerId") != user) throw make_not_found_error("素材不存在");
 
     if (const auto node = request.query("audioNodeId")) {
-        RenderedAudio audio = render_audio_edit(state, *canvas,
+        const RenderedAudio audio = render_audio_edit(state, *canvas,
             {.node_id = *node,
                 .asset_id = request.path("asset_id"),
-                .revision = request.query("audioRevision")});
+                .revision = request.query("audioRevision")},
+            [&] { return request.client_gone(); });
         return http::serve_file_range(
-            request.headers(), {std::move(audio.wav), "audio/wav", quote(audio.key)});
+            request.headers(), {whole_file(audio.wav), "audio/wav", quote(audio.key)});
     }
     const StoredFile file{
         canvas_asset_path(state, record), get_json_str(record, "mimeType"), get_json_str(record, "fileName")};

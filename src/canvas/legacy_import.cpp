@@ -36,7 +36,7 @@ struct Source {
     const std::string user;
     const UploadForm form;
     const SharedJson data;
-    const Json& generation; // null without one
+    const Json generation; // null without one
 };
 
 /// A picture that lies with the new canvas.
@@ -90,15 +90,6 @@ private:
     const Json& canvas_;
     std::unordered_map<std::string, Picture> stored_;
 };
-
-const Json& find_generation(const Json& data, const std::string& user, const std::string& id)
-{
-    for (const Json& generation : get_json_array(data, "generations")) {
-        if (get_json_str(generation, "id") == id && get_json_str(generation, "userId") == user)
-            return generation;
-    }
-    throw make_not_found_error("旧作品不存在");
-}
 
 std::string read_library_picture(const Source& source, const std::string& id)
 {
@@ -277,10 +268,11 @@ http::Response import_legacy_work(AppState& state, const http::Request& request)
     const std::string* const project = form.text("projectId");
     const Json project_id = project && !project->empty() ? Json(*project) : Json();
     if (!user_project_exists(*data, user, project_id)) throw bad_request_error("项目不存在");
-    static const Json none;
     const std::string* const generation_id = form.text("generationId");
-    const Json& generation = generation_id ? find_generation(*data, user, *generation_id) : none;
-    const Source source{state, user, std::move(form), data, generation};
+    const Json* const generation
+        = generation_id ? find_user_generation(*data, user, *generation_id) : nullptr;
+    if (generation_id && !generation) throw make_not_found_error("旧作品不存在");
+    const Source source{state, user, std::move(form), data, generation ? *generation : Json()};
 
     const BaseImage base_image = read_base_image(source);
     Json canvas = new_canvas_document(user, project_id);
@@ -289,7 +281,7 @@ http::Response import_legacy_work(AppState& state, const http::Request& request)
     Json items = Json::array({make_item("image", base, 0, 0, std::min(double(base.width), widest_base))});
     std::size_t number = 0;
     for (const Json& region : read_regions(source)) add_region(items, region, ++number, base, pictures);
-    if (!generation.is_null()) add_results(items, source, pictures);
+    if (generation) add_results(items, source, pictures);
     if (items.size() > most_items) throw bad_request_error("旧草稿版本过多，请分区域导入");
 
     canvas["title"] = first_code_points(base_image.name.substr(0, base_image.name.rfind('.')), longest_title);

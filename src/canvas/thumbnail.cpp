@@ -110,13 +110,13 @@ Thumbnail make_image_thumbnail(AppState& state, const std::filesystem::path& fil
     return draw_once(cache, key, size, [&] { return read_file(file); });
 }
 
-Thumbnail make_video_thumbnail(
-    AppState& state, const std::filesystem::path& file, std::uint32_t size, MediaTools tools)
+Thumbnail make_video_thumbnail(AppState& state, const std::filesystem::path& file, std::uint32_t size,
+    MediaTools tools, const std::function<bool()>& cancelled)
 {
     auto& cache = state.shared<ThumbnailCache>();
     const std::string key = cache_key(file, size);
     if (const auto known = cache.find(key)) return *known;
-    const auto poster = take_video_poster(state, file, tools);
+    const auto poster = take_video_poster(state, file, tools, cancelled);
     if (!poster) throw ApiError(422, "视频缩略图无法生成");
     return draw_once(cache, key, size, [&]() -> std::string_view { return *poster; });
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -19,5 +20,5 @@ Thumbnail make_image_thumbnail(AppState& state, const std::filesystem::path& fil
 
 /// The same of a frame of a stored video. Throws ApiError 422 "视频缩略图无法生成" and what
 /// extract_video_poster throws as well.
-Thumbnail make_video_thumbnail(
-    AppState& state, const std::filesystem::path& file, std::uint32_t size, MediaTools tools);
+Thumbnail make_video_thumbnail(AppState& state, const std::filesystem::path& file, std::uint32_t size,
+    MediaTools tools, const std::function<bool()>& cancelled);

@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "http/form_errors.h"
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
@@ -16,18 +17,6 @@ std::uint64_t file_limit(std::string_view content_type)
     if (content_type.starts_with("video/")) return 200 * mib;
     if (content_type.starts_with("audio/")) return 50 * mib;
     return 40 * mib;
-}
-
-/// Runs one step of reading. A form over the limit of its route keeps its own answer.
-template <class Step>
-auto with_message(const char* message, const Step& step)
-{
-    try {
-        return step();
-    } catch (const http::Refusal& refusal) {
-        if (refusal.status != 400) throw;
-        throw bad_request_error(message);
-    }
 }
 
 template <class Map>
@@ -52,11 +41,12 @@ const UploadedFile* UploadForm::file(const std::string& name) const
 UploadForm read_upload_form(http::Form& form)
 {
     UploadForm result;
-    while (http::FormPart* const part = with_message("上传格式无效", [&] { return form.next(); })) {
+    while (
+        http::FormPart* const part = http::with_form_message("上传格式无效", [&] { return form.next(); })) {
         const std::string type = part->content_type.value_or("");
         const std::uint64_t most = file_limit(type);
-        auto content
-            = with_message("上传失败", [&] { return part->read(part->file_name ? most : text_limit); });
+        auto content = http::with_form_message(
+            "上传失败", [&] { return part->read(part->file_name ? most : text_limit); });
         if (!content) throw bad_request_error("素材不能超过 " + std::to_string(most / mib) + " MB");
         if (part->file_name) {
             result.files[part->name] = {*part->file_name, type, std::move(*content)};

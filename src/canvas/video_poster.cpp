@@ -35,21 +35,30 @@ bool wait_for_tools(AppState& state, const std::stop_token& stop)
 
 void make_poster(AppState& state, const std::filesystem::path& video, const std::stop_token& stop)
 {
+    const auto cancelled = [&] { return stop.stop_requested(); };
     try {
-        take_video_poster(state, video, MediaTools::required);
+        take_video_poster(state, video, MediaTools::required, cancelled);
     } catch (const CodedApiError& error) {
         const bool coming
             = error.code() == error_code::media_tools_required && is_media_tools_download_active(state);
-        if (coming && wait_for_tools(state, stop)) take_video_poster(state, video, MediaTools::if_installed);
+        if (coming && wait_for_tools(state, stop))
+            take_video_poster(state, video, MediaTools::if_installed, cancelled);
     }
 }
 
 }
 
-std::optional<std::string> take_video_poster(
-    AppState& state, const std::filesystem::path& video, MediaTools tools)
+std::optional<std::string> take_video_poster(AppState& state, const std::filesystem::path& video,
+    MediaTools tools, const std::function<bool()>& cancelled)
 {
-    return extract_video_poster(state, video, tools);
+    auto poster = extract_video_poster(state, video, tools, cancelled);
+    if (!poster) return std::nullopt;
+    try {
+        save_video_poster_asset(state, video, *poster);
+    } catch (const InternalError&) {
+        // The poster is as good without its place in the history.
+    }
+    return poster;
 }
 
 void prepare_video_poster(AppState& state, const std::filesystem::path& video)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -14,9 +16,11 @@ struct AudioEditRequest {
 };
 
 struct RenderedAudio {
-    std::string wav;
-    std::string key; // the same for the same edit
+    std::filesystem::path wav; // 16 bits, stereo, 44,100 Hz; stays as long as the canvas
+    std::string key; // the same for the same edit of the same sound
 };
 
-/// The sound as the node of the canvas edits it. Throws CodedApiError.
-RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& edit);
+/// The sound as the node of the canvas edits it. It is made once. `cancelled` is true once nobody waits for
+/// it any more. Throws CodedApiError, and ApiError when it is cancelled.
+RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& edit,
+    const std::function<bool()>& cancelled = {});

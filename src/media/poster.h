@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -11,7 +12,8 @@ enum class MediaTools {
     if_installed,
 };
 
-/// A frame of the video as JPEG; nothing when none can be taken. Throws CodedApiError, with the code
-/// MEDIA_TOOLS_REQUIRED for missing tools.
-std::optional<std::string> extract_video_poster(
-    AppState& state, const std::filesystem::path& video, MediaTools tools);
+/// A frame of the video as JPEG; nothing when none can be taken. It is kept below the data root for all
+/// videos with the same content. `cancelled` is true once nobody waits for it any more. Throws CodedApiError,
+/// with the code MEDIA_TOOLS_REQUIRED for missing tools, and ApiError when it is cancelled.
+std::optional<std::string> extract_video_poster(AppState& state, const std::filesystem::path& video,
+    MediaTools tools, const std::function<bool()>& cancelled = {});

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <system_error>
 
+#include "base/describe_failure.h"
 #include "base/error.h"
 #include "base/ids.h"
 #include "records/canvases.h"
@@ -77,17 +78,6 @@ fs::path record_path(const AppState& state, std::string_view canvas_id, std::str
 void write_record(const AppState& state, const Json& record)
 {
     write_json_file(record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), record);
-}
-
-/// Names what failed in front of the cause.
-template <class Step>
-void describe_failure(const char* message, const Step& step)
-{
-    try {
-        step();
-    } catch (const InternalError& error) {
-        throw InternalError(message, error);
-    }
 }
 
 /// Puts the file and its record in their places, if `check_canvas(lock)` still lets it.
@@ -220,13 +210,27 @@ Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes
     });
 }
 
-EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)
+EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)
 {
     return with_coded_errors([&] {
-        EditAsset asset;
+        EditAssetFile asset;
         asset.record = load_edit_record(DataLock(state), require_str_field(canvas, "id"), asset_id);
-        const fs::path path = canvas_asset_path(state, asset.record);
-        describe_failure("素材无法读取", [&] { asset.bytes = read_file(path); });
+        asset.path = canvas_asset_path(state, asset.record);
+        const auto file = identify_file(asset.path);
+        if (!file) throw InternalError("素材无法读取");
+        asset.size = file->size;
         return asset;
     });
+}
+
+EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)
+{
+    EditAssetFile asset = find_edit_asset(state, canvas, asset_id);
+    return {std::move(asset.record), read_edit_asset_file(asset)};
+}
+
+std::string read_edit_asset_file(const EditAssetFile& asset)
+{
+    return with_coded_errors(
+        [&] { return describe_failure("素材无法读取", [&] { return read_file(asset.path); }); });
 }

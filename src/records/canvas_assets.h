@@ -39,11 +39,21 @@ std::filesystem::path canvas_asset_path(const AppState& state, const Json& recor
 /// Takes the data lock. Throws CodedApiError.
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
 
+/// A source of work on a canvas: the file, if the canvas is still there. Takes the data lock. Throws
+/// CodedApiError: 404 "素材不存在", 404 "素材不存在或无权访问" and others.
+struct EditAssetFile {
+    Json record;
+    std::filesystem::path path;
+    std::uint64_t size = 0;
+};
+EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id);
+
+/// Throws CodedApiError.
+std::string read_edit_asset_file(const EditAssetFile& asset);
+
+/// Both at once.
 struct EditAsset {
     Json record;
     std::string bytes;
 };
-
-/// For sources of work on a canvas: the file, if the canvas is still there. Takes the data lock. Throws
-/// CodedApiError: 404 "素材不存在", 404 "素材不存在或无权访问" and others.
 EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id);

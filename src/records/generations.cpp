@@ -184,11 +184,11 @@ Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
     return {{"filePath", path}, {"mimeType", "image/jpeg"}, {"width", size.width}, {"height", size.height}};
 }
 
-bool has_poster(const Json& assets, const Json& video)
+bool lacks_poster(const Json& assets, const Json& video)
 {
     const auto place = as_unsigned(get_json_member(video, "sortOrder"));
-    if (!place || *place % 2 == 0) return true; // not stored in pairs: there is no place for one
-    return std::ranges::any_of(assets, [&](const Json& asset) {
+    if (!place || *place % 2 == 0) return false;
+    return std::ranges::none_of(assets, [&](const Json& asset) {
         return get_json_str(asset, "kind") == "output"
             && as_unsigned(get_json_member(asset, "sortOrder")) == *place - 1
             && json_equal(get_json_member(asset, "generationId"), get_json_member(video, "generationId"));
@@ -203,7 +203,7 @@ void save_video_poster_asset(
         const DataLock lock(state);
         const SharedJson stored = load_app_data(lock);
         const Json* const video = find_video_record(state, *stored, video_path);
-        if (!video || has_poster(get_json_array(*stored, "assets"), *video)) return;
+        if (!video || !lacks_poster(get_json_array(*stored, "assets"), *video)) return;
 
         Json poster = build_output_record(save_poster_file(state, poster_jpeg),
             get_json_member(*video, "generationId"), *as_unsigned((*video)["sortOrder"]) - 1,

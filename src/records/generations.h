@@ -43,8 +43,8 @@ std::string read_asset_file(AppState& state, std::string_view file_path);
 /// Stores the still picture of a video: {`filePath`, `mimeType`, `width`, `height`}. Throws CodedApiError.
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg);
 
-/// True when `assets` holds the still picture of this video already, or has no place for one.
-bool has_poster(const Json& assets, const Json& video);
+/// True for a video that has a place for a still picture among the files of its work, but none there.
+bool lacks_poster(const Json& assets, const Json& video);
 
 /// Adds a still picture to a video of the history that has none; it then stands right before the video. Does
 /// nothing for other files. Takes the data lock. Throws CodedApiError: 404 "视频路径无效" and others.

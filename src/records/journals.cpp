@@ -128,7 +128,16 @@ public:
     {
         const std::lock_guard lock(mutex_);
         std::string name = facts.path.native();
+        if (!facts.generation_id.empty()) by_generation_[facts.generation_id] = facts.path;
         rows_.insert_or_assign(std::move(name), Row{identity, std::move(facts)});
+    }
+
+    /// Empty when no journal of the generation was seen.
+    std::filesystem::path path_of(const std::string& generation_id)
+    {
+        const std::lock_guard lock(mutex_);
+        const auto path = by_generation_.find(generation_id);
+        return path == by_generation_.end() ? std::filesystem::path() : path->second;
     }
 
 private:
@@ -139,6 +148,7 @@ private:
 
     std::mutex mutex_;
     std::unordered_map<std::string, Row> rows_;
+    std::unordered_map<std::string, std::filesystem::path> by_generation_;
 };
 
 /// What the table knows of a file, else what `read` finds in it.
@@ -275,6 +285,16 @@ bool is_output_undelivered(const Json& output)
 std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path)
 {
     return find_facts(state, path, [&] { return read_json_guarded(path); });
+}
+
+std::optional<JournalFacts> find_known_journal(
+    AppState& state, std::string_view user_id, const std::string& generation_id)
+{
+    const auto path = state.shared<FactTable>().path_of(generation_id);
+    if (path.empty()) return std::nullopt;
+    auto facts = find_journal_facts(state, path);
+    const bool fits = facts && facts->generation_id == generation_id && facts->user_id == user_id;
+    return fits ? std::move(facts) : std::nullopt;
 }
 
 std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder)

@@ -30,6 +30,8 @@ std::optional<Json> find_journal_by_generation(AppState& state, const Json& gene
         });
         if (imported) return imported;
 
+        if (const auto known = find_known_journal(state, user_id, id)) return read_json_guarded(known->path);
+
         std::vector<JournalFacts> journals;
         try {
             journals = list_journal_facts(state, "image-generation-journals");

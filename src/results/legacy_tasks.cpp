@@ -6,6 +6,7 @@
 #include "base/hash.h"
 #include "base/ids.h"
 #include "base/time.h"
+#include "records/generations.h"
 #include "records/journals.h"
 #include "store/app_data.h"
 #include "store/files.h"
@@ -30,18 +31,10 @@ std::string generation_id_of(const Json& entry)
     for (const char* key : {"generationId", "plannedGenerationId"}) {
         const Json& id = get_json_member(entry, key);
         if (!id.is_string()) continue;
-        if (const auto uuid = parse_uuid(id.get_ref<const std::string&>())) return id;
+        if (parse_uuid(id.get_ref<const std::string&>())) return id;
         throw CodedApiError(400, "旧视频任务编号无效，原记录已保留");
     }
     return new_uuid();
-}
-
-bool is_in_history(const Json& document, std::string_view user_id, std::string_view generation_id)
-{
-    return std::ranges::any_of(get_json_array(document, "generations"), [&](const Json& generation) {
-        return get_json_str(generation, "id") == generation_id
-            && get_json_str(generation, "userId") == user_id;
-    });
 }
 
 Json collect_tasks(const Json& entry)
@@ -73,7 +66,7 @@ Json build_journal(
     const Json& entry, std::string_view user_id, const std::string& generation_id, const Json& document)
 {
     const std::string& id = require_str_field(entry, "id");
-    const bool saved = is_in_history(document, user_id, generation_id);
+    const bool saved = find_user_generation(document, user_id, generation_id) != nullptr;
     if (!saved && get_json_str(entry, "state") == "completed") {
         throw CodedApiError(404, "该任务已经完成，历史记录已删除；不会再次扣费");
     }

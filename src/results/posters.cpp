@@ -3,22 +3,14 @@
 #include <filesystem>
 
 #include "base/error.h"
+#include "media/poster.h"
 #include "records/generations.h"
-
-namespace {
-
-/// A frame of the video as JPEG. There are no media tools yet that could take one.
-std::optional<std::string> take_frame(AppState&, const std::filesystem::path&)
-{
-    return std::nullopt;
-}
-
-}
 
 std::optional<Json> make_video_poster(AppState& state, const std::string& video_file_path)
 {
     try {
-        const auto frame = take_frame(state, resolve_asset_file(state, video_file_path));
+        const auto frame = extract_video_poster(
+            state, resolve_asset_file(state, video_file_path), MediaTools::if_installed);
         return frame ? std::optional(save_poster_file(state, *frame)) : std::nullopt;
     } catch (const InternalError&) {
         return std::nullopt; // a video is worth saving without one
@@ -31,12 +23,12 @@ bool add_missing_posters(AppState& state, const Json& generation)
     bool added = false;
     for (const Json& asset : assets) {
         if (get_json_str(asset, "kind") != "output" || !get_json_str(asset, "mimeType").starts_with("video/")
-            || has_poster(assets, asset)) {
+            || !lacks_poster(assets, asset)) {
             continue;
         }
         try {
             const auto video = resolve_asset_file(state, get_json_str(asset, "filePath"));
-            const auto frame = take_frame(state, video);
+            const auto frame = extract_video_poster(state, video, MediaTools::if_installed);
             if (!frame) continue;
             save_video_poster_asset(state, video, *frame);
             added = true;

@@ -1,14 +1,18 @@
 #include "speech/routes.h"
 
+#include "speech/media_actions.h"
+#include "speech/media_tools.h"
+#include "speech/voices.h"
+
 std::vector<http::Route> speech_routes()
 {
     constexpr auto limit = 512 * http::mib;
     constexpr auto shown = http::InternalFailures::shown;
     return {
-        {"GET", "/api/desktop/media", http::not_built, limit, shown},
-        {"POST", "/api/desktop/media", http::not_built, limit, shown},
-        {"POST", "/api/ai-canvases/{id}/media", http::not_built, limit, shown},
-        {"GET", "/api/ai-canvases/{id}/voices", http::not_built, limit, shown},
-        {"POST", "/api/ai-canvases/{id}/voices", http::not_built, limit, shown},
+        {"GET", "/api/desktop/media", handle_media_tools_status, limit, shown},
+        {"POST", "/api/desktop/media", handle_media_tools_download, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/media", handle_media_action, limit, shown},
+        {"GET", "/api/ai-canvases/{id}/voices", handle_voice_list, limit, shown},
+        {"POST", "/api/ai-canvases/{id}/voices", handle_voice_clone, limit, shown},
     };
 }

@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/descriptor.h"
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -14,29 +15,6 @@
 namespace {
 
 namespace fs = std::filesystem;
-
-[[noreturn]] void throw_last_error()
-{
-    throw InternalError(std::error_code(errno, std::generic_category()));
-}
-
-/// An open file, closed at the end.
-class Descriptor {
-public:
-    explicit Descriptor(int number)
-        : number_(number)
-    {
-        if (number < 0) throw_last_error();
-    }
-    ~Descriptor() { ::close(number_); }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
-
-    operator int() const { return number_; }
-
-private:
-    int number_;
-};
 
 FileIdentity identity_of(const struct stat& status)
 {
@@ -71,16 +49,6 @@ void append_all(int descriptor, std::uint64_t size, std::string& target)
     const std::size_t before = target.size();
     target.resize(before + size);
     target.resize(before + read_some(descriptor, target.data() + before, size));
-}
-
-void write_all(int descriptor, std::string_view bytes)
-{
-    while (!bytes.empty()) {
-        const ssize_t count = ::write(descriptor, bytes.data(), bytes.size());
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) throw_last_error();
-        bytes.remove_prefix(count);
-    }
 }
 
 /// A new name in the folder then survives a power cut: a paid order may follow as soon as its journal is

@@ -212,7 +212,7 @@ TEST_F(CanvasFiles, WithoutMediaToolsVideosHaveNoThumbnail)
     EXPECT_EQ(asked.status, 503);
     EXPECT_EQ(asked.body["code"], "MEDIA_TOOLS_REQUIRED");
     EXPECT_EQ(read(get(id, "?thumb=1&cover=1")), refusal(422, "视频缩略图无法生成"));
-    EXPECT_EQ(read(get(id, "?audioNodeId=n")), asked);
+    EXPECT_EQ(read(get(id, "?audioNodeId=n")), refusal(400, "音频编辑版本已变化，请重试"));
 }
 
 }

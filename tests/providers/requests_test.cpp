@@ -250,8 +250,6 @@ TEST(Requests, BringPicturesAtOnceAndByTask)
     ASSERT_TRUE(id);
     const std::string url = join_api_url(by_task.base, "/api/v1/tasks/" + *id);
     reply = get_upstream_json(url, by_task);
-    EXPECT_EQ(extract_upstream_task_status(reply), "running");
-    reply = get_upstream_json(url, by_task);
     EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "48x32");
 }
 

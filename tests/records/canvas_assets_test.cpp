@@ -29,9 +29,10 @@ struct CanvasAssets : testing::Test {
     }
 };
 
-TEST_F(CanvasAssets, BothWritersStoreWhatBothReadersAccept)
+TEST_F(CanvasAssets, AllWritersStoreWhatBothReadersAccept)
 {
     for (const Json& record : {store_canvas_asset(state, canvas, "png", "image/png"),
+             add_canvas_asset(state, canvas, "png", "image/png"),
              save_edit_asset(state, canvas, "png", "image/png")}) {
         const std::string id = record["id"];
         EXPECT_EQ(record,
@@ -42,7 +43,7 @@ TEST_F(CanvasAssets, BothWritersStoreWhatBothReadersAccept)
         EXPECT_EQ(asset.record, record);
         EXPECT_EQ(asset.bytes, "png");
     }
-    EXPECT_EQ(DataFolder(folder).names().size(), 4u);
+    EXPECT_EQ(DataFolder(folder).names().size(), 6u);
 }
 
 TEST_F(CanvasAssets, EachWriterKnowsItsTypes)
@@ -97,6 +98,8 @@ TEST_F(CanvasAssets, EditsEndWithTheirCanvas)
     deleted["historyDeleted"] = true;
     write_canvas(DataLock(state), deleted);
     EXPECT_EQ(error_of([&] { save_edit_asset(state, canvas, "", "image/png"); }), "画布不存在");
+    EXPECT_EQ(error_of([&] { add_canvas_asset(state, canvas, "", "image/png"); }), "画布不存在");
+    EXPECT_TRUE(DataFolder(folder).names().empty());
     EXPECT_EQ(read(new_uuid()), "画布不存在");
 }
 

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "image/encode.h"
-#include "support/failure.h"
+#include "support/errors.h"
 #include "support/journals.h"
 
 namespace {
@@ -29,7 +29,7 @@ protected:
     {
         const Json journal{
             {"nativeOptions", {{"imageOperation", operation}}}, {"inputAssets", {{{"filePath", source}}}}};
-        return failure_of([&] {
+        return error_of([&] {
             apply_cutout(state, journal, picture);
             result = std::move(picture);
         });

@@ -43,7 +43,7 @@ net::Context::Ptr make_certificate(const std::string& folder)
 {
     const std::string key = folder + "/key.pem", certificate = folder + "/certificate.pem";
     const std::string command
-        = "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 30"
+        = "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 3650"
           " -subj /CN=127.0.0.1 -addext subjectAltName=IP:127.0.0.1 -keyout '"
         + key + "' -out '" + certificate + "' 2>/dev/null";
     if (std::system(command.c_str()) != 0) throw std::runtime_error("cannot make a certificate");

@@ -17,6 +17,9 @@ public:
         use_key_file_in("config");
     }
 
+    /// Before its folders go.
+    ~TestState() { background.end(); }
+
     /// Another name plays another user.
     void use_key_file_in(const char* name) { setenv("XDG_CONFIG_HOME", (folder / name).c_str(), 1); }
 

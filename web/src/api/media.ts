@@ -1,5 +1,5 @@
 import type { Id } from '../model/types'
-import { jsonBody, requestJson } from './request'
+import { jsonBody, type RequestError, requestJson } from './request'
 
 function act<T>(
   request: typeof fetch,
@@ -10,6 +10,13 @@ function act<T>(
   const path = `/api/ai-canvases/${encodeURIComponent(canvasId)}/media`
   return requestJson(request, path, { ...jsonBody('POST', action), signal }, failure)
 }
+
+/**
+ * Whether a refusal to speak or to write down says that nobody works on the order and the same one would be refused
+ * for ever. Other refusals may come after the work was paid; the same order is then safe to send again.
+ */
+export const isOrderOver = ({ status, body }: RequestError): boolean =>
+  status === 409 || body.code === 'UPSTREAM_REJECTED'
 
 /**
  * Speaks the text of a node and stores the sound with the canvas. The same request id gives the same sound again,

@@ -5,6 +5,7 @@ import type { Item } from '../model/geometry/box'
 import { layoutItems } from '../model/geometry/items'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
+import { keptSelection } from '../model/selection'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import type { Direction } from '../nodes/card'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
@@ -85,8 +86,15 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     buildScene(session.state.getState().graph, measures.state.getState(), protocolOf, before)
   const scene = createStore<Scene>(() => build())
   const rebuild = () => scene.setState(build(scene.getState()), true)
-  session.state.subscribe(({ graph }, before) => {
-    if (graph !== before.graph) rebuild()
+  session.state.subscribe(({ graph, selection }, before) => {
+    if (graph === before.graph) return
+    rebuild()
+    const kept = keptSelection(graph, selection)
+    if (kept !== selection) session.select(kept)
+    const { selectedLink } = state.getState()
+    if (selectedLink && !scene.getState().wires.has(selectedLink)) {
+      state.setState({ selectedLink: null })
+    }
   })
   measures.state.subscribe(rebuild)
   catalog.state.subscribe(rebuild)

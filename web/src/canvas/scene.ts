@@ -60,6 +60,18 @@ function minHeightOf(node: DataflowNode): number | undefined {
   return isFixed ? estimatedHeight(node) : undefined
 }
 
+/** Compared by hand: it happens for every port on the canvas after each edit. */
+const samePort = (a: PlacedPort, b: PlacedPort) =>
+  a.id === b.id &&
+  a.top === b.top &&
+  a.connected === b.connected &&
+  a.inactive === b.inactive &&
+  a.type === b.type &&
+  a.label === b.label
+
+const samePorts = (a: readonly PlacedPort[], b: readonly PlacedPort[]) =>
+  a.length === b.length && a.every((port, index) => samePort(port, b[index]))
+
 function sceneCard(
   graph: Dataflow,
   node: DataflowNode,
@@ -72,7 +84,7 @@ function sceneCard(
   const points = portPoints(node, shown, box, sizes?.get(node.id)?.pictureHeight)
   const placed = shown.map(port => ({ ...port, top: (points.get(port.id)?.y ?? box.y) - box.y }))
   const width = cardWidth(graph, node, pictures)
-  const ports = reuseEqual(before?.ports, placed)
+  const ports = before && samePorts(before.ports, placed) ? before.ports : placed
   if (before?.node === node && before.width === width && before.ports === ports) return before
   return { node, width, minHeight: minHeightOf(node), ports }
 }

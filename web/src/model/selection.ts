@@ -33,3 +33,16 @@ export function selectedGroups(graph: Dataflow, selection: Iterable<Id>): Datafl
   const selected = new Set(selection)
   return (graph.groups ?? []).filter(({ id }) => selected.has(id))
 }
+
+/** A selection after the graph has changed: what is gone is left out, and a grouped item stands for its group. */
+export function keptSelection(graph: Dataflow, selection: ReadonlySet<Id>): ReadonlySet<Id> {
+  if (selection.size === 0) return selection
+  const items = [...graph.nodes, ...(graph.notes ?? []), ...(graph.groups ?? [])]
+  const present = new Set(items.map(({ id }) => id))
+  const members = groupsByMember(graph)
+  const kept = new Set(
+    [...selection].filter(id => present.has(id)).map(id => members.get(id)?.id ?? id),
+  )
+  const isSame = kept.size === selection.size && [...kept].every(id => selection.has(id))
+  return isSame ? selection : kept
+}

@@ -16,12 +16,12 @@ import type { CanvasSession, EditOptions } from '../store/session'
  * canvas and everything a card may do with it. Whatever it shows of other nodes it reads with
  * `useGraph(session, graph => …)`, which renders it again only when that answer changes.
  *
- * A press on a button, link, field, slider or player belongs to that control; anywhere else it picks and
- * moves the card. An element with `data-control` keeps presses for itself as well. One with
- * `data-lift`, the id of a picture, can be dragged off the card. One with `data-scrolls` takes the wheel while its
- * card is selected. Cards lie in a scaled
- * layer: sizes are graph units. `--inverse-scale` keeps the lines around a selected card at their width on screen; it
- * has to be handed down with `--inverse-scale: inherit` by every element on the way.
+ * A press on a button, link, field, slider or player belongs to that control; anywhere else it picks and moves
+ * the card. An element with `data-control` keeps presses for itself as well. One with `data-lift`, the id of a
+ * picture, can be dragged off the card. One with `data-scrolls` takes the wheel while its card is selected.
+ * Cards lie in a scaled layer: sizes are graph units. `--inverse-scale` keeps the lines around a selected card
+ * at their width on screen; it has to be handed down with `--inverse-scale: inherit` by every element on the
+ * way.
  */
 export interface CardProps {
   node: DataflowNode

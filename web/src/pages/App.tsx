@@ -6,6 +6,7 @@ import { MediaTools } from './frame/MediaTools'
 import { UpdateProvider } from './frame/updates'
 import { LibraryPage } from './library/LibraryPage'
 import { NotFound } from './NotFound'
+import { SettingsPage } from './settings/SettingsPage'
 
 /** The root view: what belongs to every page, and the page for the current address. */
 export function App({ runtime }: { runtime: CanvasRuntime }) {
@@ -35,6 +36,8 @@ function CurrentPage({ runtime }: { runtime: CanvasRuntime }) {
           fitOnOpen={query.get('fit') === '1'}
         />
       )
+    case '/settings':
+      return <SettingsPage runtime={runtime} />
     default:
       return <NotFound />
   }

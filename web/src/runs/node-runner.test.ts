@@ -408,6 +408,21 @@ describe('speech', () => {
     expect(first.requestId === second.requestId).toBe(outcome === 'kept')
   })
 
+  test('an order whose answer nobody heard is asked for until it has its sound', async () => {
+    const refused = { status: 409, error: '已提交' }
+    const script = { [media]: [refused, refused, { asset: { id: 's' } }] }
+    const data = { requestId: 'old', generationStartedAt: Date.now() - 1000 }
+    const canvas = await openCanvas(graphOf([speaker({ status: 'queued', data })]), script)
+    expect(await runToEnd(canvas.runner.run('n'))).toEqual({ ok: true })
+    expect(canvas.sent(media).map(({ requestId }) => requestId)).toEqual(['old', 'old', 'old'])
+
+    data.generationStartedAt = Date.now() - 700_000
+    const late = await openCanvas(graphOf([speaker({ status: 'queued', data })]), {
+      [media]: refused,
+    })
+    expect(await late.runner.run('n')).toEqual({ ok: false, error: '已提交' })
+  })
+
   test('without a model says where to look', async () => {
     const canvas = await openCanvas(graphOf([speaker()]))
     const { runner } = canvas

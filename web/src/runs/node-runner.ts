@@ -1,14 +1,13 @@
 import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
-import { speak } from '../api/media'
-import { messageOf, type RequestError } from '../api/request'
+import { messageOf } from '../api/request'
 import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
 import { indexOf } from '../model/graph-index'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
 import { serviceModelId } from '../model/models/services'
 import { newId } from '../model/new-id'
-import { dataText } from '../model/node-data'
+import { dataNumber, dataText } from '../model/node-data'
 import { linkedText } from '../model/run-inputs'
 import type { DataflowNode, Id } from '../model/types'
 import type { ModelCatalog } from '../store/model-catalog'
@@ -19,7 +18,8 @@ import { buildGenerationForm } from './generation-form'
 import { buildOutpaintFrame } from './outpaint'
 import { createProgressFeed, type ProgressFeed } from './progress'
 import { stitchLocalEdit } from './stitch-local-edit'
-import { noticeEnd, RequestOver, waitForGeneration } from './wait-for-generation'
+import { RequestOver, waitForGeneration } from './wait-for-generation'
+import { waitForSpeech } from './wait-for-speech'
 
 export type RunResult = { ok: true } | { ok: false; error: string }
 
@@ -136,13 +136,13 @@ export function createNodeRunner(options: Options): NodeRunner {
     if (!modelId) throw new Error('请在模型设置中启用语音模型')
     const text = linkedText(graphNow(), node.id) || node.prompt?.trim()
     if (!text && !dataText(node, 'requestId')) throw new Error('请填写提示词或接入文本')
+    // After an error the answer was heard; otherwise the old order may still be under way.
+    const isUnheard = dataText(node, 'requestId') !== '' && node.status !== 'error'
+    const sentAt = isUnheard ? dataNumber(node, 'generationStartedAt') : undefined
     await begin(node.id, run, { modelId })
     run.isSent = true
     const order = { nodeId: node.id, requestId: run.requestId, modelId }
-    // Other refusals may come after the speech was paid; the same request may then be sent again.
-    const isOver = ({ status, body }: RequestError) =>
-      status === 409 || (status === 400 && body.code === 'UPSTREAM_REJECTED')
-    const assetId = await noticeEnd(speak(request, canvasId, order, run.signal), isOver)
+    const assetId = await waitForSpeech(request, canvasId, order, run.signal, sentAt)
     await finish(node.id, { assetIds: [assetId], modelLabel: '' })
   }
 

@@ -12,7 +12,7 @@ test('however many cards watch a request, it is asked for once a second, and no 
   const feed = createProgressFeed(request)
   const seen: string[] = []
   const unwatch = feed.watch('a b', progress => seen.push(progress.phase))
-  await vi.advanceTimersByTimeAsync(500)
+  await vi.advanceTimersByTimeAsync(1500)
   const leave = feed.watch('a b', progress => seen.push(`late ${progress.phase}`))
   phase = 'saving'
   await vi.advanceTimersByTimeAsync(600)

@@ -22,6 +22,8 @@ export function createProgressFeed(request: typeof fetch): ProgressFeed {
   async function run(requestId: Id, poll: Poll): Promise<void> {
     const { signal } = poll.end
     while (!signal.aborted) {
+      // The server knows nothing of a request that has just been sent.
+      await rest(1000, signal)
       // A failed question means nothing for the generation; the next one follows anyway.
       const progress = await readProgress(request, requestId, signal).catch(() => undefined)
       if (signal.aborted) return
@@ -29,7 +31,6 @@ export function createProgressFeed(request: typeof fetch): ProgressFeed {
         poll.last = progress
         for (const listener of poll.listeners) listener(progress)
       }
-      await rest(1000, signal)
     }
   }
 

@@ -1,14 +1,10 @@
-import { type Recording, transcribe } from '../api/media'
+import { isOrderOver, type Recording, transcribe } from '../api/media'
 import { RequestError } from '../api/request'
 import { newId } from '../model/new-id'
 import type { Id } from '../model/types'
 
 /** Orders whose outcome nobody has heard of, by what they write down. */
 const open = new Map<string, Id>()
-
-/** After these nobody works on the order, and the same one would be refused for ever. */
-const isOver = (error: unknown) =>
-  error instanceof RequestError && (error.status === 409 || error.body.code === 'UPSTREAM_REJECTED')
 
 /**
  * Writes down what is said in a recording. It costs money: after a broken connection the next try asks for the same
@@ -27,7 +23,7 @@ export async function writeDown(
     open.delete(key)
     return text
   } catch (error) {
-    if (isOver(error)) open.delete(key)
+    if (error instanceof RequestError && isOrderOver(error)) open.delete(key)
     throw error
   }
 }

@@ -3,12 +3,15 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { launchChromium, pageOptions } from './launch'
+import { playSettings } from './played-settings'
 import { startProgram } from './program'
 import { createSampleCanvases } from './sample-canvases'
 
 interface Picture {
   name: string
   path: string
+  /** Shows the settings of somebody who has worked for a while, played instead of stored. */
+  settings?: true
   /** Brings the page into the state to show; resolves when everything is there. */
   prepare: (page: Page) => Promise<unknown>
 }
@@ -23,11 +26,54 @@ const pictures: Picture[] = [
       await page.getByRole('link', { name: '打开画布 海边民宿短片' }).hover()
     },
   },
+  {
+    name: 'editor',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 岭上白茶春季主视觉' }).click()
+      await page.getByRole('button', { name: '运行', exact: true }).click()
+      await page.getByText('结果已保存').waitFor()
+      await page.getByRole('button', { name: '适应全部对象' }).click()
+    },
+  },
+  {
+    name: 'settings-providers',
+    path: '/settings?tab=providers',
+    settings: true,
+    prepare: page => page.getByText('管理 API 连接').waitFor(),
+  },
+  {
+    name: 'settings-add-provider',
+    path: '/settings?tab=providers',
+    settings: true,
+    prepare: async page => {
+      await page.getByRole('button', { name: '添加供应商' }).click()
+      await page.getByRole('button', { name: /^APIMart/ }).click()
+    },
+  },
+  {
+    name: 'settings-models',
+    path: '/settings?tab=models',
+    settings: true,
+    prepare: async page => {
+      await page.getByRole('button', { name: /^Nano Banana \d/ }).click()
+      await page.getByRole('button', { name: 'Nano Banana Pro 主备 API' }).click()
+    },
+  },
+  {
+    name: 'settings-prices',
+    path: '/settings?tab=models',
+    settings: true,
+    prepare: async page => {
+      await page.getByRole('button', { name: /^Nano Banana \d/ }).click()
+      await page.getByRole('button', { name: '价格设置' }).click()
+    },
+  },
 ]
 
 const folder = join(import.meta.dirname, '../../../docs/pictures')
 mkdirSync(folder, { recursive: true })
-const program = await startProgram()
+const program = await startProgram({ withServices: true })
 const browser = await launchChromium()
 try {
   await createSampleCanvases(program)
@@ -35,7 +81,9 @@ try {
     const context = await browser.newContext({ ...pageOptions, colorScheme })
     const page = await context.newPage()
     await page.goto(program.startAddress)
-    for (const { name, path, prepare } of pictures) {
+    for (const { name, path, settings, prepare } of pictures) {
+      await page.unrouteAll()
+      if (settings) await playSettings(page)
       await page.goto(program.origin + path)
       await prepare(page)
       await page.waitForFunction(() =>

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -16,8 +16,25 @@ export interface Program {
   stop: () => Promise<void>
 }
 
-/** Starts the built program on a profile of its own. */
-export async function startProgram(): Promise<Program> {
+/**
+ * Plays the AI services, and gives the profile a connection to them with models of every kind. Resolves
+ * when they answer.
+ */
+async function startServices(folder: string, profile: string): Promise<ChildProcess> {
+  for (const path of [folder, profile]) mkdirSync(path, { recursive: true })
+  const services = spawn(`${build}/release/ai_services`, [folder, '0', profile], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  let ports = ''
+  for await (const text of services.stdout) {
+    ports += text
+    if (ports.split('\n').length > 2) break // the ports for HTTP and HTTPS
+  }
+  return services
+}
+
+/** Starts the built program on a profile of its own, beside played AI services when asked for. */
+export async function startProgram({ withServices = false } = {}): Promise<Program> {
   const binary = [process.env.LUMETRA, `${build}/release/lumetra`, `${build}/debug/lumetra`].find(
     path => path && existsSync(path),
   )
@@ -25,13 +42,19 @@ export async function startProgram(): Promise<Program> {
 
   const folder = mkdtempSync(join(tmpdir(), 'lumetra-page-'))
   const readyFile = join(folder, 'ready.json')
+  const profile = join(folder, 'profile')
+  const certificates = join(folder, 'services/certificate.pem')
+  const services = withServices ? await startServices(join(folder, 'services'), profile) : undefined
   const program = spawn(
     binary,
     [
-      ...['--headless', '--profile', join(folder, 'profile')],
+      ...['--headless', '--profile', profile],
       ...['--session-token', token, '--ready-file', readyFile],
     ],
-    { stdio: ['ignore', 'ignore', 'inherit'] },
+    {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, ...(services && { SSL_CERT_FILE: certificates }) },
+    },
   )
   while (!existsSync(readyFile)) {
     if (program.exitCode !== null) throw new Error(`The program ended with ${program.exitCode}`)
@@ -48,6 +71,7 @@ export async function startProgram(): Promise<Program> {
     },
     async stop() {
       await ended(program)
+      if (services) await ended(services)
       rmSync(folder, { recursive: true, force: true })
     },
   }

@@ -66,8 +66,40 @@ async function script(): Promise<Partial<Dataflow>> {
 const interview =
   '采访提纲\n一、什么时候开始做纸\n二、一张纸从竹到成要几天\n三、手上最难教的一步\n四、雨季怎么晾\n五、想把哪张留给孙女看'
 
+/** A picture that is being made over: photographs in a group, a brief, and the order that uses them. */
+async function campaign(picture: (name: string) => Promise<Id>): Promise<Partial<Dataflow>> {
+  const print = async (name: string, title: string, y: number, height: number) => {
+    const assetId = await picture(name)
+    const size = { width: 260, height, assetId, assetIds: [assetId], status: 'ready' as const }
+    return node('image-display', 0, y, { ...size, title })
+  }
+  const tin = await print('tin3w', '茶罐实拍', 0, 200)
+  const garden = await print('terr1', '三号茶园航拍', 300, 200)
+  const brief = node('text-display', 0, 680, {
+    width: 260,
+    prompt: '岭上白茶，明前头采。\n晨雾、远山、一盏茶。\n留白不少于三分之一。',
+  })
+  const order = node('ai-image-nano-banana', 560, 0, {
+    width: 320,
+    prompt: '保留茶罐与标签，换成灰绿色的墙和台面。左侧来光，墙上落一片竹影。画面安静，不加文字。',
+  })
+  const wire = (from: DataflowNode, portId: string, input: string) => ({
+    id: newId(),
+    from: { nodeId: from.id, portId },
+    to: { nodeId: order.id, portId: input },
+  })
+  return {
+    nodes: [tin, garden, brief, order],
+    links: [wire(tin, 'output', 'source'), wire(garden, 'output', 'reference')],
+    notes: [
+      { id: newId(), x: 1480, y: 0, width: 240, text: '客户周四下午看样，\n先给 4:5 和 16:9。' },
+    ],
+    groups: [{ id: newId(), title: '实拍与参考', memberIds: [tin.id, garden.id] }],
+  }
+}
+
 const samples: Sample[] = [
-  { title: '岭上白茶春季主视觉', graph: prints('tin3w', 'tin1', 'mount1') },
+  { title: '岭上白茶春季主视觉', graph: campaign },
   { title: '海边民宿短片', graph: prints('sea1', 'arch2', 'sea2') },
   { title: '陶器上新详情页', graph: prints('vase2') },
   {

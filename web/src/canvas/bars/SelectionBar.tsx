@@ -139,16 +139,7 @@ function FloatingBar({ label, around, children }: BarProps) {
   }, [around, viewport, scene, items])
 
   return (
-    <div
-      ref={bar}
-      className="bar selection-bar"
-      role="toolbar"
-      aria-label={label}
-      // The field that is being written in keeps the focus.
-      onPointerDown={event => {
-        if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
-      }}
-    >
+    <div ref={bar} className="bar selection-bar" role="toolbar" aria-label={label}>
       {children}
     </div>
   )

@@ -11,7 +11,7 @@ test.each([
   ['inside the stage', box(-50, 200), { x: 12, y: 312 }],
   ['at the bottom when there is no room below', box(400, 450), { x: 350, y: 548 }],
   ['at the bottom when the selection is out of sight', box(400, -300), { x: 350, y: 548 }],
-  ['at the bottom rather than on the zoom bar', box(0, 380), { x: 350, y: 548 }],
+  ['at the bottom rather than on the zoom bar', box(0, 400), { x: 350, y: 548 }],
 ])('the tools of a selection stand %s', (_name, selection, place) => {
   expect(placeBelow(selection, bar, stage, zoomBar)).toEqual(place)
 })

@@ -1,4 +1,5 @@
 import { createDisplayForPort } from '../../model/graph/create'
+import { hasRoomFor } from '../../model/graph/edit'
 import { connect } from '../../model/graph/links'
 import { checkLink, linkFaultMessage, replaceLinkQuestion } from '../../model/links'
 import { newId } from '../../model/new-id'
@@ -23,6 +24,10 @@ export async function connectPorts(editor: Editor, from: PortRef, to: PortRef): 
 
 /** Shows what an output gives on a new card at this place. */
 export function dropWire(editor: Editor, from: PortRef, at: Point): void {
+  if (!hasRoomFor(editor.session.state.getState().graph, { nodes: 1, links: 1 })) {
+    editor.notify('画布节点或连线已达上限，请先清理再添加')
+    return
+  }
   const ids = { nodeId: newId(), linkId: newId() }
   editor.edit(graph => createDisplayForPort(graph, from, at, ids))
   if (!editor.scene.getState().cards.has(ids.nodeId)) return

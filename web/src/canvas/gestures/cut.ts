@@ -18,7 +18,7 @@ interface Target {
 
 /** Cuts every wire that a line drawn with the right button crosses. */
 export function cutGesture(editor: Editor, press: PointerEvent): Gesture {
-  const { viewport, session } = editor
+  const { viewport } = editor
   const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
   svg.setAttribute('class', 'cut-trace')
   const trace = document.createElementNS('http://www.w3.org/2000/svg', 'polyline')
@@ -30,6 +30,8 @@ export function cutGesture(editor: Editor, press: PointerEvent): Gesture {
   const touches = (target: Target, near: Point[]) => {
     const { line } = target
     line.style.vectorEffect = 'none'
+    // WebKit finds nothing on a line that has no colour.
+    line.style.stroke = 'transparent'
     line.style.strokeWidth = `${strokeWidth / viewport.shown.scale}px`
     const isHit = near.some(point => {
       const { x, y } = toGraph(point, viewport.shown)
@@ -74,7 +76,7 @@ export function cutGesture(editor: Editor, press: PointerEvent): Gesture {
       extend(at)
       finish()
       const ids = [...hit].map(({ id }) => id)
-      if (ids.length > 0) session.edit(graph => removeLinks(graph, ids))
+      if (ids.length > 0) editor.edit(graph => removeLinks(graph, ids))
     },
     cancel: finish,
   }

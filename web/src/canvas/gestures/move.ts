@@ -23,7 +23,7 @@ export function moveGesture(
   ids: ReadonlySet<Id>,
   onClick?: () => void,
 ): Gesture {
-  const { session, viewport, scene, measures, state } = editor
+  const { viewport, scene, measures, state } = editor
   const displaced = createDisplaced(editor)
   const start = toGraph(viewport.pointOf(press), viewport.shown)
 
@@ -68,7 +68,7 @@ export function moveGesture(
       const target = findTarget(placesAt(shift))
       finish()
       if (target) stack(editor, [...ids][0], target)
-      else session.edit(graph => moveItems(graph, new Map([...ids].map(id => [id, shift]))))
+      else editor.edit(graph => moveItems(graph, new Map([...ids].map(id => [id, shift]))))
     },
     cancel: finish,
     click: onClick,

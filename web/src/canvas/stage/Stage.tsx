@@ -12,7 +12,7 @@ import { focusNodes } from '../view-commands'
 import { Wires } from '../wires/Wires'
 import { listenToKeys } from './keys'
 import './stage.css'
-import { listenToWheel } from './wheel'
+import { listenToWheel, takeScroll } from './wheel'
 
 /** The infinite table on which everything lies. */
 export function Stage() {
@@ -49,6 +49,7 @@ export function Stage() {
       tabIndex={0}
       data-background={background}
       data-editable={isEditable || undefined}
+      onScroll={event => takeScroll(editor, event.currentTarget)}
       onPointerDown={event => {
         isCutting.current = pressStage(editor, event.nativeEvent, keys.current.isSpaceHeld)
       }}
@@ -70,6 +71,7 @@ export function Stage() {
         event.dataTransfer.dropEffect = isEditable ? effect : 'none'
       }}
       onDrop={event => {
+        if (!carriesMedia(event.dataTransfer)) return
         event.preventDefault()
         if (isEditable) importDrop(editor, event.nativeEvent)
       }}

@@ -24,3 +24,15 @@ export function listenToWheel({ viewport }: Editor, stage: HTMLElement): () => v
   stage.addEventListener('wheel', zoom, { passive: false })
   return () => stage.removeEventListener('wheel', zoom)
 }
+
+/**
+ * Focus and typing make the browser scroll to the field, and scrolled the stage would stand beside its own view. So
+ * the view takes over what was scrolled.
+ */
+export function takeScroll({ viewport }: Editor, stage: HTMLElement): void {
+  const { scrollLeft, scrollTop } = stage
+  if (scrollLeft === 0 && scrollTop === 0) return
+  stage.scrollTo(0, 0)
+  const { x, y, scale } = viewport.shown
+  viewport.change({ x: x - scrollLeft, y: y - scrollTop, scale })
+}

@@ -1,6 +1,9 @@
+import { useStore } from 'zustand'
 import { capabilityProfile } from '../../model/models/capabilities'
 import type { ModelEntry } from '../../model/models/catalog'
 import { modelSeries } from '../../model/models/series'
+import { ErrorLine } from '../../ui/Field'
+import { useCardHost } from '../card'
 import { Choice } from '../Row'
 import { useNodeEdit } from '../use-node-edit'
 import type { PanelProps } from './panel'
@@ -14,6 +17,7 @@ export function MediaModel({
   isEditable,
 }: PanelProps & { choices: ModelEntry[] }) {
   const edit = useNodeEdit(node)
+  const failure = useStore(useCardHost().catalog.state, ({ error }) => error)
   const choose = (modelId: string) => {
     const chosen = choices.find(({ id }) => id === modelId)
     if (!chosen) return
@@ -30,14 +34,17 @@ export function MediaModel({
   }
   const options = choices.map(({ id, label = id }) => ({ value: id, label }))
   return (
-    <Choice
-      label="模型"
-      name="选择模型"
-      options={options.length > 0 ? options : nothingOffered}
-      value={model?.id ?? ''}
-      minWidth={280}
-      disabled={!isEditable}
-      onChange={choose}
-    />
+    <>
+      <Choice
+        label="模型"
+        name="选择模型"
+        options={options.length > 0 ? options : nothingOffered}
+        value={model?.id ?? ''}
+        minWidth={280}
+        disabled={!isEditable}
+        onChange={choose}
+      />
+      {!model && <ErrorLine>{failure}</ErrorLine>}
+    </>
   )
 }

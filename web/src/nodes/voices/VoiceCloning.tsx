@@ -102,6 +102,7 @@ function CloningForm({ modelId, isBusy, setBusy, onCreated }: FormProps) {
               ref={picker}
               className="unseen"
               type="file"
+              tabIndex={-1}
               accept=".mp3,.m4a,.wav"
               disabled={isBusy}
               onChange={event => setFile(event.target.files?.[0])}

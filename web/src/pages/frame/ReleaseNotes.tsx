@@ -6,7 +6,7 @@ import './release-notes.css'
 import type { NotesMode } from './updates'
 
 /** Where releases are described, set when the page is built. Without it the links are left out. */
-const releaseSite: string | undefined = import.meta.env.VITE_RELEASE_SITE
+export const releaseSite: string | undefined = import.meta.env.VITE_RELEASE_SITE
 
 interface Props {
   state: UpdateState | null

@@ -1,4 +1,4 @@
-import { LayoutGrid } from 'lucide-react'
+import { LayoutGrid, SlidersHorizontal } from 'lucide-react'
 import type { LucideIcon } from '../../ui/Icon'
 
 interface NavigationItem {
@@ -8,7 +8,10 @@ interface NavigationItem {
 }
 
 /** What the sidebar leads to. An entry comes with its page. */
-export const navigation: NavigationItem[] = [{ label: '我的画布', href: '/', icon: LayoutGrid }]
+export const navigation: NavigationItem[] = [
+  { label: '我的画布', href: '/', icon: LayoutGrid },
+  { label: '模型与服务', href: '/settings', icon: SlidersHorizontal },
+]
 
 interface SettingsTab {
   key: string
@@ -16,4 +19,9 @@ interface SettingsTab {
 }
 
 /** The tabs below `/settings`, the first one being the default. A tab comes with its panel. */
-export const settingsTabs: SettingsTab[] = []
+export const settingsTabs: SettingsTab[] = [
+  { key: 'providers', label: '供应商' },
+  { key: 'models', label: '模型' },
+  { key: 'storage', label: '保存位置' },
+  { key: 'updates', label: '软件更新' },
+]

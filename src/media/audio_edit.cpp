@@ -1,0 +1,107 @@
+#include "media/audio_edit.h"
+
+#include <cmath>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "base/describe_failure.h"
+#include "base/descriptor.h"
+#include "base/hash.h"
+#include "media/audio_edit_spec.h"
+#include "media/ffmpeg.h"
+#include "media/tools.h"
+#include "records/canvases.h"
+#include "store/digests.h"
+#include "store/files.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t wav_header_bytes = 44;
+constexpr double missing_bytes_allowed = 16;
+
+const Json& require_edit(const Json& canvas, const AudioEditRequest& request)
+{
+    const Json& dataflow = get_json_member(get_json_member(canvas, "state"), "dataflow");
+    const Json* const edit = find_audio_edit(dataflow, request.node_id, request.asset_id);
+    if (!edit || (request.revision && audio_edit_revision(*edit) != *request.revision)) {
+        throw InternalError("音频编辑版本已变化，请重试");
+    }
+    return *edit;
+}
+
+/// True when there is more than a header.
+bool is_rendered(const fs::path& wav)
+{
+    std::error_code ignored;
+    if (!fs::exists(wav, ignored)) return false;
+    return describe_failure("无法读取音频缓存", [&] {
+        const Descriptor file(::open(wav.c_str(), O_RDONLY | O_CLOEXEC));
+        char beginning[wav_header_bytes + 1];
+        const ssize_t size = ::read(file, beginning, sizeof beginning);
+        if (size < 0) throw_last_error();
+        return size == sizeof beginning;
+    });
+}
+
+/// Its size. It is going to be served for good, so it must have reached the disk before it gets its name.
+std::uint64_t finish_output(const fs::path& output)
+{
+    const Descriptor file(::open(output.c_str(), O_RDONLY | O_CLOEXEC));
+    const off_t size = ::lseek(file, 0, SEEK_END);
+    if (size < 0 || ::fsync(file) != 0) throw_last_error();
+    return std::uint64_t(size);
+}
+
+/// Gives the finished file its place, if the canvas is still there.
+void keep(AppState& state, const Json& canvas, const fs::path& output, const fs::path& wav)
+{
+    const DataLock lock(state);
+    load_edit_canvas(lock, require_str_field(canvas, "id"));
+    describe_failure("无法写入音频缓存", [&] { create_folders(wav.parent_path()); });
+    std::error_code failure;
+    fs::rename(output, wav, failure);
+    if (failure) throw InternalError("无法保存音频缓存", InternalError(failure));
+}
+
+}
+
+RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& request,
+    const std::function<bool()>& cancelled)
+{
+    return with_coded_errors([&] {
+        const Json& edit = require_edit(canvas, request);
+        const double seconds = validate_audio_edit(edit, request.asset_id);
+        const EditAssetFile source = find_edit_asset(state, canvas, request.asset_id);
+        if (!require_str_field(source.record, "mimeType").starts_with("audio/")) {
+            throw InternalError("原音频无法读取");
+        }
+        const std::string digest = state.shared<DigestTable>().digest(source.path);
+        RenderedAudio audio;
+        audio.key = sha256_hex(json_value_to_string(edit) + from_hex(digest).value());
+        audio.wav = validate_data_root(state.data_root,
+            "ai-canvases/" + require_str_field(canvas, "id") + "/audio-cache/" + audio.key + ".wav");
+        if (is_rendered(audio.wav)) return audio;
+
+        const fs::path tool = ensure_media_tools(state);
+        const MediaWorkDir work = create_media_work_dir(state);
+        const fs::path input = work.copy_source(source, "无法准备音频");
+        const fs::path output = work / "edited.wav";
+        std::vector<std::string> arguments = ffmpeg_base_args();
+        arguments.insert(arguments.end(),
+            {"-i", input, "-filter_complex", build_audio_edit_graph(edit), "-map", "[out]", "-vn", "-ar",
+                std::to_string(edited_frames_per_second), "-ac", "2", "-c:a", "pcm_s16le", "-fs",
+                std::to_string(most_media_bytes), "-y", output});
+        run_ffmpeg(tool, arguments, cancelled);
+        const auto size = describe_failure("无法读取音频输出", [&] { return finish_output(output); });
+        const double expected
+            = std::floor(seconds * edited_frames_per_second) * edited_frame_bytes + wav_header_bytes;
+        if (double(size) + missing_bytes_allowed < expected) {
+            throw InternalError("原音频不足以生成所选片段，请重新打开编辑器");
+        }
+        keep(state, canvas, output, audio.wav);
+        return audio;
+    });
+}

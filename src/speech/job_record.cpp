@@ -1,0 +1,68 @@
+#include "speech/job_record.h"
+
+#include "base/time.h"
+#include "records/canvases.h"
+#include "records/jobs.h"
+#include "store/files.h"
+
+namespace {
+
+bool has_file(const std::filesystem::path& path)
+{
+    std::error_code ignored;
+    return std::filesystem::exists(path, ignored);
+}
+
+}
+
+SpeechJobRecord::SpeechJobRecord(AppState& state, const Json& canvas, std::string_view request_id)
+    : state_(state)
+    , canvas_id_(get_json_str(canvas, "id"))
+    , owner_id_(get_json_member(canvas, "ownerId"))
+    , path_(resolve_canvas_job_path(state, canvas_id_, "dataflow-jobs", request_id))
+{
+}
+
+std::optional<Json> SpeechJobRecord::find_result() const
+{
+    const DataLock lock(state_);
+    load_edit_canvas(lock, canvas_id_);
+    if (!has_file(path_)) return std::nullopt;
+    const Json record = with_coded_errors([&] { return read_json_guarded(path_); });
+    const Json& owner = get_json_member(record, "ownerId");
+    if (owner.is_string() && owner != owner_id_) throw CodedApiError(404, "任务不存在");
+    const Json& result = get_json_member(record, "result");
+    if (result.is_null()) throw CodedApiError(409, "此语音任务已提交，请勿重复调用；上游状态需要核对");
+    return result;
+}
+
+void SpeechJobRecord::begin() const
+{
+    const DataLock lock(state_);
+    load_edit_canvas(lock, canvas_id_);
+    if (has_file(path_)) throw CodedApiError(409, "此语音任务已提交，请勿重复调用");
+    write(lock, {{"status", "running"}, {"createdAt", format_now_rfc3339()}});
+}
+
+void SpeechJobRecord::fail(const CodedApiError& error) const
+{
+    const DataLock lock(state_);
+    const bool refused = error.code() == error_code::upstream_rejected;
+    write(lock, {{"status", refused ? "failed" : "unknown"}, {"message", error.message()}});
+}
+
+void SpeechJobRecord::complete(const Json& result, const UpstreamRoute& route, const Json& billing) const
+{
+    const DataLock lock(state_);
+    write(lock,
+        {{"status", "completed"}, {"result", result}, {"billingMode", route.hosted ? "hosted" : "byok"},
+            {"costPoints", get_json_member(billing, "costPoints")},
+            {"costCents", get_json_member(billing, "costCents")},
+            {"ledgerTxId", get_json_member(billing, "ledgerTxId")}});
+}
+
+void SpeechJobRecord::write(const DataLock&, Json record) const
+{
+    record["ownerId"] = owner_id_;
+    with_coded_errors([&] { write_json_file(path_, record); });
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "base/error.h"
+#include "base/json.h"
+#include "providers/route.h"
+#include "store/state.h"
+
+/// The record of one speech or transcription job of a canvas. It is written before the service is called, so
+/// that nothing is ordered twice, and keeps the answer for whoever asks again. Everything takes the data lock
+/// and throws CodedApiError.
+class SpeechJobRecord {
+public:
+    SpeechJobRecord(AppState& state, const Json& canvas, std::string_view request_id);
+
+    /// The answer of a job that is done; nothing when there is no such job yet. Throws 409 for a job that was
+    /// begun and has no answer.
+    std::optional<Json> find_result() const;
+
+    /// Throws 409 when another request has begun the job meanwhile, 404 when the canvas is gone.
+    void begin() const;
+
+    /// The service has refused the work, or said nothing that can be used.
+    void fail(const CodedApiError& error) const;
+
+    /// `billing` is what the service says about the charge, or null.
+    void complete(const Json& result, const UpstreamRoute& route, const Json& billing) const;
+
+private:
+    void write(const DataLock& lock, Json record) const;
+
+    AppState& state_;
+    std::string canvas_id_;
+    Json owner_id_;
+    std::filesystem::path path_;
+};

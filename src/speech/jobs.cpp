@@ -1,0 +1,178 @@
+#include "speech/jobs.h"
+
+#include <cmath>
+
+#include "base/hash.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "media/audio_edit.h"
+#include "providers/call.h"
+#include "providers/services.h"
+#include "records/canvas_assets.h"
+#include "speech/audio_field.h"
+#include "speech/job_record.h"
+#include "speech/service_status.h"
+#include "speech/text.h"
+#include "store/files.h"
+
+namespace {
+
+constexpr const char* default_voice = "Chinese (Mandarin)_Warm_Bestie";
+constexpr std::size_t longest_spoken_text = 7'000;
+constexpr std::size_t longest_transcript = 20'000;
+constexpr std::uint64_t most_sent_bytes = 25 * 1024 * 1024;
+constexpr std::size_t most_received_bytes = 100 * 1024 * 1024;
+
+/// One request of the page.
+struct Job {
+    AppState& state;
+    const Json& canvas;
+    const Json& body;
+    const std::function<bool()>& client_gone;
+    const std::string& request_id;
+};
+
+/// What is going to be sent.
+struct Order {
+    UpstreamRoute route;
+    http::Call call;
+};
+
+Order make_order(const Job& job, std::string_view service, std::optional<std::string_view> model_id)
+{
+    Order order{.route = resolve_service_route(job.state, service, model_id)};
+    order.route.request_id = hash_id_pair(get_json_str(job.canvas, "id"), job.request_id);
+    order.call.method = "POST";
+    order.call.paid = true;
+    return order;
+}
+
+double read_speed(const Json& settings)
+{
+    const Json& value = get_json_member(settings, "speed");
+    const double speed = value.is_number() ? value.get<double>() : 1;
+    if (!(speed >= 0.5 && speed <= 2)) throw CodedApiError(400, "朗读速度无效");
+    return speed;
+}
+
+Order order_speech(const Job& job)
+{
+    const std::string& node_id = require_str_field(job.body, "nodeId");
+    const Json& dataflow = get_json_member(get_json_member(job.canvas, "state"), "dataflow");
+    const Json* const node = find_tts_node(get_json_array(dataflow, "nodes"), node_id);
+    if (!node) throw CodedApiError(400, "语音节点不存在");
+    const std::string* const model_id = find_json_text(*node, {"/modelId"});
+    Order order
+        = make_order(job, "speech", model_id ? std::optional<std::string_view>(*model_id) : std::nullopt);
+
+    const std::string text = gather_speech_text(dataflow, node_id);
+    if (text.empty() || count_code_points(text) > longest_spoken_text) {
+        throw CodedApiError(400, "请填写有效朗读文本");
+    }
+    const Json& settings = get_json_member(*node, "data");
+    const std::string* const voice = find_json_text(settings, {"/voiceId"});
+    order.call.url = join_api_url(order.route.base, "/v1/t2a_v2");
+    order.call.headers.add("Content-Type", "application/json");
+    order.call.body = json_value_to_string({
+        {"model", order.route.upstream_model_id},
+        {"text", text},
+        {"stream", false},
+        {"output_format", "hex"},
+        {"voice_setting",
+            {{"voice_id", voice ? *voice : default_voice}, {"speed", read_speed(settings)}, {"vol", 1},
+                {"pitch", 0}}},
+        {"audio_setting", {{"sample_rate", 32000}, {"bitrate", 128000}, {"format", "mp3"}, {"channel", 1}}},
+    });
+    return order;
+}
+
+http::FormField read_audio(const Job& job)
+{
+    const std::string& asset_id = require_str_field(job.body, "assetId");
+    const EditAssetFile asset = find_edit_asset(job.state, job.canvas, asset_id);
+    const std::string& mime_type = require_str_field(asset.record, "mimeType");
+    if (!mime_type.starts_with("audio/")) throw CodedApiError(400, "音频无法读取");
+
+    std::filesystem::path path = asset.path;
+    std::uint64_t size = asset.size;
+    const std::string* const node_id = find_json_text(job.body, {"/nodeId"});
+    if (node_id) {
+        const std::string* const revision = find_json_text(job.body, {"/audioRevision"});
+        path = render_audio_edit(job.state, job.canvas,
+            {.node_id = *node_id,
+                .asset_id = asset_id,
+                .revision = revision ? std::optional(*revision) : std::nullopt},
+            job.client_gone)
+                   .wav;
+        size = std::filesystem::file_size(path);
+    }
+    if (size > most_sent_bytes) throw CodedApiError(400, "转写需要 25 MB 以内的音频文件");
+    return make_audio_field({
+        .file_name = node_id ? "edited-audio.wav" : get_json_str(asset.record, "fileName"),
+        .content_type = node_id ? "audio/wav" : mime_type,
+        .bytes = std::make_shared<const std::string>(read_file(path)),
+    });
+}
+
+Order order_transcript(const Job& job)
+{
+    Order order = make_order(job, "transcription", std::nullopt);
+    order.call.url = join_api_url(order.route.base, "/v1/audio/transcriptions");
+    order.call.body = std::vector<http::FormField>{{"model", order.route.upstream_model_id}, read_audio(job)};
+    return order;
+}
+
+/// The service's reply. The record stays as it is when none comes: the work may have been done.
+Json send_order(Order& order, const SpeechJobRecord& record)
+{
+    bool answered = false;
+    order.call.on_head = [&](int, const http::Headers&) { answered = true; };
+    apply_route_headers(order.call, order.route);
+    try {
+        const CodedApiError unanswered(502, "语音服务连接中断，已保留任务，请核对原请求");
+        return read_upstream_response(send_upstream(std::move(order.call), unanswered), order.route);
+    } catch (const CodedApiError& error) {
+        if (answered) record.fail(error);
+        throw;
+    }
+}
+
+Json save_speech(const Job& job, Json reply)
+{
+    check_speech_service_status(reply);
+    // A long text gives 100 MB of digits, so they are moved and not copied.
+    require_str_field(get_json_member(reply, "data"), "audio");
+    const auto audio = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
+    if (!audio || audio->size() > most_received_bytes) {
+        throw CodedApiError(502, "语音服务没有返回有效音频");
+    }
+    return {{"asset", save_edit_asset(job.state, job.canvas, *audio, "audio/mpeg")}};
+}
+
+Json read_transcript(const Json& reply)
+{
+    return {{"text", first_code_points(require_str_field(reply, "text"), longest_transcript)}};
+}
+
+}
+
+Json run_speech_job(
+    AppState& state, const Json& canvas, const Json& body, const std::function<bool()>& client_gone)
+{
+    return with_coded_errors([&] {
+        const Job job{state, canvas, body, client_gone, require_str_field(body, "requestId")};
+        if (!is_uuid_text(job.request_id)) throw CodedApiError(400, "语音任务编号无效");
+        const SpeechJobRecord record(state, canvas, job.request_id);
+        if (auto result = record.find_result()) return std::move(*result);
+
+        const bool speaks = get_json_str(body, "action") == "speech";
+        Order order = speaks ? order_speech(job) : order_transcript(job);
+        if (client_gone()) throw CodedApiError(400, "请求已取消，未提交语音任务");
+        record.begin();
+        Json reply = send_order(order, record);
+        const Json billing = get_json_member(reply, "_billing");
+        const Json result = speaks ? save_speech(job, std::move(reply)) : read_transcript(reply);
+        record.complete(result, order.route, billing);
+        return result;
+    });
+}

@@ -1,0 +1,60 @@
+#include "speech/trim.h"
+
+#include <cmath>
+
+#include "base/describe_failure.h"
+#include "base/number.h"
+#include "media/ffmpeg.h"
+#include "media/tools.h"
+#include "speech/empty_clip.h"
+#include "store/files.h"
+
+namespace {
+
+constexpr double latest_end = 86'400;
+
+double read_seconds(const Json& range, const char* key)
+{
+    const Json& value = get_json_member(range, key);
+    return value.is_number() ? value.get<double>() : NAN;
+}
+
+std::string read_clip(const std::filesystem::path& path)
+{
+    const auto file = identify_file(path);
+    // ffmpeg stops there without a complaint.
+    if (file && file->size >= most_media_bytes) {
+        throw InternalError("截取结果超过 512 MB，请缩短截取范围");
+    }
+    std::string clip = describe_failure("无法读取截取结果", [&] { return read_file(path); });
+    if (is_empty_clip(clip)) throw InternalError("截取结果为空，请检查范围");
+    return clip;
+}
+
+}
+
+Json trim_media(AppState& state, const Json& canvas, const EditAssetFile& source, const Json& range,
+    const std::function<bool()>& cancelled)
+{
+    return with_coded_errors([&] {
+        const double start = read_seconds(range, "start"), end = read_seconds(range, "end");
+        if (!(start >= 0 && end > start && end <= latest_end)) throw InternalError("截取范围无效");
+
+        const auto tool = ensure_media_tools(state);
+        const MediaWorkDir work = create_media_work_dir(state);
+        const bool is_sound = get_json_str(source.record, "mimeType").starts_with("audio/");
+        const std::string output = work / (is_sound ? "clip.wav" : "clip.mp4");
+        std::vector<std::string> arguments = ffmpeg_base_args();
+        const auto add
+            = [&](std::initializer_list<std::string> more) { arguments.insert(arguments.end(), more); };
+        add({"-i", work.copy_source(source, "无法准备媒体文件"), "-ss", decimal_text(start), "-t",
+            decimal_text(end - start)});
+        if (is_sound)
+            add({"-vn", "-c:a", "pcm_s16le"});
+        else
+            add({"-c:v", "libx264", "-c:a", "aac", "-movflags", "+faststart"});
+        add({"-fs", std::to_string(most_media_bytes), "-y", output});
+        run_ffmpeg(tool, arguments, cancelled);
+        return save_edit_asset(state, canvas, read_clip(output), is_sound ? "audio/wav" : "video/mp4");
+    });
+}

@@ -1,0 +1,142 @@
+#include "media/audio_edit_spec.h"
+
+#include <gtest/gtest.h>
+
+#include "support/errors.h"
+
+namespace {
+
+const Json segment{
+    {"sourceAssetId", "x"}, {"inPoint", 0}, {"outPoint", 5}, {"gain", 1}, {"fadeIn", 0}, {"fadeOut", 0}};
+
+Json edit(const Json& segments, Json duration = 10)
+{
+    return {{"version", 1}, {"sourceDuration", std::move(duration)}, {"segments", segments}};
+}
+
+Json changed(const Json& changes)
+{
+    Json result = segment;
+    result.update(changes);
+    return result;
+}
+
+TEST(AudioEdit, HasTheRevisionOfThePage)
+{
+    EXPECT_EQ(audio_edit_revision(edit({segment})), "41c4ff99");
+    // From the page's own hash over JSON.stringify.
+    const Json odd = changed({{"sourceAssetId", "声𠮷\""}, {"inPoint", 1.5e-7}, {"outPoint", 12.50},
+        {"gain", 1.0}, {"fadeIn", 1e-7}, {"fadeOut", -0.0}, {"fadeInStart", 0.000001}, {"other", 1}});
+    EXPECT_EQ(audio_edit_revision(edit({odd, segment}, 3600.0)), "d0ea545d");
+    EXPECT_EQ(error_of([] {
+        audio_edit_revision(edit({changed({{"fadeInStart", nullptr}})}));
+    }),
+        "音频片段参数无效");
+    EXPECT_EQ(error_of([] { audio_edit_revision(edit(nullptr)); }), "音频片段无效");
+}
+
+TEST(AudioEdit, IsCheckedBeforeItIsMade)
+{
+    const char *bad = "音频片段参数无效", *none = "音频片段无效", *duration = "音频时长无效";
+    const auto long_edit = [](double length) { return edit({changed({{"outPoint", length}})}, 80'000); };
+    Json newer = edit({segment}), decimal = edit({segment});
+    newer["version"] = 2;
+    decimal["version"] = 1.0;
+    const std::pair<Json, const char*> cases[] = {
+        {edit({segment}), ""},
+        {edit(Json::array()), none},
+        {edit(Json(65, segment)), none},
+        {edit(Json(64, segment)), ""},
+        {edit({segment}, 0.009), duration},
+        {edit({segment}, 86'400.5), duration},
+        {edit({segment}, "10"), duration},
+        {newer, "音频版本无效"},
+        {decimal, "音频版本无效"},
+        {edit({segment, changed({{"sourceAssetId", "y"}})}), "音频来源无效"},
+        {edit({changed({{"inPoint", 5}})}), bad},
+        {edit({changed({{"inPoint", 5 - 1e-9}})}), bad},
+        {edit({changed({{"inPoint", -1}})}), bad},
+        {edit({changed({{"inPoint", "0"}})}), bad},
+        {edit({changed({{"gain", 2.01}})}), bad},
+        {edit({changed({{"outPoint", 10.0000005}})}), ""},
+        {edit({changed({{"outPoint", 10.00001}})}), bad},
+        {edit({changed({{"fadeIn", 10}})}), ""},
+        {edit({changed({{"fadeIn", 10.5}})}), bad},
+        {edit({changed({{"fadeInStart", 0.5}})}), bad},
+        {edit({changed({{"fadeInStart", nullptr}})}), ""},
+        {edit({changed({{"fadeOut", 5.5}})}), bad},
+        {edit({changed({{"fadeOut", 5.5}, {"fadeOutEnd", 6}})}), ""},
+        {edit({changed({{"fadeOutEnd", 4}})}), bad},
+        {edit({changed({{"fadeOutEnd", 11}})}), bad},
+        {edit({changed({{"outPoint", 0.009}})}), "保留区间过短，至少需要 0.01 秒"},
+        {long_edit(3043), ""},
+        {long_edit(3044), "输出音频超过 512 MB，请缩短保留区间"},
+    };
+    for (const auto& [value, error] : cases) {
+        EXPECT_EQ(error_of([&] { validate_audio_edit(value, "x"); }), error) << value;
+    }
+    EXPECT_EQ(validate_audio_edit(edit({segment, changed({{"inPoint", 2.5}})}), "x"), 7.5);
+}
+
+TEST(AudioEdit, BecomesAFilterGraph)
+{
+    const Json first = changed({{"inPoint", 0.5}, {"outPoint", 3}, {"fadeIn", 0.25}});
+    const Json second = changed({{"inPoint", 5}, {"outPoint", 8.0}, {"gain", 0.8}, {"fadeOut", 1}});
+    EXPECT_EQ(build_audio_edit_graph(edit({first, second})),
+        "[0:a]asplit=2[s0][s1];[s0]asetpts=PTS-STARTPTS,afade=t=in:st=0.5:d=0.25,atrim=start=0.5:end=3,"
+        "asetpts=PTS-STARTPTS,volume=1[c0];[s1]asetpts=PTS-STARTPTS,afade=t=out:st=7:d=1,atrim=start=5:end=8,"
+        "asetpts=PTS-STARTPTS,volume=0.8[c1];[c0][c1]concat=n=2:v=0:a=1[out]");
+    const Json faded = changed({{"inPoint", 1e-7}, {"gain", 1.0}, {"fadeIn", 1}, {"fadeInStart", 0},
+        {"fadeOut", 2}, {"fadeOutEnd", 6}});
+    EXPECT_EQ(build_audio_edit_graph(edit({faded})),
+        "[0:a]asetpts=PTS-STARTPTS,afade=t=in:st=0:d=1,afade=t=out:st=4:d=2,atrim=start=0.0000001:end=5,"
+        "asetpts=PTS-STARTPTS,volume=1.0[c0];[c0]concat=n=1:v=0:a=1[out]");
+}
+
+TEST(AudioEdit, IsFoundAlongTheLinks)
+{
+    const auto link = [](const Json& from, const char* to) {
+        return Json{{"from", {{"nodeId", from}}}, {"to", {{"nodeId", to}, {"portId", "audio"}}}};
+    };
+    const auto display = [](const char* id, const Json& more = Json::object()) {
+        Json node{{"id", id}, {"kind", "audio-display"}};
+        node.update(more);
+        return node;
+    };
+    const Json source{
+        {"id", "source"}, {"kind", "audio"}, {"assetIds", {"b", "x"}}, {"audioEdit", {{"n", 1}}}};
+    const struct {
+        Json nodes, links;
+        bool found;
+    } cases[] = {
+        {{display("a", {{"assetId", "x"}, {"audioEdit", {{"n", 1}}}})}, {}, true},
+        {{display("a", {{"assetId", "y"}, {"audioEdit", {{"n", 2}}}})}, {}, false},
+        {{display("a"), source}, {link("source", "a")}, true},
+        {{display("a"), source}, {link("nothing", "a"), link("source", "a")}, true},
+        {{display("a"), source}, {link(nullptr, "a"), link("source", "a")}, false},
+        {{display("a", {{"assetId", "x"}}), source}, {link("source", "a")}, false},
+        {{display("a", {{"assetId", "x"}, {"data", {{"followInput", true}}}}), source}, {link("source", "a")},
+            true},
+        {{display("a"), display("b"), source}, {link("b", "a"), link("a", "b"), link("source", "b")}, true},
+        {{display("a"), display("b")}, {link("b", "a"), link("a", "b")}, false},
+    };
+    for (const auto& [nodes, links, found] : cases) {
+        const Json dataflow{{"nodes", nodes}, {"links", links}};
+        const Json* const result = find_audio_edit(dataflow, "a", "x");
+        EXPECT_EQ(result ? result->dump() : "", found ? R"({"n":1})" : "") << dataflow;
+    }
+    EXPECT_EQ(find_audio_edit(nullptr, "a", "x"), nullptr);
+
+    for (const int count : {101, 102}) {
+        Json nodes = Json::array(), links = Json::array();
+        for (int i = 1; i < count; ++i) {
+            nodes.push_back(display(std::to_string(i).c_str()));
+            links.push_back(
+                link(i + 1 == count ? "source" : std::to_string(i + 1), std::to_string(i).c_str()));
+        }
+        nodes.push_back(source);
+        EXPECT_EQ(find_audio_edit({{"nodes", nodes}, {"links", links}}, "1", "x") != nullptr, count == 101);
+    }
+}
+
+}

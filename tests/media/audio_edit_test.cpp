@@ -1,0 +1,101 @@
+#include "media/audio_edit.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/ids.h"
+#include "media/audio_edit_spec.h"
+#include "records/canvas_assets.h"
+#include "support/canvas.h"
+#include "support/media.h"
+#include "support/refusal.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using testing::StartsWith;
+
+/// A canvas with a sound of three seconds, each at its own level, and a node that edits it.
+struct RenderAudioEdit : testing::Test {
+    RenderAudioEdit() { support::install_media_tools(state); }
+
+    Json put_sound(const std::string& bytes, const char* type = "audio/wav")
+    {
+        return store_canvas_asset(state, canvas, bytes, type);
+    }
+
+    static Json segment(const Json& asset, double from, double to, double gain = 1)
+    {
+        return {{"sourceAssetId", asset["id"]}, {"inPoint", from}, {"outPoint", to}, {"gain", gain},
+            {"fadeIn", 0}, {"fadeOut", 0}};
+    }
+
+    /// The canvas with a node that edits the sound.
+    Json with_edit(const Json& asset, const Json& segments, double duration = 3) const
+    {
+        const Json node{{"id", "node"}, {"assetId", asset["id"]},
+            {"audioEdit", {{"version", 1}, {"sourceDuration", duration}, {"segments", segments}}}};
+        return merge_json_values(canvas, {{"state", {{"dataflow", {{"nodes", {node}}}}}}});
+    }
+
+    std::string refusal(const Json& edited, const Json& asset, const char* revision = nullptr)
+    {
+        const AudioEditRequest request{
+            "node", asset["id"], revision ? std::optional<std::string>(revision) : std::nullopt};
+        return refusal_of([&] { render_audio_edit(state, edited, request); });
+    }
+
+    CanvasState state;
+    const Json canvas = state.put_canvas();
+    const Json sound = put_sound(support::make_wav({1000, 2000, 3000}));
+    const fs::path cache = state.data_root / "ai-canvases" / get_json_str(canvas, "id") / "audio-cache";
+};
+
+TEST_F(RenderAudioEdit, PlaysTheKeptRangesInTheirOrderAndKeepsThem)
+{
+    const Json edited = with_edit(sound, {segment(sound, 2, 3), segment(sound, 0, 1, 0.5)});
+    const Json& edit = edited["state"]["dataflow"]["nodes"][0]["audioEdit"];
+    const AudioEditRequest request{"node", sound["id"], audio_edit_revision(edit)};
+    const RenderedAudio audio = render_audio_edit(state, edited, request);
+    EXPECT_EQ(audio.wav, cache / (audio.key + ".wav"));
+    EXPECT_EQ(support::levels_of(file_text(audio.wav)), (std::vector<std::int16_t>{3000, 500}));
+    EXPECT_TRUE(fs::is_empty(state.data_root / "media-temp"));
+
+    // The second time no tool is needed.
+    fs::remove_all(state.data_root / "media-tools");
+    EXPECT_EQ(render_audio_edit(state, edited, request).key, audio.key);
+    put_file(audio.wav, std::string(44, ' '));
+    EXPECT_THAT(refusal(edited, sound), StartsWith("503 MEDIA_TOOLS_REQUIRED"));
+}
+
+TEST_F(RenderAudioEdit, RefusalsKeepNothing)
+{
+    const Json edited = with_edit(sound, {segment(sound, 0, 1)});
+    const char* const changed = "400  音频编辑版本已变化，请重试";
+    EXPECT_EQ(refusal(canvas, sound), changed);
+    EXPECT_EQ(refusal(edited, sound, "0"), changed);
+    const Json long_edit = with_edit(sound, {segment(sound, 2, 5)}, 5);
+    EXPECT_EQ(refusal(long_edit, sound), "400  原音频不足以生成所选片段，请重新打开编辑器");
+    const Json picture = put_sound("png", "image/png"), odd = put_sound("webm", "audio/webm"),
+               broken = put_sound("mp3", "audio/mpeg"), missing{{"id", new_uuid()}};
+    EXPECT_EQ(refusal(with_edit(picture, {segment(picture, 0, 1)}), picture), "400  原音频无法读取");
+    EXPECT_EQ(refusal(with_edit(odd, {segment(odd, 0, 1)}), odd), "400  不支持的素材格式");
+    EXPECT_EQ(refusal(with_edit(missing, {segment(missing, 0, 1)}), missing), "404  素材不存在");
+    EXPECT_THAT(
+        refusal(with_edit(broken, {segment(broken, 0, 1)}), broken), StartsWith("400  音视频处理失败："));
+    EXPECT_TRUE(fs::is_empty(state.data_root / "media-temp"));
+    EXPECT_FALSE(fs::exists(cache));
+
+    // Deleted while ffmpeg runs.
+    const auto delete_canvas = [&] {
+        fs::remove(state.canvas_file(canvas));
+        return false;
+    };
+    EXPECT_EQ(refusal_of([&] {
+        render_audio_edit(state, edited, {"node", sound["id"], std::nullopt}, delete_canvas);
+    }),
+        "404  画布不存在");
+    EXPECT_FALSE(fs::exists(cache));
+}
+
+}

@@ -1,0 +1,197 @@
+#include "speech/jobs.h"
+
+#include <gmock/gmock.h>
+
+#include "base/hash.h"
+#include "base/ids.h"
+#include "records/canvas_assets.h"
+#include "support/media.h"
+#include "support/speech_api.h"
+
+namespace {
+
+const Json success{{"status_code", 0}};
+
+/// A canvas with a node that reads "你好" aloud.
+struct SpeechJobs : SpeechApi {
+    Json put_node(const Json& changes = Json::object())
+    {
+        Json node{{"id", "n"}, {"kind", "ai-tts"}, {"prompt", " 你好 "}, {"data", Json::object()}};
+        node.update(changes);
+        return state.put_canvas({{"state", {{"dataflow", {{"nodes", {node}}}}}}});
+    }
+
+    static Json speech(const std::string& id = new_uuid())
+    {
+        return {{"action", "speech"}, {"nodeId", "n"}, {"requestId", id}, {"modelId", "ignored"}};
+    }
+
+    void answer_with_sound(const std::string& bytes)
+    {
+        services.answer({{"path", "/v1/t2a_v2"},
+            {"json", {{"base_resp", success}, {"data", {{"audio", to_hex(bytes)}}}}}});
+    }
+
+    Json record(const Json& canvas, const Json& body) const
+    {
+        return read_json_guarded(state.data_root / "ai-canvases" / get_json_str(canvas, "id")
+            / "dataflow-jobs" / (get_json_str(body, "requestId") + ".json"));
+    }
+};
+
+TEST_F(SpeechJobs, ReadAloudOnceAndAnswerTheSameAgain)
+{
+    const Json canvas = put_node({{"modelId", "other"}, {"data", {{"speed", 2}}}});
+    const Json body = speech();
+    answer_with_sound("\xFFmp3");
+    const Answer answer = act(canvas, body);
+    ASSERT_EQ(answer.status, 200) << answer.body;
+    const Json& asset = answer.body["asset"];
+    EXPECT_EQ(asset["mimeType"], "audio/mpeg");
+    EXPECT_EQ(file_text(canvas_asset_path(state, asset)), "\xFFmp3");
+    EXPECT_EQ(act(canvas, body), answer);
+
+    ASSERT_EQ(services.requests().size(), 1u);
+    const Json request = services.requests()[0];
+    EXPECT_EQ(request["target"], "/v1/t2a_v2");
+    EXPECT_EQ(request["headers"]["authorization"], "Bearer sk-secret");
+    EXPECT_EQ(request["json"].dump(),
+        R"({"audio_setting":{"bitrate":128000,"channel":1,"format":"mp3","sample_rate":32000},)"
+        R"("model":"other","output_format":"hex","stream":false,"text":"你好","voice_setting":)"
+        R"({"pitch":0,"speed":2.0,"voice_id":"Chinese (Mandarin)_Warm_Bestie","vol":1}})");
+    EXPECT_EQ(record(canvas, body),
+        (Json{{"status", "completed"}, {"ownerId", state.user}, {"result", answer.body},
+            {"billingMode", "byok"}, {"costPoints", nullptr}, {"costCents", nullptr},
+            {"ledgerTxId", nullptr}}));
+}
+
+TEST_F(SpeechJobs, AreNeverSentAgain)
+{
+    const Json canvas = put_node();
+    const Json good{{"base_resp", success}, {"data", {{"audio", "00"}}}};
+    const auto with = [&](const Json& changes) { return merge_json_values(good, changes); };
+    const char* const no_sound = "语音服务没有返回有效音频";
+    const struct {
+        Json service;
+        int status;
+        std::string error;
+        const char* recorded;
+    } cases[] = {
+        {{{"json", with({{"base_resp", {{"status_code", 1008}}}})}}, 400,
+            "声音 API 账户余额不足，请充值后重试", "running"},
+        {{{"json", with({{"base_resp", nullptr}})}}, 502, "服务未返回有效的音色结果", "running"},
+        {{{"json", with({{"data", {{"audio", "0"}}}})}}, 502, no_sound, "running"},
+        {{{"json", with({{"data", {{"audio", "0g"}}}})}}, 502, no_sound, "running"},
+        {{{"json", with({{"data", nullptr}})}}, 400, "参数 audio 无效", "running"},
+        {{{"status", 400}, {"json", {{"message", "no"}}}}, 400, "AI 接口 HTTP 400：no", "failed"},
+        {{{"status", 503}}, 502, "AI 接口 HTTP 503：服务暂不可用", "unknown"},
+        {{{"text", "what"}}, 502, "上游未返回有效 JSON 或流式结果，请恢复原任务", "unknown"},
+        {{{"text", "{"}, {"breaksOff", true}}, 502, "上游响应中断，请恢复原任务，避免重复提交", "unknown"},
+    };
+    for (const auto& [service, status, error, recorded] : cases) {
+        const Json body = speech();
+        services.answer(service);
+        const Answer answer = act(canvas, body);
+        EXPECT_EQ(answer.status, status);
+        EXPECT_EQ(answer.body["error"], error);
+        EXPECT_EQ(record(canvas, body)["status"], recorded) << error;
+        EXPECT_EQ(act(canvas, body), refusal(409, "此语音任务已提交，请勿重复调用；上游状态需要核对"));
+    }
+    EXPECT_EQ(services.requests().size(), std::size(cases));
+
+    Json data = *load_app_data(DataLock(state));
+    data["apiSettingsV2"]["connections"][0]["baseUrl"] = "https://127.0.0.1:1";
+    put_data({{"apiSettingsV2", data["apiSettingsV2"]}});
+    const Json body = speech();
+    EXPECT_EQ(act(canvas, body), refusal(502, "语音服务连接中断，已保留任务，请核对原请求"));
+    EXPECT_EQ(record(canvas, body)["status"], "running");
+}
+
+TEST_F(SpeechJobs, RefuseBadInputBeforeAnythingIsSentOrStored)
+{
+    std::string long_text;
+    for (int i = 0; i < 7001; ++i) long_text += "声";
+    const auto body = [](const Json& changes) { return merge_json_values(speech(), changes); };
+    const char* const bad_text = "请填写有效朗读文本";
+    const struct {
+        Json node, body;
+        const char* error;
+    } cases[] = {
+        {{}, {{"requestId", new_uuid().substr(1)}}, "语音任务编号无效"},
+        {{}, {{"requestId", 5}}, "参数 requestId 无效"},
+        {{}, {{"nodeId", "m"}}, "语音节点不存在"},
+        {{}, {{"nodeId", nullptr}}, "参数 nodeId 无效"},
+        {{{"kind", "text"}}, {}, "语音节点不存在"},
+        {{{"modelId", "writer"}}, {}, "所选模型不可用，请重新选择模型"},
+        {{{"prompt", "\u3000 "}}, {}, bad_text},
+        {{{"prompt", long_text}}, {}, bad_text},
+        {{{"data", {{"speed", 0.49}}}}, {}, "朗读速度无效"},
+        {{{"data", {{"speed", 2.01}}}}, {}, "朗读速度无效"},
+    };
+    for (const auto& [node, changes, error] : cases) {
+        const Json canvas = put_node(node.is_null() ? Json::object() : node);
+        EXPECT_EQ(act(canvas, body(changes.is_null() ? Json::object() : changes)), refusal(400, error));
+        EXPECT_FALSE(std::filesystem::exists(
+            state.data_root / "ai-canvases" / get_json_str(canvas, "id") / "dataflow-jobs"));
+    }
+    EXPECT_EQ(services.requests(), Json::array());
+
+    answer_with_sound("a");
+    EXPECT_EQ(act(put_node({{"prompt", long_text.substr(3)}}), speech()).status, 200);
+}
+
+TEST_F(SpeechJobs, OrderNothingForAClientThatHasLeft)
+{
+    const Json canvas = put_node();
+    const Json body = speech();
+    EXPECT_THROW(run_speech_job(state, canvas, body, [] { return true; }), CodedApiError);
+    EXPECT_EQ(services.requests(), Json::array());
+    answer_with_sound("a");
+    EXPECT_EQ(act(canvas, body).status, 200);
+}
+
+TEST_F(SpeechJobs, WriteDownWhatASoundSays)
+{
+    support::install_media_tools(state);
+    Json canvas = state.put_canvas();
+    const std::string wav = support::make_wav({1000, 2000});
+    const Json sound = store_canvas_asset(state, canvas, wav, "audio/wav");
+    const Json segment{{"sourceAssetId", sound["id"]}, {"inPoint", 1}, {"outPoint", 2}, {"gain", 1},
+        {"fadeIn", 0}, {"fadeOut", 0}};
+    canvas["state"]["dataflow"]["nodes"] = {{{"id", "n"}, {"assetId", sound["id"]},
+        {"audioEdit", {{"version", 1}, {"sourceDuration", 2}, {"segments", {segment}}}}}};
+    write_canvas(DataLock(state), canvas);
+
+    const auto transcribe = [&](const Json& asset, const Json& more = Json::object()) {
+        Json body{{"action", "transcribe"}, {"requestId", new_uuid()}, {"assetId", asset["id"]}};
+        body.update(more);
+        return act(canvas, body);
+    };
+    std::string text;
+    for (int i = 0; i < 20'001; ++i) text += "字";
+    services.answer({{"json", {{"text", text}}}});
+    EXPECT_EQ(transcribe(sound), (Answer{200, {{"text", text.substr(3)}}}));
+    services.answer({{"json", {{"text", "b"}}}});
+    EXPECT_EQ(transcribe(sound, {{"nodeId", "n"}}), (Answer{200, {{"text", "b"}}}));
+
+    const Json requests = services.requests();
+    EXPECT_EQ(requests[0]["target"], "/v1/audio/transcriptions");
+    const Json& parts = requests[0]["parts"];
+    EXPECT_EQ(parts[0], (Json{{"name", "model"}, {"text", "whisper"}}));
+    EXPECT_EQ(parts[1],
+        (Json{{"name", "file"}, {"fileName", sound["fileName"]}, {"contentType", "audio/wav"},
+            {"base64", base64_encode(wav)}}));
+    EXPECT_EQ(requests[1]["parts"][1]["fileName"], "edited-audio.wav");
+    const auto edited = base64_decode(get_json_str(requests[1]["parts"][1], "base64"));
+    EXPECT_EQ(support::levels_of(edited.value()), std::vector<std::int16_t>{2000});
+
+    EXPECT_EQ(transcribe(sound, {{"nodeId", "n"}, {"audioRevision", "0"}}),
+        refusal(400, "音频编辑版本已变化，请重试"));
+    EXPECT_EQ(transcribe(store_canvas_asset(state, canvas, "a", "video/mp4")), refusal(400, "音频无法读取"));
+    const Json large
+        = store_canvas_asset(state, canvas, std::string(25 * 1024 * 1024 + 1, ' '), "audio/mpeg");
+    EXPECT_EQ(transcribe(large), refusal(400, "转写需要 25 MB 以内的音频文件"));
+    EXPECT_EQ(services.requests().size(), 2u);
+}
+
+}

@@ -1,0 +1,30 @@
+#include "store/background.h"
+
+#include <atomic>
+#include <latch>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(BackgroundWork, EndsWhenAskedTo)
+{
+    std::atomic<int> ended = 0;
+    std::latch running(2);
+    BackgroundWork work;
+    work.start([](const std::stop_token&) { throw 1; });
+    for (int i = 0; i < 2; ++i) {
+        work.start([&](const std::stop_token& stop) {
+            running.count_down();
+            while (!stop.stop_requested()) std::this_thread::yield();
+            ++ended;
+        });
+    }
+    running.wait();
+    EXPECT_EQ(ended, 0);
+    work.end();
+    EXPECT_EQ(ended, 2);
+}
+
+}

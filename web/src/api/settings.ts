@@ -1,0 +1,143 @@
+import { jsonBody, requestJson } from './request'
+
+export type ServiceKind = 'image' | 'video' | 'audio' | 'chat'
+
+export type AuthMode =
+  | 'bearer'
+  | 'x-goog-api-key'
+  | 'bearer-and-x-goog-api-key'
+  | 'api-key'
+  | 'x-api-key'
+  | 'custom-header'
+
+/** A gateway with one key, as the server shows it: the key itself never comes back. */
+export interface ApiConnection {
+  id: string
+  name: string
+  baseUrl: string
+  enabled: boolean
+  hasApiKey: boolean
+  apiKeyPreview: string
+  authMode: AuthMode
+  authHeaderName?: string | null
+  authHeaderPrefix?: string | null
+  /** Null: the program decides. */
+  maxImageBytes?: number | null
+  boundModelCount: number
+}
+
+export type Prices = Record<string, number>
+
+/** May hold more fields than these; they must survive every change. */
+export interface ModelRoute {
+  connectionId: string
+  upstreamModelId?: string
+  protocol?: string
+  imagePricesYuan?: Prices | null
+}
+
+export interface ServiceModel {
+  id: string
+  kind: ServiceKind
+  series: string
+  label: string
+  upstreamModelId: string
+  protocol: string
+  builtin?: boolean
+  enabled: boolean
+  resolutions: string[]
+  description?: string
+}
+
+export interface ServiceSeries {
+  id: string
+  kind: ServiceKind
+  label: string
+  defaultProtocol: string
+  hideWhenEmpty?: boolean
+}
+
+export interface Protocol {
+  id: string
+  label: string
+}
+
+export interface SettingsView {
+  connections: ApiConnection[]
+  models: ServiceModel[]
+  /** By model id; the first route is the primary one. */
+  routes: Record<string, ModelRoute[]>
+  series: ServiceSeries[]
+  protocols: Partial<Record<ServiceKind, Protocol[]>>
+}
+
+const base = '/api/admin/v2'
+
+/** Paths of the calls that change the settings. */
+export const settingsPath = {
+  connections: '/connections',
+  connectionOrder: '/connections/order',
+  connection: (id: string) => `/connections/${encodeURIComponent(id)}`,
+  models: '/models',
+  model: (id: string) => `/models/${encodeURIComponent(id)}`,
+  bind: '/models/batch-bind',
+  prices: '/models/batch-prices',
+  relayKeys: '/providers/suxi',
+}
+
+export function readSettings(request: typeof fetch, fallback: string): Promise<SettingsView> {
+  return requestJson(request, `${base}/settings`, { cache: 'no-store' }, fallback)
+}
+
+/** Sends one change. The answer holds the new settings unless the server left them out. */
+export function changeSettings<T>(
+  request: typeof fetch,
+  method: 'POST' | 'PATCH' | 'PUT' | 'DELETE',
+  path: string,
+  body: unknown,
+  fallback: string,
+): Promise<T & { settings?: SettingsView }> {
+  const init = body === undefined ? { method } : jsonBody(method, body)
+  return requestJson(request, base + path, init, fallback)
+}
+
+export interface GatewayModels {
+  models: string[]
+  /** The video series of those upstream ids that the server recognised. */
+  videoSeries: Record<string, string>
+}
+
+/** Asks the gateway of a connection what it offers. */
+export async function readGatewayModels(
+  request: typeof fetch,
+  connectionId: string,
+): Promise<GatewayModels> {
+  const answer = await requestJson<{ models?: unknown; videoSeries?: Record<string, string> }>(
+    request,
+    `${base}${settingsPath.connection(connectionId)}/models`,
+    { method: 'POST' },
+    '无法读取模型目录',
+  )
+  const listed = Array.isArray(answer.models) ? answer.models : []
+  const models = listed.filter((id): id is string => typeof id === 'string')
+  return { models, videoSeries: answer.videoSeries ?? {} }
+}
+
+const transferPath = '/api/admin/config-transfer'
+
+/** Everything in one file, the keys included. */
+export function exportSettings(request: typeof fetch): Promise<object> {
+  return requestJson(request, transferPath, { cache: 'no-store' }, '导出配置失败，请重试')
+}
+
+export interface ImportCounts {
+  connections: number
+  models: number
+  services: number
+  needsApiKeys: number
+}
+
+export function importSettings(request: typeof fetch, file: unknown): Promise<ImportCounts> {
+  const fallback = '导入配置失败，原配置已保留'
+  return requestJson(request, transferPath, jsonBody('POST', file), fallback)
+}

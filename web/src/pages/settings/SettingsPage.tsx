@@ -1,0 +1,52 @@
+import { ArrowLeft } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { router } from '../../host/router'
+import type { CanvasRuntime } from '../../host/runtime'
+import { createSettings } from '../../store/settings/settings'
+import { IconButton } from '../../ui/Button'
+import { settingsTabs } from '../frame/navigation'
+import { settingsTabId, useSettingsTab } from '../frame/SettingsTabs'
+import { ModelsTab } from './models/ModelsTab'
+import { ProvidersTab } from './providers/ProvidersTab'
+import { StoragePanel } from './StoragePanel'
+import './settings.css'
+import { TransferButtons, TransferNote, useTransfer } from './transfer'
+import { UpdateCard } from './UpdateCard'
+
+export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime }) {
+  const tab = useSettingsTab()
+  const [settings] = useState(() => createSettings(request))
+  const [revision, setRevision] = useState(0)
+  const transfer = useTransfer(request, () => setRevision(last => last + 1))
+  /** Closes what a tab shows in place of its list; false when there is nothing. */
+  const stepBack = useRef<(() => boolean) | null>(null)
+  const hasTransfer = tab === 'providers' || tab === 'models'
+
+  const back = () => {
+    if (stepBack.current?.()) return
+    if (window.history.length > 1) router.back()
+    else router.push('/')
+  }
+
+  return (
+    <main className="page settings">
+      <header>
+        <IconButton icon={ArrowLeft} size={20} label="返回上一层设置" onClick={back} />
+        <h1 className="page-title">{settingsTabs.find(({ key }) => key === tab)?.label}</h1>
+        {hasTransfer && <TransferButtons transfer={transfer} />}
+      </header>
+      {hasTransfer && <TransferNote transfer={transfer} />}
+      <div
+        key={`${tab} ${revision}`}
+        id="settings-panel"
+        role="tabpanel"
+        aria-labelledby={settingsTabId(tab ?? '')}
+      >
+        {tab === 'providers' && <ProvidersTab settings={settings} />}
+        {tab === 'models' && <ModelsTab settings={settings} stepBack={stepBack} />}
+        {tab === 'storage' && <StoragePanel />}
+        {tab === 'updates' && <UpdateCard />}
+      </div>
+    </main>
+  )
+}

@@ -1,0 +1,123 @@
+import { FileDown, FileUp } from 'lucide-react'
+import { useRef } from 'react'
+import { exportSettings, importSettings } from '../../api/settings'
+import { Button } from '../../ui/Button'
+import { ErrorLine } from '../../ui/Field'
+import { type Actions, useActions } from './use-actions'
+
+interface Transfer {
+  actions: Actions
+  importFile: (file: File) => void
+  exportFile: () => void
+}
+
+const largestFile = 2 * 1024 * 1024
+const unexpected = '配置操作失败，请重试'
+
+/** Reads and writes the file that carries the settings to another computer. */
+export function useTransfer(request: typeof fetch, onImported: () => void): Transfer {
+  const actions = useActions()
+  return {
+    actions,
+    importFile: file =>
+      actions.run(
+        'import',
+        async () => {
+          const counts = await importSettings(request, await readFile(file))
+          onImported()
+          const { connections, models, services, needsApiKeys } = counts
+          const missing =
+            needsApiKeys > 0
+              ? `还有 ${needsApiKeys} 个 API 没有 Key，请补填。`
+              : '已有本机 Key 会保留。'
+          return `已导入 ${connections} 个 API、${models} 个模型和 ${services} 类服务，API Key 已合并。${missing}`
+        },
+        unexpected,
+      ),
+    exportFile: () =>
+      actions.run(
+        'export',
+        async () => {
+          const text = JSON.stringify(await exportSettings(request), null, 2)
+          const blob = new Blob([text], { type: 'application/json' })
+          if (!(await saveFile(blob, '澄岚云笺-API配置.json'))) return
+          return '已导出配置（包含 API Key），文件请妥善保管并只分享给可信对象。'
+        },
+        unexpected,
+      ),
+  }
+}
+
+async function readFile(file: File): Promise<unknown> {
+  if (file.size > largestFile) throw new Error('配置文件不能超过 2 MB')
+  // Decoding drops a byte-order mark.
+  const text = await file.text()
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Error('文件格式有误，请选择导出的配置 JSON 文件')
+  }
+}
+
+/** False when the user gave it up. */
+async function saveFile(blob: Blob, name: string): Promise<boolean> {
+  if (window.marvellumDesktop) {
+    const answer = await window.marvellumDesktop.saveBlob(blob, name)
+    return answer?.saved === true && !answer.canceled
+  }
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(blob)
+  link.download = name
+  link.click()
+  // The browser reads the address after the click has returned.
+  window.setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+  return true
+}
+
+export function TransferButtons({ transfer }: { transfer: Transfer }) {
+  const { busy } = transfer.actions
+  const input = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <input
+        ref={input}
+        type="file"
+        hidden
+        accept=".json,application/json"
+        onChange={event => {
+          const [file] = event.target.files ?? []
+          // Otherwise the same file could not be chosen again.
+          event.target.value = ''
+          if (file) transfer.importFile(file)
+        }}
+      />
+      <Button
+        icon={FileDown}
+        busy={busy.has('import')}
+        disabled={busy.has('export')}
+        title="合并导入 API 连接、服务配置和文件中的 Key，已有本机 Key 会保留"
+        onClick={() => input.current?.click()}
+      >
+        导入配置
+      </Button>
+      <Button
+        icon={FileUp}
+        busy={busy.has('export')}
+        disabled={busy.has('import')}
+        title="导出 API 连接与服务配置，包含 API Key；请只分享给可信对象"
+        onClick={transfer.exportFile}
+      >
+        导出配置
+      </Button>
+    </>
+  )
+}
+
+export function TransferNote({ transfer: { actions } }: { transfer: Transfer }) {
+  return (
+    <div className="transfer-note">
+      <ErrorLine>{actions.error}</ErrorLine>
+      <p role="status">{actions.done}</p>
+    </div>
+  )
+}

@@ -1,0 +1,14 @@
+import { useState } from 'react'
+
+/** What a dialog is about. It stays known while the dialog closes; `key` is new for every opening. */
+export function useDialog<T>() {
+  const [state, setState] = useState<{ key: number; open: boolean; value?: T }>({
+    key: 0,
+    open: false,
+  })
+  return {
+    ...state,
+    show: (value: T) => setState(({ key }) => ({ key: key + 1, open: true, value })),
+    close: () => setState(last => ({ ...last, open: false })),
+  }
+}

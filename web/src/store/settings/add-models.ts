@@ -1,0 +1,128 @@
+import {
+  type ApiConnection,
+  type GatewayModels,
+  type ServiceKind,
+  type ServiceModel,
+  type SettingsView,
+  settingsPath,
+} from '../../api/settings'
+import { classifyImageSeries } from '../../model/models/series'
+import type { Settings } from './settings'
+
+const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
+
+/** "gpt-5.2-mini" talks; "gpt-image-1" and "gpt-4o-mini-tts" do not. */
+function isChatName(upstreamId: string): boolean {
+  const name = upstreamId.toLowerCase().split('/').at(-1) ?? ''
+  return (
+    /^gpt-\d+(?:\.\d+)?o?(?:[-_:]|$)/.test(name) &&
+    !/image|video|audio|transcri|speech|tts|realtime|embedding/.test(name)
+  )
+}
+
+const imageSeriesByName = [
+  ['wan', 'wan'],
+  ['qwen', 'qwen'],
+  ['dall-e', 'openai'],
+] as const
+
+/** What kind and series a model of a gateway belongs to, judged by what is known and then by its name. */
+export function placeOf(
+  upstreamId: string,
+  known: ServiceModel[],
+  videoSeries: Record<string, string>,
+): { kind: ServiceKind; series: string } {
+  const isKnown = (kind: ServiceKind) => known.some(model => model.kind === kind)
+  const namedVideo = Object.hasOwn(videoSeries, upstreamId) ? videoSeries[upstreamId] : undefined
+  const kind = isKnown('chat')
+    ? 'chat'
+    : namedVideo || isKnown('video')
+      ? 'video'
+      : isChatName(upstreamId)
+        ? 'chat'
+        : 'image'
+  const existing = known.find(model => model.kind === kind)
+  if (existing) return { kind, series: existing.series }
+  if (kind === 'chat') return { kind, series: 'gpt' }
+  if (kind === 'video') return { kind, series: namedVideo ?? '' }
+  const lower = upstreamId.toLowerCase()
+  const named = imageSeriesByName.find(([part]) => lower.includes(part))?.[1]
+  return { kind, series: named ?? classifyImageSeries({ id: upstreamId }) }
+}
+
+const otherSeries: Readonly<Record<ServiceKind, string>> = {
+  image: 'other',
+  video: 'video-other',
+  chat: 'chat-other',
+  audio: 'other',
+}
+
+const newResolutions = (kind: ServiceKind): string[] => {
+  if (kind === 'chat') return []
+  return kind === 'video' ? ['默认'] : ['1K', '2K', '4K']
+}
+
+function changeFor(
+  view: SettingsView,
+  connectionId: string,
+  upstreamModelId: string,
+  videoSeries: GatewayModels['videoSeries'],
+) {
+  const known = view.models.filter(model => sameName(model.upstreamModelId, upstreamModelId))
+  const { kind, series: wanted } = placeOf(upstreamModelId, known, videoSeries)
+  const series = [wanted, otherSeries[kind]]
+    .map(id => view.series.find(entry => entry.id === id && entry.kind === kind))
+    .find(Boolean)
+  if (!series) throw new Error('找不到可用的模型系列，请在模型与服务页手动添加')
+  const existing = known.find(model => model.kind === kind)
+  const protocol = existing?.protocol ?? series.defaultProtocol
+  const route = { connectionId, upstreamModelId, protocol }
+  if (!existing) {
+    return {
+      method: 'POST',
+      path: settingsPath.models,
+      body: {
+        kind,
+        series: series.id,
+        label: upstreamModelId,
+        protocol,
+        upstreamModelId,
+        resolutions: newResolutions(kind),
+        routes: [route],
+        enabled: kind === 'image',
+      },
+    } as const
+  }
+  const routes = view.routes[existing.id] ?? []
+  if (routes.some(other => other.connectionId === connectionId)) return null
+  const body = { routes: [...routes, route] }
+  return { method: 'PATCH', path: settingsPath.model(existing.id), body } as const
+}
+
+/**
+ * Turns chosen models of a gateway into models of the program, one after the other, and stops at the first
+ * failure. Answers how many were new to the connection.
+ */
+export async function addModels(
+  settings: Settings,
+  { id }: ApiConnection,
+  chosen: string[],
+  videoSeries: GatewayModels['videoSeries'],
+): Promise<number> {
+  let view = await settings.load()
+  let added = 0
+  try {
+    for (const upstreamId of chosen) {
+      const change = changeFor(view, id, upstreamId, videoSeries)
+      if (!change) continue
+      const { method, path, body } = change
+      await settings.change(method, path, body, `添加模型「${upstreamId}」失败`)
+      view = settings.view.getState() ?? view
+      added += 1
+    }
+  } catch (error) {
+    await settings.load().catch(() => undefined)
+    throw error
+  }
+  return added
+}

@@ -1,0 +1,161 @@
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { DataflowNode } from '../../src/model/types'
+import { accessibilityFaults } from './accessibility'
+import { openPage } from './chromium'
+import { startDevServer } from './dev-server'
+
+/** AI nodes on the real canvas. The API is played here, so that every answer comes when the test wants it. */
+const addressOf = startDevServer()
+let page: Page & { problems: string[] }
+let canvas: { id: string; revision: number; state: { dataflow: { nodes: DataflowNode[] } } }
+/** Whatever costs money or changes the canvas, in order. */
+let calls: string[]
+let generation: object
+
+const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAIAAAB7QOjdAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC',
+  'base64',
+)
+const node = (id: string, kind: string, x: number, fields = {}) =>
+  ({ id, kind, x, y: 80, width: 320, height: 148, collapsed: false, ...fields }) as DataflowNode
+
+const service = (id: string) => ({
+  modelIds: [id],
+  defaultModelId: id,
+  models: [{ id, label: id }],
+})
+const models = {
+  models: [{ id: 'gpt-image-2', label: 'GPT Image 2', series: 'openai', resolutions: ['1K'] }],
+  assistantModels: { chat: service('chat'), speech: service('speech') },
+}
+
+function answerTo(method: string, path: string, body: string | null): object {
+  if (path.endsWith('/dataflow-models')) return models
+  if (path.endsWith('/progress')) return { phase: 'generating' }
+  if (path === '/api/desktop/media') {
+    const isStarted = method === 'POST' || calls.includes('POST media')
+    if (method === 'POST') calls.push('POST media')
+    return { ready: false, status: isStarted ? 'downloading' : 'missing', progress: 0.424 }
+  }
+  if (method === 'PATCH') {
+    canvas = { ...canvas, revision: canvas.revision + 1, state: JSON.parse(body ?? '').state }
+    calls.push(canvas.state.dataflow.nodes[0].data?.requestId ? 'save request' : 'save')
+    return { canvas }
+  }
+  if (path.startsWith('/api/generate')) {
+    calls.push(path)
+    return generation
+  }
+  if (path.endsWith('/dataflow-results')) return { assets: [{ id: 'result' }] }
+  if (path.endsWith('/assistant')) return { reply: '**一盏**清茶' }
+  return { canvas, editable: true, canvases: [] }
+}
+
+beforeEach(async () => {
+  page = await openPage()
+  calls = []
+  generation = { state: 'completed', generation: { id: 'g' } }
+  await page.route(
+    url => url.pathname.startsWith('/api/'),
+    route => {
+      const request = route.request()
+      const { pathname } = new URL(request.url())
+      return pathname.includes('/assets/')
+        ? route.fulfill({ contentType: 'image/png', body: picture })
+        : route.fulfill({ json: answerTo(request.method(), pathname, request.postData()) })
+    },
+  )
+})
+
+async function open(...nodes: DataflowNode[]) {
+  const state = { items: [], selectedId: null, view: { x: 0, y: 0, scale: 1 } }
+  canvas = { id: 'c', revision: 1, state: { ...state, dataflow: { nodes, links: [] } } as never }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+}
+const card = (id: string) => page.locator(`[data-id="${id}"]`)
+
+test('the words just typed and the request are stored before the order goes out', async () => {
+  await open(node('n', 'ai-image-openai', 120))
+  await card('n').getByRole('textbox', { name: '提示词' }).fill('晨雾里的茶山')
+  await card('n').getByRole('button', { name: '运行' }).click()
+  await page.getByRole('img', { name: '生成结果' }).waitFor()
+  expect(calls).toEqual(['save', 'save request', '/api/generate', 'save'])
+  expect(canvas.state.dataflow.nodes[0].prompt).toBe('晨雾里的茶山')
+
+  await page.reload()
+  await page.getByRole('img', { name: '生成结果' }).waitFor()
+  await card('n').getByText('结果已保存').waitFor()
+  expect(page.problems).toEqual([])
+})
+
+test('a run that was reloaded or stopped is asked for, never ordered again', async () => {
+  generation = { state: 'pending' }
+  await open(node('n', 'ai-image-openai', 120, { prompt: '山' }))
+  await card('n').getByRole('button', { name: '运行' }).click()
+  await card('n').getByRole('button', { name: '停止等待' }).waitFor()
+  await expect.poll(() => calls.at(-1)).toBe('/api/generate')
+  await page.reload()
+  await card('n').getByRole('button', { name: '查询已有任务' }).click()
+  await expect.poll(() => calls.at(-1)).toBe('/api/generate/recover')
+  await card('n').getByRole('button', { name: '停止等待' }).click()
+  generation = { state: 'completed', generation: { id: 'g' } }
+  await card('n').getByRole('button', { name: '查询已有任务' }).click()
+  await page.getByRole('img', { name: '生成结果' }).waitFor()
+  expect(calls.filter(call => call === '/api/generate')).toHaveLength(1)
+})
+
+test('a field that is reached below the edge moves the view, not the stage', async () => {
+  await open(node('n', 'ai-image-openai', 120), node('far', 'ai-tts', 120, { y: 1400 }))
+  await card('far').getByRole('textbox').focus()
+  const stage = page.getByRole('application')
+  await expect.poll(() => stage.evaluate(element => element.scrollTop)).toBe(0)
+  const box = await card('far').getByRole('textbox').boundingBox()
+  expect(box?.y).toBeGreaterThan(0)
+  expect(box?.y).toBeLessThan(900)
+  await expect
+    .poll(() => (canvas.state as unknown as { view: { y: number } }).view.y)
+    .toBeLessThan(-500)
+})
+
+test('a chat sends by Enter and gives its answer on', async () => {
+  await open(node('n', 'ai-chat', 120))
+  const field = card('n').getByRole('textbox', { name: '发送给 AI 的消息' })
+  await field.fill('写一句')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('文案')
+  await page.keyboard.press('Enter')
+  await card('n').getByText('一盏清茶').waitFor()
+  expect(await field.inputValue()).toBe('')
+  const { messages } = canvas.state.dataflow.nodes[0]
+  expect(messages?.map(({ content }) => content)).toEqual(['写一句\n文案', '**一盏**清茶'])
+})
+
+test('missing media tools are downloaded from a dialog that may be left', async () => {
+  await open()
+  const need = () => page.evaluate(() => window.dispatchEvent(new Event('lumetra:media-required')))
+  await need()
+  const dialog = page.getByRole('dialog', { name: '音视频工具' })
+  await dialog.getByText('音视频处理需要下载本机工具。').waitFor()
+  await dialog.getByRole('button', { name: '重试下载' }).click()
+  await dialog.getByText('首次使用正在下载… 42%').waitFor()
+  await need()
+  expect(await dialog.count()).toBe(1)
+  await dialog.getByRole('button', { name: '后台下载' }).click()
+  await dialog.waitFor({ state: 'detached' })
+})
+
+test.each(['light', 'dark'] as const)('tickets are readable and named (%s)', async colorScheme => {
+  await page.emulateMedia({ colorScheme })
+  const error = '提示词不合规'
+  await open(
+    node('a', 'ai-image-openai', 120, { status: 'error', error, referenceAssetIds: ['r'] }),
+    node('b', 'ai-tts', 480, { status: 'ready' }),
+    node('c', 'ai-chat', 840, { messages: [{ id: 'm', role: 'user', content: '你好' }] }),
+    node('d', 'image-prompt-extract', 1200),
+  )
+  for (const id of ['a', 'b']) {
+    await card(id).getByRole('button', { name: '参数与高级设置' }).click()
+  }
+  expect(await accessibilityFaults(page)).toEqual([])
+})

@@ -1,0 +1,162 @@
+import { readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { accessibilityFaults } from './accessibility'
+import { openPage } from './chromium'
+import { startDevServer } from './dev-server'
+import { playSettings, type SentChange, sampleSettings } from './played-settings'
+
+/** The settings page with a played API. */
+const addressOf = startDevServer()
+let page: Page & { problems: string[] }
+let sent: SentChange[]
+let refusal: string | undefined
+const offered = { models: ['flux-3-pro', 'gpt-5.2'], videoSeries: {} }
+
+beforeEach(async () => {
+  page = await openPage({ colorScheme: 'light' })
+  refusal = undefined
+  sent = await playSettings(page, sampleSettings(), ({ call }) => {
+    if (refusal && !call.startsWith('GET')) return { error: refusal }
+    if (/^POST \/connections\/.*\/models$/.test(call)) return offered
+    if (call === 'POST /api/admin/config-transfer') {
+      return { connections: 2, models: 3, services: 1, needsApiKeys: 1 }
+    }
+  })
+})
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+const calls = () => sent.map(({ call }) => call)
+
+describe('providers', () => {
+  beforeEach(() => page.goto(addressOf('/settings')))
+
+  test('a new connection reads its models, and those chosen are added', async () => {
+    await button('添加供应商').click()
+    await button(/^APIMart/).click()
+    await page.getByLabel('API 密钥').fill('key')
+    refusal = '网关拒绝了密钥'
+    await button('添加连接').click()
+    await page.getByRole('dialog').getByText('网关拒绝了密钥').waitFor()
+    expect(await page.getByLabel('API 密钥').inputValue()).toBe('key')
+
+    refusal = undefined
+    await button('添加连接').click()
+    await page.getByRole('checkbox', { name: 'flux-3-pro' }).check()
+    await button('添加所选 1 个模型').click()
+    await page.getByText('已从「APIMart」添加 1 个模型').waitFor()
+    expect(calls().slice(1)).toEqual([
+      'POST /connections',
+      'POST /connections/new/models',
+      'POST /models',
+    ])
+  })
+
+  test('connections are renamed, moved by mouse and keyboard, and deleted on confirmation', async () => {
+    await page.getByRole('button', { name: '火山方舟', exact: true }).click()
+    await page.getByLabel('API 名称').fill('方舟')
+    await page.keyboard.press('Enter')
+    await page.getByText('API 名称已保存').waitFor()
+
+    await button('移动 SUXI 主账号').focus()
+    await page.keyboard.press('ArrowDown')
+    await expect.poll(() => sent.at(-1)?.body?.ids).toEqual(['ark', 'suxi', 'minimax', 'token'])
+    const grip = await button('移动 TokenAI 中转').boundingBox()
+    if (!grip) throw new Error('The last row has no handle')
+    await page.mouse.move(grip.x + 5, grip.y + 5)
+    await page.mouse.down()
+    await page.mouse.move(grip.x + 5, grip.y - 60, { steps: 4 })
+    await page.waitForTimeout(50)
+    await page.mouse.up()
+    await expect.poll(() => sent.at(-1)?.body?.ids).toEqual(['ark', 'suxi', 'token', 'minimax'])
+
+    await button('删除').first().click()
+    await page.getByRole('dialog').getByRole('button', { name: '删除' }).click()
+    await page.getByText('已删除连接「方舟」').waitFor()
+    expect(calls().at(-1)).toBe('DELETE /connections/ark')
+  })
+
+  test('a file of settings is checked before it is sent', async () => {
+    const choose = (text: string) =>
+      page.locator('input[type=file]').setInputFiles({
+        name: 'a.json',
+        mimeType: 'application/json',
+        buffer: Buffer.from(text),
+      })
+    await button('导入配置').waitFor()
+    await choose(' '.repeat(3_000_000))
+    await page.getByText('配置文件不能超过 2 MB').waitFor()
+    await choose('{')
+    await page.getByText('文件格式有误').waitFor()
+    expect(sent).toEqual([])
+    await choose('\ufeff{"version":2}')
+    await page.getByText('已导入 2 个 API、3 个模型和 1 类服务').waitFor()
+    expect(sent[0].body).toEqual({ version: 2 })
+
+    const [download] = await Promise.all([
+      page.waitForEvent('download'),
+      button('导出配置').click(),
+    ])
+    expect(download.suggestedFilename()).toBe('澄岚云笺-API配置.json')
+    expect(readFileSync(await download.path(), 'utf8')).toContain('\n  "')
+  })
+})
+
+describe('models', () => {
+  beforeEach(async () => {
+    await page.goto(addressOf('/settings?tab=models'))
+    await button(/^Nano Banana \d/).click()
+  })
+
+  test('lose their last connection and go off in one request', async () => {
+    await button('Nano Banana 主备 API').click()
+    const panel = page.getByRole('dialog')
+    await panel.getByLabel('调用型号').fill('relay/banana')
+    await panel.getByRole('button', { name: '保存' }).click()
+    await expect.poll(() => sent.at(-1)?.body.routes[0].upstreamModelId).toBe('relay/banana')
+    await panel.getByRole('checkbox', { name: 'SUXI 主账号' }).click()
+    await expect.poll(() => sent.at(-1)?.body).toEqual({ routes: [], enabled: false })
+    await page.keyboard.press('Escape')
+    expect(
+      await page.getByRole('switch', { name: '启用 Nano Banana', exact: true }).isDisabled(),
+    ).toBe(true)
+  })
+
+  test('get prices for several lines at once', async () => {
+    await button('设置 Nano Banana 2 的价格').click()
+    await page.keyboard.press('ControlOrMeta+A')
+    await page.keyboard.type('0.12345')
+    await button('保存 1 行').click()
+    await page.getByText('Nano Banana 2 · SUXI 主账号 · 1K 请输入 0 到').waitFor()
+    await page.getByRole('checkbox', { name: '选择全部' }).check()
+    await page.getByLabel('所选行的 1K 单价').fill('0.5')
+    await button(/^填入所选/).click()
+    await button('保存 8 行').click()
+    await page.getByText('已保存 8 条线路的单价').waitFor()
+    expect(sent.at(-1)?.body.updates[0].imagePricesYuan).toEqual({
+      '1K': 0.5,
+      '2K': 0.24,
+      '4K': 0.48,
+    })
+  })
+
+  test('the back button first closes the form of a new model', async () => {
+    await button('新增自定义模型').click()
+    await button('返回上一层设置').click()
+    await button('新增自定义模型').waitFor()
+    expect(page.url()).toBe(addressOf('/settings?tab=models'))
+  })
+})
+
+test.each(['亮色', '暗色'])('the tabs are readable and named in %s', async theme => {
+  await page.goto(addressOf('/settings'))
+  await button(theme).click()
+  await button('添加供应商').click()
+  expect(await accessibilityFaults(page)).toEqual([])
+  await page.getByRole('tab', { name: '模型' }).click()
+  await button(/^Nano Banana \d/).click()
+  await button('Nano Banana Pro 主备 API').click()
+  await page.waitForTimeout(300)
+  expect(await accessibilityFaults(page)).toEqual([])
+  expect(page.problems).toEqual([])
+})
