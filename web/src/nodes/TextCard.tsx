@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { withData } from '../model/node-data'
 import { cutText } from '../model/text'
 import { portValue } from '../model/values'
@@ -14,6 +14,16 @@ export function TextCard({ node, isEditable }: CardProps) {
   const { session, actions } = useCardHost()
   const shown = useGraph(session, graph => portValue(graph, node.id, 'output').text ?? '')
   const [draft, setDraft] = useState<string | null>(null)
+
+  const field = useRef<HTMLTextAreaElement>(null)
+  const isWriting = draft !== null
+  useEffect(() => {
+    if (!isWriting) return
+    // Before the page is asked whether anything is unsaved.
+    const store = () => field.current?.blur()
+    window.addEventListener('beforeunload', store, true)
+    return () => window.removeEventListener('beforeunload', store, true)
+  }, [isWriting])
 
   const edit = () => {
     if (isEditable) setDraft(shown)
@@ -46,6 +56,7 @@ export function TextCard({ node, isEditable }: CardProps) {
   }
   return (
     <textarea
+      ref={field}
       className="text-sheet"
       aria-label="文本"
       // biome-ignore lint/a11y/noAutofocus: it replaces the text that was double-clicked

@@ -37,6 +37,30 @@ const pictures: Picture[] = [
     },
   },
   {
+    name: 'crop',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 陶器上新详情页' }).click()
+      await page.getByRole('button', { name: '适应全部对象' }).click()
+      await page.locator('.face').click()
+      await page.getByRole('button', { name: '裁剪' }).click()
+      await page.getByRole('combobox', { name: '裁剪比例' }).click()
+      await page.getByRole('option', { name: '1:1', exact: true }).click()
+    },
+  },
+  {
+    name: 'audio-editor',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 口播与字幕流程' }).click()
+      await page.getByRole('button', { name: '适应全部对象' }).click()
+      await page.locator('.audio-player').dblclick({ position: { x: 40, y: 20 } })
+      await page.locator('.timeline-track').click()
+      await page.getByRole('button', { name: '分割音频' }).click()
+      await page.getByLabel('淡入').fill('0.5')
+    },
+  },
+  {
     name: 'settings-providers',
     path: '/settings?tab=providers',
     settings: true,

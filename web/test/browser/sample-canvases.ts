@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { createCanvas, listCanvases, saveCanvas } from '../../src/api/canvases'
 import { requestJson } from '../../src/api/request'
 import { newNode } from '../../src/model/kinds'
@@ -7,10 +7,13 @@ import { newId } from '../../src/model/new-id'
 import type { Dataflow, DataflowNode, Id, NodeKind } from '../../src/model/types'
 import type { Program } from './program'
 
-/** A canvas in the making: `picture` uploads a file from `test/pictures` and gives its id. */
+/** A canvas in the making: `picture` uploads a file from `test/pictures`, `speech` a recording; both give its id. */
 interface Sample {
   title: string
-  graph: (picture: (name: string) => Promise<Id>) => Promise<Partial<Dataflow>>
+  graph: (
+    picture: (name: string) => Promise<Id>,
+    speech: () => Promise<Id>,
+  ) => Promise<Partial<Dataflow>>
 }
 
 const node = (kind: NodeKind, x: number, y: number, fields: Partial<DataflowNode> = {}) => ({
@@ -35,7 +38,9 @@ const prints = (...names: string[]): Sample['graph'] => {
   }
 }
 
-async function script(): Promise<Partial<Dataflow>> {
+const script: Sample['graph'] = async (_picture, speech) => {
+  const assetId = await speech()
+  const sound = { assetId, assetIds: [assetId], status: 'ready' as const }
   const rows = [
     [
       node('text-display', 0, 0, { title: '口播稿', prompt: '各位好，今天去看一座茶山。' }),
@@ -44,7 +49,7 @@ async function script(): Promise<Partial<Dataflow>> {
     ],
     [
       node('ai-tts', 0, 200, { prompt: '温润男声' }),
-      node('audio-display', 400, 300, { title: '旁白', prompt: '混响少一点' }),
+      node('audio-display', 400, 300, { title: '旁白', prompt: '混响少一点', ...sound }),
       ['audio', 'audio'],
     ],
     [
@@ -123,16 +128,26 @@ export async function createSampleCanvases({ request }: Program): Promise<void> 
     const dataflow = {
       nodes: [],
       links: [],
-      ...(await graph(name => upload(request, canvas.id, name))),
+      ...(await graph(
+        name => upload(request, canvas.id, `../pictures/${name}.jpg`, 'image/jpeg'),
+        () => upload(request, canvas.id, speechFile, 'audio/mpeg'),
+      )),
     }
     await saveCanvas(request, { ...canvas, title, state: { ...canvas.state, dataflow } })
   }
 }
 
-async function upload(request: typeof fetch, canvasId: Id, name: string): Promise<Id> {
-  const file = readFileSync(join(import.meta.dirname, `../pictures/${name}.jpg`))
+const speechFile = '../../../tests/support/ai_services/speech.mp3'
+
+async function upload(
+  request: typeof fetch,
+  canvasId: Id,
+  path: string,
+  type: string,
+): Promise<Id> {
+  const file = readFileSync(join(import.meta.dirname, path))
   const form = new FormData()
-  form.append('file', new File([file], `${name}.jpg`, { type: 'image/jpeg' }))
+  form.append('file', new File([file], basename(path), { type }))
   const answer = await requestJson<{ asset: { id: Id } }>(
     request,
     `/api/ai-canvases/${canvasId}/assets`,

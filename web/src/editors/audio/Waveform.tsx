@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'react'
 import type { AudioEdit } from '../../model/types'
 import { waveformBars } from '../../model/waveform'
+import './waveform.css'
 
 interface Props {
   /** Nothing while the sound is loading. */

@@ -79,7 +79,7 @@ export function AudioPlayer(props: Props) {
     <div
       className="audio-player"
       onDoubleClick={event => {
-        if (!onEdit || (event.target as Element).closest('button')) return
+        if (!onEdit || (event.target as Element).closest('.audio-row')) return
         event.stopPropagation()
         onEdit()
       }}

@@ -1,6 +1,5 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
-import { InlineCrop } from '../../editors/crop/InlineCrop'
 import { cardWidth } from '../../model/geometry/cards'
 import { dataNumber } from '../../model/node-data'
 import type { Id } from '../../model/types'
@@ -16,11 +15,11 @@ import { type Backdrop, backgroundOf, isCutOut } from './backdrop'
 import { Caption } from './Caption'
 import { comparedPair } from './comparison'
 import { PictureActions } from './PictureActions'
+import { PictureCrop } from './PictureCrop'
 import { PicturePreview } from './PicturePreview'
 import { Points, usePointSetting } from './Points'
 import { usePictureSize } from './picture-size'
 import { Stack } from './Stack'
-import { saveCrop } from './save-crop'
 import { usePictureStatus } from './status'
 import { Waiting } from './Waiting'
 
@@ -35,7 +34,6 @@ export function ImageCard(props: CardProps) {
   const width = useStore(host.pictures, ({ pictures }) =>
     cardWidth(session.state.getState().graph, node, pictures),
   )
-  const scale = useStore(host.settled, ({ view }) => view.scale)
   const index = activeIndexIn(node, shown)
   const own = shown[index] as Id | undefined
   const active = own ?? (source || undefined)
@@ -45,7 +43,7 @@ export function ImageCard(props: CardProps) {
   const setting = usePointSetting(node.id, own)
   const [backdrop, setBackdrop] = useState<Backdrop>('grid')
   const [isPreviewed, setPreviewed] = useState(false)
-  /** What the user does with which picture; another picture ends it. */
+  /** What the user does with which picture, for as long as that one is on top. */
   const [work, setWork] = useState<{ kind: 'compare' | 'crop'; assetId?: Id }>()
 
   const height = size ? (width * size.height) / size.width : (width * 9) / 16
@@ -110,14 +108,7 @@ export function ImageCard(props: CardProps) {
         {status.part !== undefined && (
           <i className="arriving" style={{ width: `${status.part * 100}%` }} />
         )}
-        {doing === 'crop' && own && (
-          <InlineCrop
-            url={host.assetUrl(own)}
-            scale={scale}
-            onClose={end}
-            onSave={file => saveCrop(host, node, own, file)}
-          />
-        )}
+        {doing === 'crop' && own && <PictureCrop node={node} assetId={own} onClose={end} />}
       </Face>
       {doing !== 'crop' && (
         <>

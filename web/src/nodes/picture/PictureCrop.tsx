@@ -1,12 +1,34 @@
+import { useStore } from 'zustand'
 import { uploadAsset } from '../../api/assets'
+import { InlineCrop } from '../../editors/crop/InlineCrop'
 import { replaceImage } from '../../model/graph/media'
 import { versionsOf } from '../../model/graph/versions'
 import { CanvasLimits } from '../../model/limits'
 import type { DataflowNode, Id } from '../../model/types'
-import type { CardHost } from '../card'
+import { type CardHost, useCardHost } from '../card'
+
+interface Props {
+  node: DataflowNode
+  assetId: Id
+  onClose: () => void
+}
+
+/** Crops one of a card's pictures on the card. */
+export function PictureCrop({ node, assetId, onClose }: Props) {
+  const host = useCardHost()
+  const scale = useStore(host.settled, ({ view }) => view.scale)
+  return (
+    <InlineCrop
+      url={host.assetUrl(assetId)}
+      scale={scale}
+      onClose={onClose}
+      onSave={file => saveCrop(host, node, assetId, file)}
+    />
+  )
+}
 
 /** Puts a crop in the place of the picture it was made of, as its next version. */
-export async function saveCrop(
+async function saveCrop(
   { session, request, actions, setPictureSize }: CardHost,
   node: DataflowNode,
   assetId: Id,
