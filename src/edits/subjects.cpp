@@ -136,21 +136,18 @@ Json select_subjects(AppState& state, const http::Request& request, const Json& 
                 sent_picture_side, size.width, size.height)}};
     }
 
-    const bool independent = get_json_flag(body, "independent");
-    SelectionMask selection, mask;
     // Read before the service is paid: a selection that cannot be read would waste its answer.
-    const auto read_selection = [&] {
-        if (!independent) selection = picture.current_selection(size.width, size.height);
-    };
+    const bool independent = get_json_flag(body, "independent");
+    SelectionMask selection
+        = independent ? SelectionMask() : picture.current_selection(size.width, size.height);
+    SelectionMask mask;
     Json subject_mask_id;
     if (action == "subject" && get_json_member(*subject, "maskAssetId").is_string()) {
         subject_mask_id = get_json_member(*subject, "maskAssetId");
         mask = decode_mask_to_size(
             picture.read(*subject, "maskAssetId"), small_pixel_cap, size.width, size.height);
-        read_selection();
     } else {
         const SubjectOrder order = order_mask(state, body, route, std::move(image), subject);
-        read_selection();
         std::optional<Click> click;
         if (route == Route::sam2) click = read_click(body, size);
         mask = fetch_mask(order.send(canvas_id, request_id, action), size, click);
