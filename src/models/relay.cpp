@@ -1,13 +1,14 @@
 #include "models/relay.h"
 
-#include "models/catalog.h"
+#include "base/json.h"
+#include "base/resources.h"
 
 const RelayProvider& relay_provider()
 {
-    // Until the relay's real regional address is set here, no key can reach a stranger.
-    static const RelayProvider provider{
-        get_json_str(
-            get_json_object(get_json_object(builtin_catalog(), "providerDefaults"), "suxi"), "baseUrl"),
-        "https://us.suxi.invalid", "sk-", "nap_"};
+    static const RelayProvider provider = [] {
+        const Json relay = parse_json(resource_text("models/relay.json"));
+        return RelayProvider{relay.at("mainEndpoint"), relay.at("regionalEndpoint"), relay.at("keyPrefix"),
+            relay.at("tokenPrefix"), relay.at("reservedKeyWords")};
+    }();
     return provider;
 }
