@@ -6,9 +6,9 @@
 const RelayProvider& relay_provider()
 {
     static const RelayProvider provider = [] {
-        const Json facts = parse_json(resource_text("models/relay.json"));
-        return RelayProvider{get_json_str(facts, "mainEndpoint"), get_json_str(facts, "regionalEndpoint"),
-            get_json_str(facts, "keyPrefix"), get_json_str(facts, "tokenPrefix")};
+        const Json relay = parse_json(resource_text("models/relay.json"));
+        return RelayProvider{relay.at("mainEndpoint"), relay.at("regionalEndpoint"), relay.at("keyPrefix"),
+            relay.at("tokenPrefix"), relay.at("reservedKeyWords")};
     }();
     return provider;
 }

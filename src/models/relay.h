@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 /// A relay whose keys can be added many at once.
 struct RelayProvider {
@@ -9,7 +10,8 @@ struct RelayProvider {
     std::string regional_endpoint;
     std::string key_prefix; // of every key
     std::string token_prefix; // of tokens that manage an account and call no model
+    std::vector<std::string> reserved_key_words; // behind the prefix of keys that do so
 };
 
-/// The provider "suxi".
+/// The provider "suxi", as models/relay.json tells it to the program and the page.
 const RelayProvider& relay_provider();

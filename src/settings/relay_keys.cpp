@@ -41,8 +41,8 @@ bool is_relay_key(const RelayProvider& relay, std::string_view key)
     const bool plain
         = std::ranges::all_of(key, [](char c) { return is_alphanumeric(c) || c == '-' || c == '_'; });
     const std::string purpose = ascii_lower(key.substr(0, key.find_first_of("-_")));
-    return plain && std::ranges::any_of(key, is_alphanumeric) && purpose + '_' != relay.token_prefix
-        && purpose != "mgmt" && purpose != "admin" && purpose != "management";
+    return plain && std::ranges::any_of(key, is_alphanumeric)
+        && !std::ranges::count(relay.reserved_key_words, purpose);
 }
 
 bool has_control_character(std::string_view text)

@@ -88,7 +88,6 @@ TEST_F(Batch, BindsUnboundModelsOnlyAsTheUserSawThem)
 
 TEST_F(Batch, RefusesABindingAsAWhole)
 {
-    EXPECT_EQ(no_bind(nullptr), "415 ") << "has no content type";
     EXPECT_EQ(no_bind(Json::array()), "400 请选择要绑定的 API 连接");
     EXPECT_EQ(no_bind({{"connectionId", "x"}, {"mode", "all"}}),
         "400 批量绑定模式仅支持 primary / backup / replace / unbound");

@@ -23,7 +23,8 @@ struct Connections : SettingsApi {
     std::vector<std::string> order()
     {
         std::vector<std::string> ids;
-        for (const Json& connection : settings()["connections"]) ids.push_back(connection["id"]);
+        const Json stored = settings();
+        for (const Json& connection : stored["connections"]) ids.push_back(connection["id"]);
         return ids;
     }
 };

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <set>
 
+#include "models/catalog.h"
 #include "settings_api.h"
 #include "support/local_server.h"
 
@@ -35,7 +36,12 @@ struct RelayKeys : SettingsApi {
             return http::json(200, {{"data", {{{"id", "x-sk-empty-0123456789abc"}}}}});
         return http::json(200, {{"data", {{{"id", "m"}}, {{"id", sent.substr(7)}}}}});
     }};
-    RelayProvider relay{"https://main.example", gateway.url(""), "sk-", "nap_"};
+    RelayProvider relay = [this] {
+        RelayProvider local = relay_provider();
+        local.main_endpoint = "https://main.example";
+        local.regional_endpoint = gateway.url("");
+        return local;
+    }();
 };
 
 TEST_F(RelayKeys, BecomeConnectionsOneByOne)
@@ -74,6 +80,11 @@ TEST_F(RelayKeys, ReuseAConnectionOfTheRelayAsItIs)
     EXPECT_EQ(add({{{"apiKey", key}}})["results"][0]["connectionId"], "own");
     EXPECT_EQ(settings(), before);
     EXPECT_EQ(add({{{"apiKey", key + "2"}}})["results"][0]["created"], true);
+}
+
+TEST(RelayProvider, HasTheAddressOfTheCatalog)
+{
+    EXPECT_EQ(relay_provider().main_endpoint, builtin_catalog()["providerDefaults"]["suxi"]["baseUrl"]);
 }
 
 TEST_F(RelayKeys, AreCheckedBeforeTheyAreSent)

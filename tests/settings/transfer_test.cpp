@@ -13,7 +13,7 @@ struct Transfer : SettingsApi {
     }
 };
 
-Json connection(const Json& members)
+Json connection(const Json& members = Json::object())
 {
     Json record = {{"id", "c"}, {"name", "C"}, {"baseUrl", "https://c.example"}, {"apiKey", "key-1"},
         {"authMode", "bearer"}, {"enabled", true}, {"maxImageBytes", nullptr}};
@@ -51,7 +51,7 @@ TEST_F(Transfer, FileHoldsWhatAnotherMachineNeeds)
 TEST_F(Transfer, OfTheOwnFileChangesNothing)
 {
     put_settings(
-        Json({{"connections", {connection({}), connection({{"id", "d"}, {"name", "D"}, {"apiKey", ""}})}},
+        Json({{"connections", {connection(), connection({{"id", "d"}, {"name", "D"}, {"apiKey", ""}})}},
                  {"models",
                      {image_model({{"series", "flux"}, {"label", "M"}, {"enabled", true},
                          {"upstreamModelId", "m"}, {"description", ""}, {"resolutions", Json::array()},
@@ -100,7 +100,7 @@ TEST_F(Transfer, FindsConnectionsByKeyThenByName)
 
 TEST_F(Transfer, MergesModelsOfTheSameKindOnly)
 {
-    put_settings(Json({{"connections", {connection({})}},
+    put_settings(Json({{"connections", {connection()}},
                           {"models",
                               {image_model({{"label", "mine"}, {"enabled", true}, {"extra", {{"a", 1}}}}),
                                   image_model({{"id", "film"}, {"kind", "video"}, {"series", "video-other"},
@@ -115,7 +115,7 @@ TEST_F(Transfer, MergesModelsOfTheSameKindOnly)
             {"extra", {{"serviceKind", "mark"}}}},
         {{"id", "say"}, {"kind", "audio"}, {"protocol", "minimax-t2a"}}, {{"id", "fun-32"}}};
     const Json routes = {{"film", {{{"connectionId", "c"}}}}, {"fun-32", 3}};
-    const Json answer = send("POST", path, file({connection({})}, models, routes));
+    const Json answer = send("POST", path, file({connection()}, models, routes));
     EXPECT_EQ(answer["models"], 4);
     EXPECT_EQ(answer["services"], 2);
 
@@ -179,10 +179,10 @@ TEST_F(Transfer, NamesTheFirstFaultOfAFile)
         {file({connection({{"authMode", "basic"}})}), "400 API 连接包含不支持的鉴权方式"},
         {file({connection({{"apiKey", "https://x"}})}), "400 API Key 不能为网址"},
         {file({connection({{"authMode", "custom-header"}})}), "400 请填写有效的鉴权请求头名称"},
-        {file({connection({})}, {image_model({{"kind", "text"}})}), "400 模型包含不支持的分类"},
-        {file({connection({})}, {image_model({{"protocol", " "}})}), "400 模型缺少协议"},
-        {file({connection({})}, {image_model({{"protocol", "p"}})}), "400 模型包含不支持的协议"},
-        {file({connection({})}, Json::array(), {{"m", 3}}), "400 模型线路配置格式无效"},
+        {file({connection()}, {image_model({{"kind", "text"}})}), "400 模型包含不支持的分类"},
+        {file({connection()}, {image_model({{"protocol", " "}})}), "400 模型缺少协议"},
+        {file({connection()}, {image_model({{"protocol", "p"}})}), "400 模型包含不支持的协议"},
+        {file({connection()}, Json::array(), {{"m", 3}}), "400 模型线路配置格式无效"},
     };
     for (const auto& [body, expected] : cases) EXPECT_EQ(refusal("POST", path, body), expected);
 }
