@@ -13,7 +13,7 @@ using SettingsEdit = std::function<Json(const DataLock& lock, Json& settings)>;
 /// One edit from the load to the answer, with the data lock held all the time.
 http::Response edit_model_settings(AppState& state, const SettingsEdit& edit);
 
-/// The steps of an edit, for those that differ in one of them.
+// The steps of such an edit, for those that differ in one of them.
 
 /// The application data document with its model settings brought to the current version.
 SharedJson load_model_settings(const DataLock& lock);

@@ -5,7 +5,7 @@ namespace {
 const std::string path = "admin/config-transfer";
 
 struct Transfer : SettingsApi {
-    Json file(const Json& connections = Json::array(), const Json& models = Json::array(),
+    Json file(const std::vector<Json>& connections = {}, const std::vector<Json>& models = {},
         const Json& routes = Json::object())
     {
         return {{"format", "lumetra-api-settings"}, {"version", 2}, {"connections", connections},
@@ -74,7 +74,7 @@ TEST_F(Transfer, FindsConnectionsByKeyThenByName)
                           {connection({{"maxImageBytes", 300000}}),
                               connection({{"id", "empty"}, {"name", "Empty"}, {"apiKey", ""}})}}})
                      .dump());
-    const Json connections = {
+    const std::vector<Json> connections = {
         connection(
             {{"id", "1"}, {"name", "Empty"}, {"baseUrl", "https://C.example/"}, {"maxImageBytes", 1000}}),
         connection({{"id", "2"}, {"name", "EMPTY（副本）"}, {"apiKey", "key-2"}, {"maxImageBytes", 1000}}),
@@ -84,7 +84,7 @@ TEST_F(Transfer, FindsConnectionsByKeyThenByName)
     const Json routes = {{"m",
         {{{"connectionId", "1"}}, {{"connectionId", "2"}}, {{"connectionId", "2"}, {"protocol", " "}},
             {{"connectionId", "x"}}}}};
-    EXPECT_EQ(send("POST", path, file(connections, Json::array(), routes))["needsApiKeys"], 1);
+    EXPECT_EQ(send("POST", path, file(connections, {}, routes))["needsApiKeys"], 1);
 
     const Json stored = settings()["connections"];
     ASSERT_EQ(stored.size(), 4u);
@@ -108,7 +108,7 @@ TEST_F(Transfer, MergesModelsOfTheSameKindOnly)
                      .dump());
     const Json film = find(settings()["models"], "film");
     const std::string builtin_label = find(settings()["models"], "gpt-image-2")["label"];
-    const Json models = {image_model({{"label", "theirs"}, {"enabled", false}}),
+    const std::vector<Json> models = {image_model({{"label", "theirs"}, {"enabled", false}}),
         image_model({{"id", "film"}, {"enabled", true}}), image_model({{"id", "new"}, {"builtin", true}}),
         image_model({{"id", "gpt-image-2"}, {"label", "theirs"}, {"enabled", true}}),
         {{"id", "see"}, {"kind", "chat"}, {"protocol", "openai-responses"},
@@ -182,7 +182,7 @@ TEST_F(Transfer, NamesTheFirstFaultOfAFile)
         {file({connection()}, {image_model({{"kind", "text"}})}), "400 模型包含不支持的分类"},
         {file({connection()}, {image_model({{"protocol", " "}})}), "400 模型缺少协议"},
         {file({connection()}, {image_model({{"protocol", "p"}})}), "400 模型包含不支持的协议"},
-        {file({connection()}, Json::array(), {{"m", 3}}), "400 模型线路配置格式无效"},
+        {file({connection()}, {}, {{"m", 3}}), "400 模型线路配置格式无效"},
     };
     for (const auto& [body, expected] : cases) EXPECT_EQ(refusal("POST", path, body), expected);
 }
