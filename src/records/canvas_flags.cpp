@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "records/canvas_work.h"
+#include "records/reclaim_canvas.h"
 #include "store/app_data.h"
 
 namespace {
@@ -41,5 +42,14 @@ StoredDocument patch_canvas_flags(
         canvas["assetCleanupPending"] = true;
         canvas["storageCleanupComplete"] = false;
     }
-    return save_canvas(lock, std::move(canvas));
+    const StoredDocument saved = save_canvas(lock, std::move(canvas));
+    if (!get_json_flag(patch, "historyDeleted")) return saved;
+
+    try {
+        ReclaimPass pass(lock);
+        reclaim_deleted_canvas_storage(pass, user, canvas_id);
+    } catch (const std::exception& error) {
+        report_pending_reclaim("画布已删除，资产回收待重试: ", error);
+    }
+    return read_canvas_file(state, canvas_id);
 }

@@ -30,13 +30,17 @@ bool is_text(const Json& value, std::string_view text)
     return value.is_string() && value.get_ref<const std::string&>() == text;
 }
 
-bool is_valid_journal(const Json& journal, std::string_view user_id, std::string_view request_id)
+bool is_journal_of(const Json& journal, std::string_view user_id, std::string_view request_id)
 {
     return json_equal(get_json_member(journal, "version"), 1)
         && is_text(get_json_member(journal, "userId"), user_id)
         && is_text(get_json_member(journal, "requestId"), request_id)
-        && is_text(get_json_member(journal, "key"), hash_id_pair(user_id, request_id))
-        && get_json_member(journal, "outputs").is_array() && get_json_member(journal, "tasks").is_array();
+        && is_text(get_json_member(journal, "key"), hash_id_pair(user_id, request_id));
+}
+
+bool has_lists(const Json& journal)
+{
+    return get_json_member(journal, "outputs").is_array() && get_json_member(journal, "tasks").is_array();
 }
 
 /// A result can come inside an answer, as a data URL of many megabytes, and the journal is saved a
@@ -98,9 +102,10 @@ JournalFacts describe(const std::filesystem::path& path, const Json& journal)
 {
     JournalFacts facts;
     facts.path = path;
-    facts.valid
-        = is_valid_journal(journal, get_json_str(journal, "userId"), get_json_str(journal, "requestId"))
+    facts.identified
+        = is_journal_of(journal, get_json_str(journal, "userId"), get_json_str(journal, "requestId"))
         && is_text(get_json_member(journal, "key"), path.stem().native());
+    facts.valid = facts.identified && has_lists(journal);
     facts.user_id = get_json_str(journal, "userId");
     facts.generation_id = get_json_str(journal, "generationId");
     facts.canvas_id = get_json_str(journal, "aiCanvasId");
@@ -226,7 +231,7 @@ std::optional<Json> load_generation_journal(
         if (is_not_found_error(error)) return std::nullopt;
         throw coded_error_from_internal(error);
     }
-    if (!is_valid_journal(journal, user_id, request_id)) {
+    if (!is_journal_of(journal, user_id, request_id) || !has_lists(journal)) {
         throw CodedApiError(400, "生成恢复记录无效，原文件已保留");
     }
     return journal;

@@ -48,6 +48,7 @@ bool is_output_undelivered(const Json& output);
 struct JournalFacts {
     std::filesystem::path path;
     std::string problem; // why the file cannot be read; empty for a sound one
+    bool identified = false; // version, user, request and key fit each other and the file's name
     bool valid = false; // load_generation_journal accepts it
     std::string user_id;
     std::string generation_id;

@@ -225,8 +225,8 @@ TEST_F(CanvasLibrary, ADeletedCanvasStaysDeleted)
     EXPECT_EQ(deleted, (Answer{200, {{"ok", true}, {"canvas", stored(canvas)}}}));
     EXPECT_EQ(deleted.body["canvas"]["historyDeleted"], true);
     EXPECT_EQ(deleted.body["canvas"]["published"], nullptr);
-    EXPECT_EQ(deleted.body["canvas"]["assetCleanupPending"], true);
-    EXPECT_EQ(deleted.body["canvas"]["storageCleanupComplete"], false);
+    EXPECT_EQ(deleted.body["canvas"]["assetCleanupPending"], false);
+    EXPECT_EQ(deleted.body["canvas"]["storageCleanupComplete"], true);
 
     for (const char* method : {"DELETE", "GET"}) EXPECT_EQ(send(method, path), refusal(404, "画布不存在"));
     EXPECT_EQ(send("POST", path + "/restore"), refusal(404, "作品已删除"));

@@ -1,0 +1,97 @@
+#include "base/error.h"
+#include "base/ids.h"
+#include "history/cleanup.h"
+#include "history/handlers.h"
+#include "history/view.h"
+#include "records/canvas_flags.h"
+#include "records/canvas_work.h"
+#include "records/reclaim_canvas.h"
+#include "store/app_data.h"
+#include "store/files.h"
+
+namespace {
+
+constexpr const char* changeable_keys[] = {"isFavorite", "historyDeleted", "publicTitle", "publicProjectName",
+    "publicProjectType", "publicDrawingType"};
+
+bool is_canvas(const AppState& state, std::string_view id)
+{
+    return is_uuid_text(id) && identify_file(resolve_canvas_path(state, id)).has_value();
+}
+
+http::Response change_canvas(AppState& state, std::string_view id, const Json& patch,
+    DeletedCanvases deleted = DeletedCanvases::hidden)
+{
+    const StoredDocument canvas = patch_canvas_flags(state, id, patch, deleted);
+    return http::bytes(200, "application/json", R"({"ok":true,"canvas":)" + *canvas.text + "}");
+}
+
+http::Response delete_generation(AppState& state, const std::string& id)
+{
+    const std::string user = ensure_local_user(state);
+    const DataLock lock(state);
+    const SharedJson stored = load_app_data(lock);
+    if (collect_canvas_generation_ids(state, list_user_canvases(state, user)).contains(id)) {
+        throw ApiError(409, "作品仍被画布引用，请从画布中删除");
+    }
+    if (!find_live_generation(*stored, user, id)) throw make_not_found_error("作品不存在");
+
+    // On disk before the rows go: nothing else would know of the files any more.
+    Json record{{"ownerId", user}, {"requestedBy", user}, {"generationId", id}, {"paths", Json::array()}};
+    add_generation_asset_paths(*stored, {id}, record["paths"]);
+    const std::string record_name = write_cleanup_record(lock, record);
+    Json document = *stored;
+    remove_generation_rows(document, {id});
+    save_app_data(lock, std::move(document));
+    try {
+        ReclaimPass pass(lock);
+        reclaim_history_assets(pass, record_name, record);
+    } catch (const std::exception& error) {
+        report_pending_reclaim("历史记录已删除，资产回收待重试: ", error);
+    }
+    return http::json(200, {{"ok", true}});
+}
+
+http::Response update_generation(AppState& state, std::string_view id, const Json& patch)
+{
+    const std::string user = ensure_local_user(state);
+    const DataLock lock(state);
+    const SharedJson stored = load_app_data(lock);
+    const Json* const found = find_live_generation(*stored, user, id);
+    if (!found) throw make_not_found_error("作品不存在");
+
+    Json document = *stored;
+    Json& generation = document["generations"][std::size_t(found - &(*stored)["generations"].front())];
+    for (const char* key : changeable_keys) {
+        if (patch.is_object() && patch.contains(key)) generation[key] = patch[key];
+    }
+    const Json view = build_history_entry_view(generation, document);
+    save_app_data(lock, std::move(document));
+    return http::json(200, {{"ok", true}, {"generation", view}});
+}
+
+http::Response change_entry(AppState& state, const std::string& id, const Json& patch)
+{
+    if (is_canvas(state, id)) return change_canvas(state, id, patch);
+    return get_json_flag(patch, "historyDeleted") ? delete_generation(state, id)
+                                                  : update_generation(state, id, patch);
+}
+
+}
+
+http::Response update_history_entry(AppState& state, const http::Request& request)
+{
+    return change_entry(state, request.path("id"), request.json());
+}
+
+http::Response delete_history_entry(AppState& state, const http::Request& request)
+{
+    return change_entry(state, request.path("id"), {{"historyDeleted", true}});
+}
+
+http::Response restore_history_entry(AppState& state, const http::Request& request)
+{
+    const std::string& id = request.path("id");
+    if (!is_canvas(state, id)) throw make_not_found_error("作品已删除");
+    return change_canvas(state, id, {{"historyDeleted", false}}, DeletedCanvases::included);
+}

@@ -1,0 +1,127 @@
+#include "history/cleanup.h"
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <mutex>
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "records/canvases.h"
+#include "records/reclaim_canvas.h"
+#include "store/app_data.h"
+#include "store/files.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::string_view record_folder = "history-storage-cleanup";
+
+/// When the last pass for a user began or ended.
+struct CleanupSchedule {
+    std::mutex mutex;
+    std::map<std::string, Clock::time_point> last;
+};
+
+void reclaim_deleted_canvases(ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
+{
+    AppState& state = pass.lock.state();
+    std::vector<std::shared_ptr<const CanvasSummary>> canvases;
+    try {
+        canvases = list_user_canvases(state, user_id, DeletedCanvases::included);
+    } catch (const std::exception& error) {
+        report_pending_reclaim("画布资产回收扫描失败: ", error);
+    }
+    for (const auto& canvas : canvases) {
+        if (stop.stop_requested()) return;
+        if (!get_json_flag(canvas->fields, "historyDeleted")
+            || get_json_flag(canvas->fields, "storageCleanupComplete")) {
+            continue;
+        }
+        try {
+            reclaim_deleted_canvas_storage(pass, user_id, get_json_str(canvas->fields, "id"));
+        } catch (const std::exception& error) {
+            report_pending_reclaim("画布资产回收待重试: ", error);
+        }
+    }
+}
+
+bool is_record_name(std::string_view name)
+{
+    return name.size() == 41 && name.ends_with(".json") && is_uuid_text(name.substr(0, 36));
+}
+
+void reclaim_deleted_generations(ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
+{
+    try {
+        const DataFolder records(validate_data_root(pass.lock.state().data_root, record_folder));
+        for (const std::string& name : records.names()) {
+            if (stop.stop_requested()) return;
+            if (!is_record_name(name)) continue;
+            const Json record = records.read_json(name);
+            if (get_json_str(record, "ownerId") != user_id && get_json_str(record, "requestedBy") != user_id)
+                continue;
+            try {
+                reclaim_history_assets(pass, std::string(record_folder) + "/" + name, record);
+            } catch (const std::exception& error) {
+                report_pending_reclaim("历史资产回收待重试: ", error);
+            }
+        }
+    } catch (const std::exception& error) {
+        report_pending_reclaim("历史资产回收扫描失败: ", error);
+    }
+}
+
+void run_storage_cleanup(AppState& state, const std::string& user_id, const std::stop_token& stop)
+{
+    const DataLock lock(state);
+    ReclaimPass pass(lock);
+    reclaim_deleted_canvases(pass, user_id, stop);
+    reclaim_deleted_generations(pass, user_id, stop);
+
+    auto& schedule = state.shared<CleanupSchedule>();
+    const std::lock_guard guard(schedule.mutex);
+    schedule.last[user_id] = Clock::now();
+}
+
+}
+
+std::string write_cleanup_record(const DataLock& lock, const Json& record)
+{
+    std::string name = std::string(record_folder) + "/" + new_uuid() + ".json";
+    write_json_file(validate_data_root(lock.state().data_root, name), record);
+    return name;
+}
+
+void reclaim_history_assets(ReclaimPass& pass, std::string_view record_name, const Json& record)
+{
+    const Json& id = get_json_member(record, "generationId");
+    const Json& paths = get_json_member(record, "paths");
+    if (!id.is_string() || !paths.is_array() || !std::ranges::all_of(paths, &Json::is_string)) {
+        throw bad_request_error("历史资产回收记录无效，已保留等待核对");
+    }
+    const SharedJson document = load_app_data(pass.lock);
+    const bool still_there
+        = std::ranges::any_of(get_json_array(*document, "generations"), [&](const Json& row) {
+              return json_equal(get_json_member(row, "id"), id)
+                  && json_equal(get_json_member(row, "userId"), get_json_member(record, "ownerId"));
+          });
+    if (still_there) return;
+    for (const Json& path : paths) reclaim_asset_file(pass, path.get_ref<const std::string&>());
+    remove_data_file(pass.lock.state(), record_name);
+}
+
+void schedule_storage_cleanup(AppState& state, const std::string& user_id)
+{
+    auto& schedule = state.shared<CleanupSchedule>();
+    {
+        const std::lock_guard guard(schedule.mutex);
+        const auto now = Clock::now();
+        const auto last = schedule.last.find(user_id);
+        if (last != schedule.last.end() && now - last->second < std::chrono::minutes(1)) return;
+        schedule.last[user_id] = now;
+    }
+    state.background.start(
+        [&state, user_id](const std::stop_token& stop) { run_storage_cleanup(state, user_id, stop); });
+}

@@ -1,0 +1,129 @@
+#include "history/view.h"
+
+#include <algorithm>
+#include <string_view>
+#include <unordered_map>
+
+namespace {
+
+constexpr const char* optional_keys[]
+    = {"localEdit", "projectId", "publicCategoryId", "publicCategoryCustomLabel", "publicTitle",
+        "publicProjectName", "publicProjectType", "publicDrawingType"};
+
+/// The element of a list whose `id` is this one; null when there is none.
+const Json& find_by_id(const Json& list, const Json& id)
+{
+    static const Json none;
+    const auto found = std::ranges::find_if(
+        list, [&](const Json& element) { return json_equal(get_json_member(element, "id"), id); });
+    return found == list.end() ? none : *found;
+}
+
+Json build_asset_views(const std::vector<const Json*>& assets)
+{
+    Json views = Json::array();
+    for (const Json* asset : assets) views.push_back(*asset);
+    std::ranges::stable_sort(views.get_ref<Json::array_t&>(), {},
+        [](const Json& asset) { return as_signed(get_json_member(asset, "sortOrder")).value_or(0); });
+    for (Json& view : views) {
+        const bool is_output = get_json_str(view, "kind") == "output";
+        view.emplace("workflowState", is_output ? Json("draft") : Json());
+        view.emplace("updatedAt", Json(get_json_member(view, "createdAt")));
+    }
+    return views;
+}
+
+}
+
+const Json* find_live_generation(
+    const Json& document, std::string_view user_id, std::string_view generation_id)
+{
+    for (const Json& generation : get_json_array(document, "generations")) {
+        if (get_json_str(generation, "id") == generation_id && get_json_str(generation, "userId") == user_id
+            && !get_json_flag(generation, "historyDeleted")) {
+            return &generation;
+        }
+    }
+    return nullptr;
+}
+
+std::vector<Json> build_history_entry_views(const std::vector<const Json*>& generations, const Json& document)
+{
+    std::unordered_map<std::string_view, std::vector<const Json*>> assets;
+    for (const Json* generation : generations) assets[get_json_str(*generation, "id")];
+    for (const Json& asset : get_json_array(document, "assets")) {
+        const Json& id = get_json_member(asset, "generationId");
+        if (!id.is_string()) continue;
+        const auto row = assets.find(id.get_ref<const std::string&>());
+        if (row != assets.end()) row->second.push_back(&asset);
+    }
+
+    std::vector<Json> views;
+    views.reserve(generations.size());
+    for (const Json* generation : generations) {
+        Json& view = views.emplace_back(*generation);
+        view["assets"] = build_asset_views(assets[get_json_str(*generation, "id")]);
+        view["ownerName"] = get_json_member(
+            find_by_id(get_json_array(document, "users"), get_json_member(*generation, "userId")), "email");
+        view["publicLikeCount"] = 0;
+        view["publicLikedByMe"] = false;
+        for (const char* key : optional_keys) view.emplace(key, nullptr);
+    }
+    return views;
+}
+
+Json build_history_entry_view(const Json& generation, const Json& document)
+{
+    return std::move(build_history_entry_views({&generation}, document).front());
+}
+
+Json build_canvas_history_entry(const Json& canvas, std::size_t item_count, const Json& document)
+{
+    const Json& project
+        = find_by_id(get_json_array(document, "projects"), get_json_member(canvas, "projectId"));
+    const Json& published = get_json_member(canvas, "published");
+    const Json& updated = get_json_member(canvas, "updatedAt");
+    return {
+        {"id", get_json_member(canvas, "id")},
+        {"userId", get_json_member(canvas, "ownerId")},
+        {"projectId", get_json_member(canvas, "projectId")},
+        {"projectAssignmentVersion", get_json_member(canvas, "projectAssignmentVersion")},
+        {"reusedFromGenerationId", nullptr},
+        {"modelId", "ai-canvas"},
+        {"prompt", get_json_member(canvas, "title")},
+        {"aspectRatio", "auto"},
+        {"resolution", nullptr},
+        {"quantity", item_count},
+        {"status", "success"},
+        {"errorMessage", nullptr},
+        {"upstreamLatencyMs", nullptr},
+        {"isFavorite", get_json_flag(canvas, "isFavorite")},
+        {"isPublished", published.is_object()},
+        {"publicLikeCount", 0},
+        {"publicLikedByMe", false},
+        {"adminPromoted", false},
+        {"publishedAt", get_json_member(published, "at")},
+        {"publicCategoryId", nullptr},
+        {"publicCategoryCustomLabel", nullptr},
+        {"publicProjectName",
+            project.is_null() ? get_json_member(canvas, "publicProjectName")
+                              : get_json_member(project, "name")},
+        // A canvas has this key as soon as anybody has chosen a type for it, if only "none".
+        {"publicProjectType",
+            canvas.contains("publicProjectType") ? canvas["publicProjectType"]
+                                                 : get_json_member(project, "projectType")},
+        {"publicDrawingType", get_json_member(canvas, "publicDrawingType")},
+        {"ownerName", nullptr},
+        {"createdAt", get_json_member(canvas, "createdAt")},
+        {"submittedAt", updated},
+        {"completedAt", updated},
+        {"assets", Json::array()},
+    };
+}
+
+std::string begin_canvas_entry_text(const Json& entry)
+{
+    std::string text = json_value_to_string(entry);
+    text.pop_back();
+    return text + ",\"aiCanvas\":";
+}

@@ -1,0 +1,129 @@
+#include "records/reclaim_canvas.h"
+
+#include <algorithm>
+
+#include "base/error.h"
+#include "records/canvases.h"
+#include "store/app_data.h"
+#include "store/files.h"
+
+namespace {
+
+void reclaim_asset_folder(ReclaimPass& pass, const std::string& folder)
+{
+    const AppState& state = pass.lock.state();
+    for (const std::string& name : DataFolder(validate_data_root(state.data_root, folder)).names()) {
+        const std::string extension = canvas_file_extension(name);
+        if (extension != "json" && !is_canvas_media_extension(extension)) continue;
+        const std::string file = folder + "/" + name;
+        std::error_code failure;
+        const auto status
+            = std::filesystem::symlink_status(validate_data_root(state.data_root, file), failure);
+        if (failure) throw InternalError(failure);
+        if (!std::filesystem::is_regular_file(status)) {
+            throw bad_request_error("画布资产目录包含异常文件，已停止清理");
+        }
+        if (extension == "json")
+            remove_data_file(state, file);
+        else
+            reclaim_asset_file(pass, file);
+    }
+}
+
+/// Files of works whose records are gone or about to go. Empty when there is no list.
+Json read_cleanup_list(const std::filesystem::path& path)
+{
+    Json list;
+    try {
+        list = read_json_guarded(path);
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) return Json::array();
+        throw;
+    }
+    if (!list.is_array() || !std::ranges::all_of(list, &Json::is_string)) {
+        throw bad_request_error("画布资产回收记录无效，已保留等待核对");
+    }
+    return list;
+}
+
+/// The works of the user that the canvas's own picture edits have produced and no other canvas uses.
+GenerationIds find_orphaned_generations(
+    AppState& state, const Json& document, std::string_view user_id, const Json& canvas)
+{
+    const GenerationIds used = collect_canvas_generation_ids(state, list_user_canvases(state, user_id));
+    const GenerationIds made = collect_job_generation_ids(state, canvas);
+    GenerationIds orphans;
+    for (const Json& generation : get_json_array(document, "generations")) {
+        const std::string& id = get_json_str(generation, "id");
+        if (made.contains(id) && !used.contains(id) && get_json_str(generation, "userId") == user_id) {
+            orphans.insert(id);
+        }
+    }
+    return orphans;
+}
+
+/// The files stand in the list before their records go: nothing else would know of them any more.
+void hand_over_to_list(const DataLock& lock, const SharedJson& stored, const GenerationIds& ids,
+    const std::filesystem::path& list_path, Json& list)
+{
+    add_generation_asset_paths(*stored, ids, list);
+    write_json_file(list_path, list);
+    Json document = *stored;
+    remove_generation_rows(document, ids);
+    save_app_data(lock, std::move(document));
+}
+
+}
+
+void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id)
+{
+    const DataLock& lock = pass.lock;
+    AppState& state = lock.state();
+    const StoredDocument stored = load_owned_canvas(state, canvas_id, user_id, DeletedCanvases::included);
+    if (!get_json_flag(*stored, "historyDeleted") || check_canvas_pending_jobs(state, canvas_id)) return;
+
+    Json canvas = *stored;
+    const std::string folder = "ai-canvases/" + std::string(canvas_id);
+    const auto mark = [&](const char* key, bool value) {
+        if (json_equal(get_json_member(canvas, key), value)) return;
+        canvas[key] = value;
+        write_canvas(lock, canvas);
+    };
+    reclaim_asset_folder(pass, folder + "/assets");
+    mark("assetCleanupPending", false);
+
+    const std::string list_name = folder + "/storage-cleanup.json";
+    const auto list_path = validate_data_root(state.data_root, list_name);
+    Json list = read_cleanup_list(list_path);
+    const SharedJson document = load_app_data(lock);
+    const GenerationIds orphans = find_orphaned_generations(state, *document, user_id, canvas);
+    if (!orphans.empty()) hand_over_to_list(lock, document, orphans, list_path, list);
+    for (const Json& path : list) reclaim_asset_file(pass, path.get_ref<const std::string&>());
+    remove_data_file(state, list_name);
+    mark("storageCleanupComplete", true);
+}
+
+void add_generation_asset_paths(const Json& document, const GenerationIds& ids, Json& paths)
+{
+    for (const Json& asset : get_json_array(document, "assets")) {
+        if (!ids.contains(get_json_str(asset, "generationId"))) continue;
+        const Json& path = get_json_member(asset, "filePath");
+        if (path.is_string() && !is_json_value_in_list(path, paths)) paths.push_back(path);
+    }
+}
+
+void remove_generation_rows(Json& document, const GenerationIds& ids)
+{
+    const auto remove = [&](const char* list, const char* key) {
+        const auto rows = document.find(list);
+        if (rows == document.end() || !rows->is_array()) return;
+        std::erase_if(rows->get_ref<Json::array_t&>(), [&](const Json& row) {
+            const Json& id = get_json_member(row, key);
+            return id.is_string() && ids.contains(id.get_ref<const std::string&>());
+        });
+    };
+    remove("generations", "id");
+    for (const char* list : {"assets", "resourceThemeMemberships", "publicGenerationLikes"}) {
+        remove(list, "generationId");
+    }
+}

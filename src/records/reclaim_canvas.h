@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/json.h"
+#include "records/canvas_work.h"
+#include "records/reclaim_file.h"
+
+/// Gives back what a deleted canvas still holds: the files of its `assets` folder, and the works that only
+/// its own picture edits have produced. Each step is stored before the next begins, so that a later call goes
+/// on where one was cut off. Does nothing while the canvas is not deleted or has unfinished work. Throws
+/// ApiError or InternalError; what is left then stays for the next call.
+void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id);
+
+/// Adds the stored files of generations to a list of texts, in the order of their records and each once.
+void add_generation_asset_paths(const Json& document, const GenerationIds& ids, Json& paths);
+
+/// Takes the records of generations out of an application data document, with all that belongs to them.
+void remove_generation_rows(Json& document, const GenerationIds& ids);

@@ -1,0 +1,250 @@
+#include "records/reclaim_file.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <iostream>
+#include <thread>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/descriptor.h"
+#include "base/error.h"
+#include "base/hash.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "records/generations.h"
+#include "store/app_data.h"
+#include "store/files.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view asset_folders[]
+    = {"uploads", "generated", "videos", "comment-videos", "refer", "refer-lib", "ai-canvases"};
+constexpr std::string_view media_extensions[]
+    = {"png", "webp", "jpg", "mp4", "webm", "mov", "mp3", "wav", "m4a", "ogg", "txt", "md", "pdf"};
+
+/// Files with equal contents may be further names of "{SHA-256}.blob" in this folder.
+constexpr std::string_view pool_folder = ".image-content";
+
+/// Two paths with the same text name the same file. Letter case counts for nothing, since the data may have
+/// come from a system that does not tell it apart.
+std::string comparable(const fs::path& path)
+{
+    return unicode_lower(make_valid_utf8(path.native()));
+}
+
+void check_reclaimable(std::string_view relative)
+{
+    const auto parts = split(relative, '/');
+    if (std::ranges::find(asset_folders, parts[0]) == std::end(asset_folders)) {
+        throw bad_request_error("回收路径不是本机素材目录，已保留等待核对");
+    }
+    if (parts[0] != "ai-canvases") return;
+    const bool is_canvas_media = parts.size() == 4 && is_uuid_text(parts[1]) && parts[2] == "assets"
+        && is_canvas_media_extension(canvas_file_extension(parts[3]));
+    if (!is_canvas_media) throw bad_request_error("回收路径不是画布素材，已保留等待核对");
+}
+
+void remove_file(const fs::path& path)
+{
+    if (::unlink(path.c_str()) != 0 && errno != ENOENT) throw_last_error();
+}
+
+/// Opens no link, and does not wait for the other end of a pipe.
+Descriptor open_entry(const fs::path& path)
+{
+    return Descriptor(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+}
+
+std::string hash_file(int file)
+{
+    Sha256 hash;
+    std::string piece(65536, '\0');
+    for (;;) {
+        const ssize_t count = ::read(file, piece.data(), piece.size());
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) throw_last_error();
+        if (count == 0) return hash.finish();
+        hash.add(std::string_view(piece).substr(0, std::size_t(count)));
+    }
+}
+
+/// A lock is held for milliseconds. One that has not changed for a minute was left by a program that was
+/// ended meanwhile.
+bool is_abandoned(const fs::path& lock)
+{
+    struct stat status;
+    if (::lstat(lock.c_str(), &status) != 0) return false;
+    const auto changed = std::chrono::system_clock::from_time_t(status.st_mtim.tv_sec);
+    return std::chrono::system_clock::now() - changed > std::chrono::minutes(1);
+}
+
+/// Keeps others, in other programs too, away from all files with this content.
+void take_pool_lock(const fs::path& lock)
+{
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(15);
+    while (::mkdir(lock.c_str(), 0777) != 0) {
+        if (errno != EEXIST) throw_last_error();
+        check_data_path(lock);
+        if (is_abandoned(lock) && ::rmdir(lock.c_str()) == 0) continue;
+        if (std::chrono::steady_clock::now() >= deadline) {
+            throw InternalError("图片存储正在使用，请稍后重试");
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(25));
+    }
+}
+
+std::uint64_t count_file_links(const fs::path& path)
+{
+    const Descriptor file = open_entry(path);
+    struct stat status;
+    if (::fstat(file, &status) != 0) {
+        throw InternalError(
+            "无法核对图片共享链接数", InternalError(std::error_code(errno, std::generic_category())));
+    }
+    if (!S_ISREG(status.st_mode)) throw InternalError("图片内容池文件无效");
+    return status.st_nlink;
+}
+
+void remove_unused_blob(const fs::path& blob)
+{
+    check_data_path(blob);
+    std::uint64_t links = 0;
+    try {
+        links = count_file_links(blob);
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) return;
+        throw;
+    }
+    if (links == 1) remove_file(blob);
+}
+
+void remove_with_blob(const fs::path& path, const fs::path& pool, const std::string& digest)
+{
+    const fs::path lock = pool / (digest + ".blob.lock");
+    check_data_path(lock);
+    take_pool_lock(lock);
+    std::exception_ptr failure;
+    try {
+        check_data_path(path);
+        remove_file(path);
+        remove_unused_blob(pool / (digest + ".blob"));
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    check_data_path(lock);
+    const bool released = ::rmdir(lock.c_str()) == 0;
+    if (failure) std::rethrow_exception(failure);
+    if (!released) throw_last_error();
+}
+
+bool is_empty_folder(const fs::path& folder)
+{
+    std::error_code failure;
+    const bool empty = fs::is_empty(folder, failure);
+    if (failure) throw InternalError(failure);
+    return empty;
+}
+
+/// Calls `take(text, required)` for every path that the value names, in order. Only a `filePath` has to be
+/// one that can be resolved.
+template <class Take>
+void visit_file_paths(const Json& value, const Take& take)
+{
+    if (value.is_object()) {
+        if (const Json& path = get_json_member(value, "filePath"); path.is_string()) {
+            take(path.get_ref<const std::string&>(), true);
+        }
+        // A picture of the older reference library. A work may have used it where it lies.
+        if (const Json& path = get_json_member(value, "imagePath"); path.is_string()) {
+            take(path.get_ref<const std::string&>(), false);
+        }
+    }
+    if (!value.is_structured()) return;
+    for (const Json& member : value) {
+        if (member.is_structured()) visit_file_paths(member, take);
+    }
+}
+
+}
+
+void ReclaimPass::collect_named_files()
+{
+    named_.clear();
+    failure_ = nullptr;
+    const AppState& state = lock.state();
+    visit_file_paths(*document_, [&](const std::string& path, bool required) {
+        if (failure_) return;
+        try {
+            named_.insert(comparable(resolve_data_file_path(state, path)));
+        } catch (const InternalError&) {
+            if (required) failure_ = std::current_exception();
+        }
+    });
+}
+
+void ReclaimPass::refuse_named_file(const fs::path& path)
+{
+    const SharedJson current = load_app_data(lock);
+    if (current != document_) {
+        document_ = current;
+        collect_named_files();
+    }
+    if (named_.contains(comparable(path))) {
+        throw bad_request_error("素材仍被其他记录引用，已保留等待重试");
+    }
+    if (failure_) std::rethrow_exception(failure_);
+}
+
+void reclaim_asset_file(ReclaimPass& pass, std::string_view stored_path)
+{
+    const AppState& state = pass.lock.state();
+    const fs::path path = resolve_data_file_path(state, stored_path);
+    check_reclaimable(path.lexically_relative(state.data_root).native());
+    pass.refuse_named_file(path);
+
+    struct stat status;
+    if (::lstat(path.c_str(), &status) != 0) {
+        if (errno == ENOENT) return;
+        throw_last_error();
+    }
+    if (!S_ISREG(status.st_mode)) throw InternalError("素材不是普通文件，已停止清理");
+    const Descriptor file = open_entry(path);
+    const fs::path pool = validate_data_root(state.data_root, pool_folder);
+    create_folders(pool);
+    // Reading a large video takes seconds, and an empty pool has no copy to find.
+    if (is_empty_folder(pool)) {
+        remove_file(path);
+    } else {
+        remove_with_blob(path, pool, hash_file(file));
+    }
+}
+
+void remove_data_file(const AppState& state, std::string_view relative_path)
+{
+    remove_file(validate_data_root(state.data_root, relative_path));
+}
+
+std::string canvas_file_extension(std::string_view name)
+{
+    const std::size_t dot = name.rfind('.');
+    if (dot == std::string_view::npos || !is_uuid_text(name.substr(0, dot))) return {};
+    return ascii_lower(name.substr(dot + 1));
+}
+
+bool is_canvas_media_extension(std::string_view extension)
+{
+    return std::ranges::find(media_extensions, extension) != std::end(media_extensions);
+}
+
+void report_pending_reclaim(std::string_view message, const std::exception& reason)
+{
+    const auto* const answer = dynamic_cast<const ApiError*>(&reason);
+    const std::string text = answer ? answer->message() : make_local_data_error(reason).message();
+    std::cerr << std::string(message) + text + "\n";
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <exception>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <unordered_set>
+
+#include "base/json.h"
+#include "store/state.h"
+
+/// Removes the files of works that were deleted for good. Whatever is in doubt stays, and the caller tries
+/// again later.
+
+/// Several removals under one lock. The files that the application data names are gone through once for
+/// each state of it, not for each removal.
+class ReclaimPass {
+public:
+    explicit ReclaimPass(const DataLock& held)
+        : lock(held)
+    {
+    }
+
+    /// Throws ApiError 400 "素材仍被其他记录引用，已保留等待重试" while a record names the file, and the
+    /// failure of a name that cannot be understood.
+    void refuse_named_file(const std::filesystem::path& path);
+
+    const DataLock& lock;
+
+private:
+    void collect_named_files();
+
+    SharedJson document_; // the state that the names are from
+    std::unordered_set<std::string> named_;
+    std::exception_ptr failure_; // of the first name that cannot be resolved; those after it are not known
+};
+
+/// Removes a file of a work, and its copy in the pool of shared contents when nobody else uses that. The path
+/// is one that a record holds as `filePath`. A missing file is a success. Throws ApiError 400 for a file that
+/// is still named or is none of a work, else InternalError.
+void reclaim_asset_file(ReclaimPass& pass, std::string_view stored_path);
+
+/// Removes a record file. A missing one is a success. Throws InternalError.
+void remove_data_file(const AppState& state, std::string_view relative_path);
+
+/// "{stem}.{extension}" with a UUID as stem; the extension in lower case, empty for any other name.
+std::string canvas_file_extension(std::string_view name);
+
+/// True for the types of media that a canvas stores.
+bool is_canvas_media_extension(std::string_view extension);
+
+/// Tells on standard error that a removal has to be tried again. `message` ends where the reason follows.
+void report_pending_reclaim(std::string_view message, const std::exception& reason);
