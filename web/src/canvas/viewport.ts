@@ -35,9 +35,6 @@ export interface Viewport {
 
 const restAfter = 150
 
-/** Without it WebKit paints the whole layer again for every frame; Chromium gets slower by it. */
-const needsOwnLayer = /AppleWebKit/.test(navigator.userAgent) && !/Chrome/.test(navigator.userAgent)
-
 const sameView = (a: View, b: View) => a.x === b.x && a.y === b.y && a.scale === b.scale
 
 const between = (from: View, to: View, part: number): View => ({
@@ -78,7 +75,6 @@ export function createViewport(session: CanvasSession): Viewport {
       if (part === null || part === 1) stopGliding()
       shown = glide && typeof part === 'number' ? between(glide.from, target, part) : target
     }
-    if (needsOwnLayer) layer.style.willChange = 'transform'
     layer.style.transform = `translate(${shown.x}px, ${shown.y}px) scale(${shown.scale})`
     if (shown.scale !== drawnScale) {
       drawnScale = shown.scale
@@ -112,7 +108,6 @@ export function createViewport(session: CanvasSession): Viewport {
     }
     restTimer ??= setTimeout(() => {
       restTimer = undefined
-      if (layer && needsOwnLayer) layer.style.willChange = ''
       settled.setState({ view: shown, stage: size })
     }, restAfter)
   }

@@ -24,14 +24,19 @@ async function openInChromium(address) {
 }
 
 function openInWebKit(address) {
+  // Without a graphics card WebKit paints through an imitated one, which is ten times slower and may crash.
+  const env = { ...process.env, WEBKIT_SKIA_ENABLE_CPU_RENDERING: '1' }
   const screen = ['-a', '-s', '-screen 0 1600x900x24']
-  const options = { stdio: 'ignore', detached: true }
-  const browser = spawn(
-    'xvfb-run',
-    [...screen, miniBrowser, '--geometry=1600x900', address],
-    options,
-  )
-  return () => process.kill(-browser.pid)
+  const options = { env, stdio: 'ignore', detached: true }
+  const browser = spawn('xvfb-run', [...screen, miniBrowser, address], options)
+  const close = () => process.kill(-browser.pid)
+  for (const signal of ['SIGINT', 'SIGTERM']) {
+    process.once(signal, () => {
+      close()
+      process.exit(1)
+    })
+  }
+  return close
 }
 
 /** Serves the page until it has reported its last line. */
