@@ -10,9 +10,6 @@ http::Response get_model_options(AppState& state, const http::Request& request);
 /// GET /api/ai-canvases/dataflow-models
 http::Response get_dataflow_models(AppState& state, const http::Request& request);
 
-/// PUT /api/ai-canvases/dataflow-model-defaults: the models that new canvas nodes start with.
-http::Response put_dataflow_model_defaults(AppState& state, const http::Request& request);
-
 /// GET /api/ai-canvases/models: the image models of the canvas with the resolutions that their routes allow.
 http::Response get_canvas_models(AppState& state, const http::Request& request);
 

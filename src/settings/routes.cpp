@@ -1,6 +1,7 @@
 #include "settings/routes.h"
 
 #include "settings/batch.h"
+#include "settings/canvas_defaults.h"
 #include "settings/connections.h"
 #include "settings/export.h"
 #include "settings/import.h"
