@@ -59,9 +59,10 @@ private:
 struct Entry {
     const Json* record; // a stored generation, or what the history tells of a canvas
     const CanvasSummary* canvas; // null for a generation
+    std::string_view time; // what the list is sorted by
 };
 
-const std::string& history_sort_key(const Json& record)
+std::string_view history_sort_key(const Json& record)
 {
     for (const char* key : {"completedAt", "submittedAt"}) {
         const Json& time = get_json_member(record, key);
@@ -121,7 +122,8 @@ http::Response list_history(AppState& state, const http::Request& request)
 
     std::vector<Entry> entries;
     const auto add = [&](const Json& record, const CanvasSummary* canvas) {
-        if (!query.deleted && query.matches(record)) entries.push_back({&record, canvas});
+        if (!query.deleted && query.matches(record))
+            entries.push_back({&record, canvas, history_sort_key(record)});
     };
     for (const Json& generation : get_json_array(*document, "generations")) {
         if (get_json_str(generation, "userId") == user && !get_json_flag(generation, "historyDeleted")
@@ -137,8 +139,7 @@ http::Response list_history(AppState& state, const http::Request& request)
                 build_canvas_history_entry(canvas->fields, canvas->item_count, *document)),
             canvas.get());
     }
-    std::ranges::stable_sort(entries, std::greater(),
-        [](const Entry& entry) -> const std::string& { return history_sort_key(*entry.record); });
+    std::ranges::stable_sort(entries, std::greater(), &Entry::time);
     keep_page(entries, query);
 
     schedule_storage_cleanup(state, user);

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <iostream>
 #include <thread>
+#include <unordered_map>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -151,6 +152,56 @@ bool is_empty_folder(const fs::path& folder)
     return empty;
 }
 
+/// Resolves as resolve_data_file_path does, for tens of thousands of paths. Most of them lie in a few
+/// folders, and each folder is checked only once.
+class PathResolver {
+public:
+    explicit PathResolver(const AppState& state)
+        : state_(state)
+    {
+    }
+
+    fs::path resolve(const std::string& stored_path)
+    {
+        const std::size_t end = stored_path.find_last_of("/\\");
+        if (end != std::string::npos) {
+            const fs::path& folder = resolve_folder(stored_path.substr(0, end));
+            const std::string_view name = std::string_view(stored_path).substr(end + 1);
+            if (!folder.empty() && is_simple_name(name) && !is_refused(folder / name)) return folder / name;
+        }
+        return resolve_data_file_path(state_, stored_path);
+    }
+
+private:
+    static bool is_simple_name(std::string_view name)
+    {
+        const auto is_simple = [](char c) { return is_alphanumeric(c) || c == '-' || c == '_' || c == '.'; };
+        return !name.empty() && !name.ends_with('.') && std::ranges::all_of(name, is_simple);
+    }
+
+    static bool is_refused(const fs::path& path)
+    {
+        struct stat status;
+        return ::lstat(path.c_str(), &status) == 0 ? S_ISLNK(status.st_mode) : errno != ENOENT;
+    }
+
+    /// Empty for one that is refused by itself.
+    const fs::path& resolve_folder(const std::string& stored_path)
+    {
+        const auto [folder, is_new] = folders_.try_emplace(stored_path);
+        if (is_new) {
+            try {
+                folder->second = resolve_data_file_path(state_, stored_path);
+            } catch (const InternalError&) {
+            }
+        }
+        return folder->second;
+    }
+
+    const AppState& state_;
+    std::unordered_map<std::string, fs::path> folders_;
+};
+
 /// Calls `take(text, required)` for every path that the value names, in order. Only a `filePath` has to be
 /// one that can be resolved.
 template <class Take>
@@ -177,11 +228,11 @@ void ReclaimPass::collect_named_files()
 {
     named_.clear();
     failure_ = nullptr;
-    const AppState& state = lock.state();
+    PathResolver resolver(lock.state());
     visit_file_paths(*document_, [&](const std::string& path, bool required) {
         if (failure_) return;
         try {
-            named_.insert(comparable(resolve_data_file_path(state, path)));
+            named_.insert(comparable(resolver.resolve(path)));
         } catch (const InternalError&) {
             if (required) failure_ = std::current_exception();
         }

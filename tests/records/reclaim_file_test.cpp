@@ -90,10 +90,18 @@ TEST_F(ReclaimFile, WhatARecordNamesStays)
     EXPECT_EQ(reclaim("uploads/missing.png"), named);
 
     // A name that cannot be understood might mean any file.
-    const Json assets{{{"filePath", "generated/a.png"}}, {{"filePath", "/elsewhere/b.png"}}};
-    state.put_history(Json::array(), assets);
-    EXPECT_EQ(reclaim("generated/a.png"), named);
-    EXPECT_EQ(reclaim("generated/free.png"), "素材路径超出本机数据目录");
+    fs::create_symlink("free.png", state.data_root / "generated/link.png");
+    const std::pair<const char*, const char*> unclear[] = {
+        {"generated/link.png", "数据路径不能包含链接"},
+        {"generated/..", "数据路径无效"},
+        {"generated/free.png/b.png", "Not a directory"},
+        {"/elsewhere/b.png", "素材路径超出本机数据目录"},
+    };
+    for (const auto& [path, error] : unclear) {
+        state.put_history(Json::array(), {{{"filePath", "generated/a.png"}}, {{"filePath", path}}});
+        EXPECT_EQ(reclaim("generated/a.png"), named);
+        EXPECT_EQ(reclaim("generated/free.png"), error);
+    }
     EXPECT_TRUE(has("generated/free.png"));
 
     // One pass follows the records as they change.
