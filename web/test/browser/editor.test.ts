@@ -52,7 +52,7 @@ const addNote = () =>
 async function open(address: string) {
   await page.goto(addressOf(address))
   await page.waitForFunction(() => 'session' in window)
-  await page.getByRole('status').waitFor({ state: 'detached' })
+  await page.getByText('正在恢复画布…').waitFor({ state: 'detached' })
 }
 
 test('the first edit of a new canvas puts its id into the address and keeps the editor', async () => {

@@ -61,7 +61,7 @@ test('a name changed elsewhere is shown before it is overwritten', async () => {
 test('a canvas opens in the editor and leads back', async () => {
   const [canvas] = await canvases()
   await page.getByRole('link', { name: `打开画布 ${canvas.title}` }).click()
-  await page.getByRole('status').waitFor({ state: 'detached' })
+  await page.getByText('正在恢复画布…').waitFor({ state: 'detached' })
   expect(page.url()).toBe(`${program.origin}/playground/ai-edit?id=${canvas.id}`)
   await page.reload()
   await page.getByRole('link', { name: '退出画布' }).click()

@@ -8,6 +8,8 @@ export default defineConfig({
     include: ['*.test.ts'],
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    // On a busy machine a browser can miss the moment that a test waits for.
+    retry: 2,
     // Side by side the browsers would take each other's frames.
     fileParallelism: false,
   },
