@@ -31,8 +31,27 @@ const pictures: Picture[] = [
     path: '/',
     prepare: async page => {
       await page.getByRole('link', { name: '打开画布 岭上白茶春季主视觉' }).click()
-      await page.getByRole('button', { name: '运行', exact: true }).click()
+      // The other theme's running picture has left a request behind.
+      await page.getByRole('button', { name: /^(运行|查询已有任务)$/ }).click()
       await page.getByText('结果已保存').waitFor()
+      await page.getByRole('button', { name: '适应全部对象' }).click()
+    },
+  },
+  {
+    name: 'editor-running',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 岭上白茶春季主视觉' }).click()
+      await page.getByRole('button', { name: '适应全部对象' }).click()
+      await page.getByRole('button', { name: '运行', exact: true }).click()
+      await page.getByText('生成中').first().waitFor()
+    },
+  },
+  {
+    name: 'cards',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 春季广告分镜' }).click()
       await page.getByRole('button', { name: '适应全部对象' }).click()
     },
   },

@@ -17,12 +17,12 @@ export interface Program {
 }
 
 /**
- * Plays the AI services, and gives the profile a connection to them with models of every kind. Resolves
+ * Plays the AI services, a second or two for each picture, and gives the profile a connection to them with models of every kind. Resolves
  * when they answer.
  */
 async function startServices(folder: string, profile: string): Promise<ChildProcess> {
   for (const path of [folder, profile]) mkdirSync(path, { recursive: true })
-  const services = spawn(`${build}/release/ai_services`, [folder, '0', profile], {
+  const services = spawn(`${build}/release/ai_services`, [folder, '1500', profile], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   let ports = ''

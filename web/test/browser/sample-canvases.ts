@@ -97,9 +97,34 @@ async function campaign(picture: (name: string) => Promise<Id>): Promise<Partial
     nodes: [tin, garden, brief, order],
     links: [wire(tin, 'output', 'source'), wire(garden, 'output', 'reference')],
     notes: [
-      { id: newId(), x: 1480, y: 0, width: 240, text: '客户周四下午看样，\n先给 4:5 和 16:9。' },
+      { id: newId(), x: 1000, y: 480, width: 240, text: '客户周四下午看样，\n先给 4:5 和 16:9。' },
     ],
     groups: [{ id: newId(), title: '实拍与参考', memberIds: [tin.id, garden.id] }],
+  }
+}
+
+/** One card of every kind that calls a service, as it looks before, after and when it went wrong. */
+async function orders(): Promise<Partial<Dataflow>> {
+  const message = (role: 'user' | 'assistant', content: string) => ({ id: newId(), role, content })
+  const wide = { width: 320 }
+  return {
+    nodes: [
+      node('ai-image-seedream', 0, 0, {
+        ...wide,
+        prompt: '茶山晨雾，远处一轮红日，留白三分之一',
+        status: 'error',
+        error: '提示词没有通过服务商的审核，请修改后重试',
+      }),
+      node('ai-video-minimax', 400, 0, { ...wide, prompt: '镜头缓慢推近茶盏，热气升起' }),
+      node('ai-tts', 800, 0, { ...wide, prompt: '岭上白茶，明前头采。' }),
+      node('ai-chat', 1200, 0, {
+        ...wide,
+        messages: [
+          message('user', '给春茶想一句短的广告语'),
+          message('assistant', '山还没醒，茶先醒了。'),
+        ],
+      }),
+    ],
   }
 }
 
@@ -116,6 +141,7 @@ const samples: Sample[] = [
   },
   { title: '节气海报二十四张', graph: prints('mount3', 'mount4', 'terr1') },
   { title: '口播与字幕流程', graph: script },
+  { title: '春季广告分镜', graph: orders },
   { title: '夜航片头', graph: prints('mount4', 'sea2') },
 ]
 
