@@ -34,19 +34,16 @@ export function pressStage(editor: Editor, press: PointerEvent, isSpaceHeld: boo
   const mayEdit = editor.isEditable()
   viewport.interrupt()
 
-  const isPlain = press.button === 0 && !isSpaceHeld
-  if (
-    press.button === 1 ||
-    (press.button === 0 && isSpaceHeld) ||
-    (isPlain && isEmpty && !mayEdit)
-  ) {
-    if (isPlain) editor.select([])
+  const isPrimary = press.button === 0
+  const isOnlyToLookAt = isEmpty && !mayEdit
+  if (press.button === 1 || (isPrimary && (isSpaceHeld || isOnlyToLookAt))) {
+    if (isOnlyToLookAt) editor.select([])
     gestures.start(press, panGesture(editor, press))
   } else if (press.button === 2) {
     const mayCut = mayEdit && press.pointerType === 'mouse' && !isOnControl(target, press)
     if (mayCut) gestures.start(press, cutGesture(editor, press))
     return mayCut
-  } else if (press.button === 0) {
+  } else if (isPrimary) {
     pressPrimary(editor, press, target, mayEdit)
   }
   return false
