@@ -1,7 +1,5 @@
 #include "records/jobs.h"
 
-#include <algorithm>
-
 #include "base/error.h"
 #include "base/ids.h"
 #include "records/canvases.h"
@@ -12,24 +10,6 @@ namespace {
 CodedApiError missing_job()
 {
     return {404, "任务不存在"};
-}
-
-DataFolder open_record_folder(const std::filesystem::path& folder)
-{
-    try {
-        return DataFolder(folder);
-    } catch (const InternalError& error) {
-        throw InternalError("无法读取任务记录", error);
-    }
-}
-
-/// A record that names another canvas or owner was copied here from elsewhere.
-bool belongs_elsewhere(const Json& record, const Json& canvas, std::string_view canvas_id)
-{
-    const Json& owner = get_json_member(record, "ownerId");
-    const Json& record_canvas = get_json_member(record, "canvasId");
-    return (owner.is_string() && !json_equal(owner, get_json_member(canvas, "ownerId")))
-        || (record_canvas.is_string() && record_canvas.get_ref<const std::string&>() != canvas_id);
 }
 
 }
@@ -74,27 +54,5 @@ void save_canvas_job(AppState& state, const Json& job)
         if (!json_equal(get_json_member(*canvas, "ownerId"), get_json_member(job, "ownerId")))
             throw missing_job();
         write_json_file(resolve_canvas_job_path(state, canvas_id, "jobs", request_id), job);
-    });
-}
-
-std::vector<Json> list_job_records(AppState& state, std::string_view canvas_id, std::string_view kind)
-{
-    return with_coded_errors([&] {
-        const DataLock lock(state);
-        const SharedJson canvas = load_edit_canvas(lock, canvas_id);
-        const auto folder = validate_data_root(
-            state.data_root, "ai-canvases/" + std::string(canvas_id) + "/" + std::string(kind));
-        const DataFolder files = open_record_folder(folder);
-        std::vector<Json> records;
-        for (const std::string& name : files.names()) {
-            if (!name.ends_with(".json") || !is_uuid_text(std::string_view(name).substr(0, name.size() - 5)))
-                continue;
-            Json record = files.read_json(name);
-            if (!belongs_elsewhere(record, *canvas, canvas_id)) records.push_back(std::move(record));
-        }
-        std::stable_sort(records.begin(), records.end(), [](const Json& a, const Json& b) {
-            return get_json_str(a, "createdAt") < get_json_str(b, "createdAt");
-        });
-        return records;
     });
 }

@@ -3,7 +3,6 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/json.h"
 #include "store/state.h"
@@ -21,6 +20,3 @@ Json load_canvas_job(AppState& state, std::string_view canvas_id, std::string_vi
 
 /// Writes a whole record. Takes the data lock. Throws CodedApiError.
 void save_canvas_job(AppState& state, const Json& job);
-
-/// All records of one kind, oldest first. Takes the data lock. Throws CodedApiError.
-std::vector<Json> list_job_records(AppState& state, std::string_view canvas_id, std::string_view kind);
