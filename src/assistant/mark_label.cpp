@@ -37,7 +37,7 @@ Mark cut_mark(const std::string& picture, std::uint32_t x, std::uint32_t y)
     const Image image = decode_image_limited(picture, small_pixel_cap);
     const std::uint32_t shorter = std::min(image.width(), image.height());
     if (shorter < smallest_side || x >= image.width() || y >= image.height()) {
-        throw CodedApiError(400, "图片尺寸或标记位置超出范围");
+        throw ApiError(400, "图片尺寸或标记位置超出范围");
     }
     const std::uint32_t side = std::min(shorter, largest_square);
     const std::uint32_t left = place_square(x, side, image.width());
@@ -70,7 +70,7 @@ http::Response handle_mark_label(AppState& state, const http::Request& request)
     const std::uint32_t x = require_u32_field(body, "x");
     const std::uint32_t y = require_u32_field(body, "y");
     Mark mark = cut_mark(read_edit_asset(state, *canvas, require_str_field(body, "assetId")).bytes, x, y);
-    if (request.client_gone()) throw CodedApiError(400, "请求已取消");
+    if (request.client_gone()) throw ApiError(400, "请求已取消");
 
     const std::string instruction = "请识别白色圆形蒙版内点击位置的物体，坐标为 (" + std::to_string(mark.x)
         + ", " + std::to_string(mark.y) + ")";

@@ -48,7 +48,7 @@ Json parse_workflow_reply(std::string_view text)
     const auto json = unwrap(text);
     Json plan = json ? read_json(*json) : Json();
     if (!fit_plan_shape(plan) || (!plan["questions"].empty() && has_canvas_operations(plan))) {
-        throw CodedApiError(502, "AI 返回的工作流无效，请重新发送");
+        throw ApiError(502, "AI 返回的工作流无效，请重新发送");
     }
     add_choice_question(plan);
     return plan;

@@ -35,10 +35,10 @@ UpstreamRoute resolve_chat_route(AppState& state, const std::string& canvas_id, 
 /// its sides stay right.
 std::string read_picture(AppState& state, const Json& canvas, const Json& id)
 {
-    if (!id.is_string()) throw CodedApiError(400, "图像上下文无效");
+    if (!id.is_string()) throw ApiError(400, "图像上下文无效");
     const EditAsset asset = read_edit_asset(state, canvas, id.get_ref<const std::string&>());
     if (!require_str_field(asset.record, "mimeType").starts_with("image/")) {
-        throw CodedApiError(400, "图像上下文无法读取");
+        throw ApiError(400, "图像上下文无法读取");
     }
     const PictureSlot slot;
     return encode_png(resample(decode_image_limited(asset.bytes, small_pixel_cap), sent_picture_side,
@@ -65,7 +65,7 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
     const Json body = request.json();
     const std::string& canvas_id = request.path("id");
     const SharedJson canvas = load_edit_canvas_locked(state, canvas_id);
-    if (!get_json_member(body, "modeling").is_null()) throw CodedApiError(400, "不支持 3D 建模上下文");
+    if (!get_json_member(body, "modeling").is_null()) throw ApiError(400, "不支持 3D 建模上下文");
     Json messages = check_messages(body);
     const UpstreamRoute route = resolve_chat_route(state, canvas_id, body);
 
@@ -86,13 +86,13 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
     order.value["instructions"] = plans ? load_workflow_contract()["instructions"] : Json(chat_instructions);
     order.value["max_output_tokens"] = plans ? 6000 : 1200;
 
-    if (request.client_gone()) throw CodedApiError(400, "请求已取消");
+    if (request.client_gone()) throw ApiError(400, "请求已取消");
     const Json answer = ask_model(state, *canvas, route, std::move(order), started);
     if (get_json_str(answer, "status") == "incomplete") {
-        throw CodedApiError(502, "AI 回复未完成，请减少本次操作后重试");
+        throw ApiError(502, "AI 回复未完成，请减少本次操作后重试");
     }
     std::string reply = extract_model_reply_text(answer);
-    if (reply.empty()) throw CodedApiError(502, "AI 未返回文本");
+    if (reply.empty()) throw ApiError(502, "AI 未返回文本");
     if (plans) reply = json_value_to_string(parse_workflow_reply(reply));
     return http::json(200, {{"reply", std::move(reply)}});
 }

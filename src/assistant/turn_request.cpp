@@ -67,7 +67,7 @@ const Json& check_messages(const Json& body)
     const Json& messages = get_json_array(body, "messages");
     if (messages.empty() || messages.size() > most_messages || get_json_str(messages.back(), "role") != "user"
         || !std::ranges::all_of(messages, is_message)) {
-        throw CodedApiError(400, "对话内容无效");
+        throw ApiError(400, "对话内容无效");
     }
     return messages;
 }
@@ -76,14 +76,14 @@ const Json& check_image_ids(const Json& body)
 {
     const Json& ids = get_json_member(body, "imageAssetIds");
     if (!ids.is_null() && (!ids.is_array() || ids.size() > most_images)) {
-        throw CodedApiError(400, "图像上下文无效");
+        throw ApiError(400, "图像上下文无效");
     }
     return ids;
 }
 
 void check_workflow_options(const Json& options)
 {
-    const CodedApiError refusal(400, "工作流上下文无效");
+    const ApiError refusal(400, "工作流上下文无效");
     if (!options.is_object()) throw refusal;
     for (const auto& [key, value] : options.items()) {
         if (!is_workflow_option(key, value)) throw refusal;

@@ -5,7 +5,7 @@
 
 #include "base/json.h"
 
-/// What the page sends for a turn of the conversation. The checks throw CodedApiError 400.
+/// What the page sends for a turn of the conversation. The checks throw ApiError 400.
 
 /// The model that the user chose; only a text is a choice. Valid as long as `body`.
 std::optional<std::string_view> chosen_model_id(const Json& body);

@@ -49,7 +49,7 @@ ApiError make_local_data_error(const std::exception& error)
     return {500, "本机数据无法读取或保存，请检查数据文件及权限"};
 }
 
-CodedApiError coded_error_from_internal(const std::exception& error)
+ApiError shown_error(const std::exception& error)
 {
     return {400, describe_error(error)};
 }

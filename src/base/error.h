@@ -37,37 +37,27 @@ private:
     std::error_code code_;
 };
 
-/// A failure that a request answers with a status of its own and {"error": message}.
+/// A failure that a request answers with a status of its own and {"error": message}; with "code" where the
+/// page reacts to the kind of failure.
 class ApiError : public InternalError {
 public:
-    ApiError(int status, std::string message)
+    ApiError(int status, std::string message, std::string_view code = {})
         : InternalError(std::move(message))
         , status_(status)
+        , code_(code)
     {
     }
 
     int status() const noexcept { return status_; }
 
-private:
-    int status_;
-};
-
-/// As ApiError, with a code that the page reacts to. An empty code is left out of the answer.
-class CodedApiError : public ApiError {
-public:
-    CodedApiError(int status, std::string message, std::string_view code = {})
-        : ApiError(status, std::move(message))
-        , code_(code)
-    {
-    }
-
+    /// One of `error_code`, or empty.
     std::string_view code() const noexcept { return code_; }
 
 private:
+    int status_;
     std::string_view code_;
 };
 
-/// The codes of CodedApiError.
 namespace error_code {
 inline constexpr std::string_view upstream_rejected = "UPSTREAM_REJECTED";
 inline constexpr std::string_view upstream_uncertain = "UPSTREAM_UNCERTAIN";
@@ -87,17 +77,17 @@ ApiError make_not_found_error(std::string message);
 ApiError make_local_data_error(const std::exception& error);
 
 /// Status 400 with the whole text of the error.
-CodedApiError coded_error_from_internal(const std::exception& error);
+ApiError shown_error(const std::exception& error);
 
-/// Runs `work`; its InternalErrors come out as coded_error_from_internal makes them, answers as they are.
+/// Runs `work`; its InternalErrors come out as shown_error makes them, answers as they are.
 template <class Work>
-decltype(auto) with_coded_errors(Work&& work)
+decltype(auto) with_shown_errors(Work&& work)
 {
     try {
         return work();
     } catch (const ApiError&) {
         throw;
     } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
 }

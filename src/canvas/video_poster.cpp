@@ -38,7 +38,7 @@ void make_poster(AppState& state, const std::filesystem::path& video, const std:
     const auto cancelled = [&] { return stop.stop_requested(); };
     try {
         take_video_poster(state, video, MediaTools::required, cancelled);
-    } catch (const CodedApiError& error) {
+    } catch (const ApiError& error) {
         const bool coming
             = error.code() == error_code::media_tools_required && is_media_tools_download_active(state);
         if (coming && wait_for_tools(state, stop))

@@ -14,7 +14,7 @@ CanvasPicture::CanvasPicture(AppState& state, std::string_view canvas_id, const 
 void CanvasPicture::check_version(const Json& body, const char* refusal) const
 {
     if (!json_equal(get_json_member(item_, "assetId"), get_json_member(body, "sourceAssetId"))) {
-        throw CodedApiError(409, refusal);
+        throw ApiError(409, refusal);
     }
 }
 

@@ -24,7 +24,7 @@ void check_service_path(std::string_view path)
             return is_alphanumeric(c) || c == '-' || c == '.' || c == '_';
         });
     });
-    if (!sound) throw CodedApiError(400, "fal 模型名称无效，请检查后台配置");
+    if (!sound) throw ApiError(400, "fal 模型名称无效，请检查后台配置");
 }
 
 void record_subject_call(
@@ -35,7 +35,7 @@ void record_subject_call(
     const auto path = validate_data_root(
         state.data_root, "ai-canvases/" + canvas_id + "/subject-calls/" + request_id + ".json");
     std::error_code unknown;
-    if (std::filesystem::exists(path, unknown)) throw CodedApiError(409, "该识别请求已提交，请勿重复调用");
+    if (std::filesystem::exists(path, unknown)) throw ApiError(409, "该识别请求已提交，请勿重复调用");
     write_json_file(path,
         {{"requestId", request_id}, {"ownerId", get_json_member(*canvas, "ownerId")}, {"action", action},
             {"submittedAt", format_now_rfc3339()}});
@@ -74,6 +74,6 @@ Json SubjectOrder::send(
     std::string_view canvas_id, const std::string& request_id, const std::string& action) const
 {
     check_service_path(route_.upstream_model_id);
-    with_coded_errors([&] { record_subject_call(state_, std::string(canvas_id), request_id, action); });
+    with_shown_errors([&] { record_subject_call(state_, std::string(canvas_id), request_id, action); });
     return post_upstream_json(join_api_url(route_.base, "/" + route_.upstream_model_id), body_, route_);
 }

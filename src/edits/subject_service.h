@@ -17,7 +17,7 @@ inline constexpr std::uint32_t sent_picture_side = 2048;
 /// A picture on its way to a service.
 class SubjectOrder {
 public:
-    /// `protocol` is "fal-ai-detection" or "fal-ai-segmentation". Throws CodedApiError when no model serves
+    /// `protocol` is "fal-ai-detection" or "fal-ai-segmentation". Throws ApiError when no model serves
     /// it.
     SubjectOrder(AppState& state, std::string_view protocol, Image picture);
 
@@ -28,7 +28,7 @@ public:
     void set(const Json& options) { body_.value.update(options); }
 
     /// Sends the order and returns the answer. A request id reaches a service only once, whatever became of
-    /// it: its record is written into the canvas's folder before. Takes the data lock. Throws CodedApiError,
+    /// it: its record is written into the canvas's folder before. Takes the data lock. Throws ApiError,
     /// 409 for a request id that was used before.
     Json send(std::string_view canvas_id, const std::string& request_id, const std::string& action) const;
 

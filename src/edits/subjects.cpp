@@ -28,10 +28,10 @@ void check_request(const Json& body, const Image& image)
     const Json& mode = get_json_member(body, "mode");
     if (std::ranges::count(actions, action) == 0 || (mode.is_string() && mode != "add" && mode != "subtract")
         || !parse_uuid(require_str_field(body, "requestId"))) {
-        throw CodedApiError(400, "主体选区参数无效");
+        throw ApiError(400, "主体选区参数无效");
     }
     if (std::min(image.width(), image.height()) < smallest_side) {
-        throw CodedApiError(400, "图片尺寸超出范围");
+        throw ApiError(400, "图片尺寸超出范围");
     }
 }
 
@@ -47,7 +47,7 @@ const Json* find_listed(const CanvasPicture& picture, const char* list, const Js
 Json describe_region(AppState& state, const CanvasPicture& picture, const Json& body)
 {
     const Json* region = find_listed(picture, "editRegions", get_json_member(body, "regionId"));
-    if (!region) throw CodedApiError(404, "修改内容已移除");
+    if (!region) throw ApiError(404, "修改内容已移除");
     MarkedPicture marked{picture.read(picture.item(), "assetId"), picture.read(*region, "maskAssetId")};
     return label_marked_content(state, picture.canvas(), std::move(marked),
         "请识别修改对象，区域坐标：" + json_value_to_string(get_json_member(*region, "box")));
@@ -56,7 +56,7 @@ Json describe_region(AppState& state, const CanvasPicture& picture, const Json& 
 Click read_click(const Json& body, const ImageSize& size)
 {
     const Click click{require_u32_field(body, "x"), require_u32_field(body, "y")};
-    if (click.x >= size.width || click.y >= size.height) throw CodedApiError(400, "点选坐标超出范围");
+    if (click.x >= size.width || click.y >= size.height) throw ApiError(400, "点选坐标超出范围");
     return click;
 }
 
@@ -86,7 +86,7 @@ SubjectOrder order_mask(AppState& state, const Json& body, Route route, Image im
 SelectionMask fetch_mask(const Json& answer, const ImageSize& size, std::optional<Click> click)
 {
     const std::optional<std::string> url = find_mask_url(answer);
-    if (!url) throw CodedApiError(502, "主体服务未返回蒙版");
+    if (!url) throw ApiError(502, "主体服务未返回蒙版");
     return interpret_sam_mask(fetch_result_bytes(*url, most_mask_bytes), size.width, size.height, click);
 }
 
@@ -94,7 +94,7 @@ SelectionMask fetch_mask(const Json& answer, const ImageSize& size, std::optiona
 Json answer_region(const CanvasPicture& picture, const SelectionMask& mask)
 {
     const std::optional<SelectionRect> box = mask_bounding_box(mask);
-    if (!box) throw CodedApiError(400, "未识别到有效对象，请换一点重试");
+    if (!box) throw ApiError(400, "未识别到有效对象，请换一点重试");
     return {{"needsLabel", true},
         {"region",
             {{"id", new_uuid()}, {"label", "未识别内容"}, {"instruction", ""},
@@ -117,18 +117,18 @@ Json select_subjects(AppState& state, const http::Request& request, const Json& 
     picture.check_version(body, changed);
     if (route == Route::subjects && action != "describe"
         && !json_equal(get_json_member(picture.canvas(), "revision"), get_json_member(body, "revision"))) {
-        throw CodedApiError(409, changed);
+        throw ApiError(409, changed);
     }
     Image image = decode_image_limited(picture.read(picture.item(), "assetId"), small_pixel_cap);
     check_request(body, image);
-    if (request.client_gone()) throw CodedApiError(400, "请求已取消");
+    if (request.client_gone()) throw ApiError(400, "请求已取消");
     if (action == "describe") return describe_region(state, picture, body);
 
     const std::string& canvas_id = request.path("id");
     const std::string& request_id = get_json_str(body, "requestId");
     const ImageSize size{image.width(), image.height()};
     const Json* subject = find_listed(picture, "subjects", get_json_member(body, "subjectId"));
-    if (action == "subject" && !subject) throw CodedApiError(409, "主体列表已变化，请重新选择");
+    if (action == "subject" && !subject) throw ApiError(409, "主体列表已变化，请重新选择");
     if (action == "detect") {
         const SubjectOrder order(state, "fal-ai-detection", std::move(image));
         return {{"subjects",

@@ -40,7 +40,7 @@ std::vector<Json> collect_delivered_outputs(const Json& generation, bool images_
     }
     if (outputs.empty()) {
         const Json& reason = get_json_member(generation, "errorMessage");
-        throw CodedApiError(get_json_str(generation, "status") == "failed" ? 422 : 409,
+        throw ApiError(get_json_str(generation, "status") == "failed" ? 422 : 409,
             reason.is_string() ? reason.get<std::string>() : "生成结果正在保存，请稍后恢复");
     }
     return outputs;
@@ -81,7 +81,7 @@ Picture align_outpaint(std::string_view source, const std::string& result, const
         return {align_outpaint_result(source, result, outpaint, letterbox, has_mode),
             {frame.width, frame.height}};
     } catch (const InternalError&) {
-        throw CodedApiError(409, "模型返回的画幅无法对齐原图，请重新生成");
+        throw ApiError(409, "模型返回的画幅无法对齐原图，请重新生成");
     }
 }
 

@@ -11,7 +11,7 @@
 
 namespace {
 
-CodedApiError missing_picture()
+ApiError missing_picture()
 {
     return {404, "诊断图片不存在"};
 }
@@ -47,7 +47,7 @@ std::string find_picture(const Json& journal, bool sent)
     const std::string expected = "image-generation-journals/" + get_json_str(journal, "key")
         + (sent ? ".precision-input.bin" : ".output-0.bin");
     if (path == expected) return path;
-    throw CodedApiError(404, sent ? "该历史任务没有保存实际发送图" : "该任务没有可用的模型原始回图");
+    throw ApiError(404, sent ? "该历史任务没有保存实际发送图" : "该任务没有可用的模型原始回图");
 }
 
 }

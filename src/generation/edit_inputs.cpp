@@ -121,7 +121,7 @@ SelectionRect surround(const SelectionRect& selection, const Image& source)
 void crop_for_local_edit(AppState& state, GenerationOrder& order, Json& journal)
 {
     if (order.files.references.empty() || order.quantity != 1)
-        throw CodedApiError(400, "局部修改需要原图和单个生成结果");
+        throw ApiError(400, "局部修改需要原图和单个生成结果");
     FormFilePart& reference = order.files.references.front();
     const Image source = decode_image_limited(*reference.bytes, large_pixel_cap);
     Json edit = order.local_edit;
@@ -151,7 +151,7 @@ void crop_for_local_edit(AppState& state, GenerationOrder& order, Json& journal)
 
 void prepare_edit_inputs(AppState& state, GenerationOrder& order, Json& journal)
 {
-    with_coded_errors([&] {
+    with_shown_errors([&] {
         if (get_json_member(order.canvas_job, "outpaint").is_object())
             frame_for_outpainting(state, order, journal);
         if (get_json_flag(order.canvas_job, "precisionEdit")) mask_for_precision_edit(state, order, journal);

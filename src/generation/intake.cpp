@@ -38,7 +38,7 @@ std::optional<std::string> read_part(http::FormPart& part, std::uint64_t limit, 
     try {
         return part.read(limit);
     } catch (const http::Refusal&) {
-        throw CodedApiError(400, message);
+        throw ApiError(400, message);
     }
 }
 
@@ -47,7 +47,7 @@ http::FormPart* next_part(http::Form& form)
     try {
         return form.next();
     } catch (const http::Refusal&) {
-        throw CodedApiError(400, "生成参数无效");
+        throw ApiError(400, "生成参数无效");
     }
 }
 
@@ -56,7 +56,7 @@ void read_file_part(http::FormPart& part, std::vector<FormFilePart>& files)
     std::uint64_t left = most_bytes_of_all_files;
     for (const FormFilePart& file : files) left -= file.bytes->size();
     auto bytes = read_part(part, std::min(most_file_bytes, left), "参考素材读取失败");
-    if (!bytes || files.size() == most_files) throw CodedApiError(413, "参考素材超过大小或数量限制");
+    if (!bytes || files.size() == most_files) throw ApiError(413, "参考素材超过大小或数量限制");
     files.push_back({part.name, *part.file_name, part.content_type.value_or("application/octet-stream"),
         std::make_shared<const std::string>(std::move(*bytes))});
 }
@@ -64,7 +64,7 @@ void read_file_part(http::FormPart& part, std::vector<FormFilePart>& files)
 std::uint64_t read_quantity(const GenerationTextFields& texts)
 {
     const std::uint64_t quantity = parse_u64(form_text_field(texts, "quantity")).value_or(1);
-    if (quantity < 1 || quantity > 4) throw CodedApiError(400, "单次生成数量需为 1～4");
+    if (quantity < 1 || quantity > 4) throw ApiError(400, "单次生成数量需为 1～4");
     return quantity;
 }
 
@@ -72,7 +72,7 @@ std::string read_prompt(const GenerationTextFields& texts)
 {
     const std::string_view prompt = trim(form_text_field(texts, "prompt"));
     const std::size_t length = count_code_points(prompt);
-    if (length < 4 || length > 7000) throw CodedApiError(400, "请输入 4～7000 字的有效提示词");
+    if (length < 4 || length > 7000) throw ApiError(400, "请输入 4～7000 字的有效提示词");
     return std::string(prompt);
 }
 
@@ -95,7 +95,7 @@ GenerationForm read_generation_form(const http::Request& request)
             continue;
         }
         auto text = read_part(*part, most_text_bytes, "生成参数无效");
-        if (!text) throw CodedApiError(400, "生成参数过长");
+        if (!text) throw ApiError(400, "生成参数过长");
         result.texts[part->name] = decode_text(std::move(*text), part->content_type.value_or(""));
     }
     return result;
@@ -107,7 +107,7 @@ GenerationOrder check_generation_order(
     GenerationOrder order{
         .user_id = std::move(user_id), .request_id = std::move(request_id), .texts = std::move(form.texts)};
     order.model_id = form_text_field(order.texts, "modelId");
-    if (order.model_id.empty()) throw CodedApiError(400, "请选择模型");
+    if (order.model_id.empty()) throw ApiError(400, "请选择模型");
     order.route = resolve_upstream_route(state, order.model_id);
     order.prompt = read_prompt(order.texts);
     order.quantity = read_quantity(order.texts);
@@ -116,7 +116,7 @@ GenerationOrder check_generation_order(
     if (!canvas_id.empty()) {
         order.canvas_job = load_canvas_job(state, canvas_id, order.request_id);
         if (get_json_str(order.canvas_job, "modelId") != order.model_id)
-            throw CodedApiError(400, "模型与画布任务不匹配");
+            throw ApiError(400, "模型与画布任务不匹配");
     }
     order.files.form_files = std::move(form.files);
     collect_references(state, order);

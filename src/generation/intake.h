@@ -23,7 +23,7 @@ struct GenerationForm {
     std::vector<FormFilePart> files; // in the order of the form
 };
 
-/// Reads the whole form. Throws CodedApiError for parts that are too long or too many, Refusal when the
+/// Reads the whole form. Throws ApiError for parts that are too long or too many, Refusal when the
 /// request has no form.
 GenerationForm read_generation_form(const http::Request& request);
 
@@ -41,6 +41,6 @@ struct GenerationOrder {
     GenerationFiles files;
 };
 
-/// Checks everything about a new request, with its references. Stores nothing. Throws CodedApiError.
+/// Checks everything about a new request, with its references. Stores nothing. Throws ApiError.
 GenerationOrder check_generation_order(
     AppState& state, std::string user_id, std::string request_id, GenerationForm form);

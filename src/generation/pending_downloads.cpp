@@ -57,7 +57,7 @@ Json build_outputs(const Json& generation, const std::vector<std::string>& urls)
     const std::uint64_t quantity = as_unsigned(get_json_member(generation, "quantity")).value_or(1);
     const auto free = list_free_output_positions(taken, std::min(quantity, most_places));
     if (free.size() < urls.size()) {
-        throw CodedApiError(409, "待下载图片数量与历史记录不一致，原地址已保留");
+        throw ApiError(409, "待下载图片数量与历史记录不一致，原地址已保留");
     }
     for (std::size_t i = 0; i < urls.size(); ++i) {
         outputs.push_back({{"index", free[i]}, {"pendingImageUrl", urls[i]}});
@@ -103,13 +103,13 @@ Json make_download_journal(AppState& state, const Json& generation)
 
     const DataLock lock(state);
     const std::vector<std::string> urls = read_pending_downloads_record(lock, id);
-    if (urls.empty()) throw CodedApiError(404, "待恢复记录不存在");
+    if (urls.empty()) throw ApiError(404, "待恢复记录不存在");
     const auto path = resolve_journal_path(state, user_id, request_id);
     if (identify_file(path)) return read_json_guarded(path); // another request has just made it
 
     const SharedJson document = load_app_data(lock);
     if (find_local_user_id(*document) != user_id || !find_user_generation(*document, user_id, id)) {
-        throw CodedApiError(404, "生成历史已删除");
+        throw ApiError(404, "生成历史已删除");
     }
     Json journal = build_download_journal(generation, request_id, build_outputs(generation, urls));
     write_new_journal(lock, path, journal);
@@ -130,7 +130,7 @@ const Json& find_output_file(const Json& generation, const Json& place)
         if (get_json_str(asset, "kind") == "output" && json_equal(get_json_member(asset, "sortOrder"), place))
             return asset;
     }
-    throw CodedApiError(502, "恢复下载暂未完成，已保留原结果，请稍后重试");
+    throw ApiError(502, "恢复下载暂未完成，已保留原结果，请稍后重试");
 }
 
 }
@@ -158,7 +158,7 @@ http::Response handle_pending_downloads_retry(AppState& state, const http::Reque
 
     const std::vector<Json> pending = collect_pending_outputs(*journal);
     const auto chosen = as_unsigned(get_json_member(body, "index"));
-    if (!chosen || *chosen >= pending.size()) throw CodedApiError(400, "图片不存在");
+    if (!chosen || *chosen >= pending.size()) throw ApiError(400, "图片不存在");
     const Json place = file_place(*journal, pending[*chosen]);
 
     const Json answer = recover_generation(state, std::move(*journal));

@@ -23,7 +23,7 @@ http::Response handle_generate_progress(AppState& state, const http::Request& re
     const std::string user_id = ensure_local_user(state);
     const std::string request_id = request.query("clientRequestId").value_or("");
     const auto journal = find_journal_facts(state, resolve_journal_path(state, user_id, request_id));
-    if (!journal) throw CodedApiError(404, "生成任务尚未开始");
+    if (!journal) throw ApiError(404, "生成任务尚未开始");
     if (!journal->valid) load_generation_journal(state, user_id, request_id); // says what is wrong
 
     if (const auto download = find_download_progress(state, journal->path.stem()))

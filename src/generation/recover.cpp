@@ -16,7 +16,7 @@ http::Response handle_generate_recover(AppState& state, const http::Request& req
     const bool is_submitting = is_submission_running(state, hash_id_pair(user_id, request_id));
     auto journal = find_recovery_journal(state, user_id, request_id);
     if (!journal) {
-        if (!is_submitting) throw CodedApiError(404, "恢复任务不存在");
+        if (!is_submitting) throw ApiError(404, "恢复任务不存在");
         return json_response_202_if_pending(nothing_delivered_answer({{"requestId", request_id}}));
     }
     if (is_refused_regeneration(*journal)) {

@@ -18,12 +18,12 @@ constexpr std::size_t most_descriptors = 20;
 
 const std::string& require_text(const Json& value, std::string_view key)
 {
-    return with_coded_errors([&]() -> const std::string& { return require_str_field(value, key); });
+    return with_shown_errors([&]() -> const std::string& { return require_str_field(value, key); });
 }
 
 Json parse_field(const std::string& text)
 {
-    return with_coded_errors([&] { return parse_json(text); });
+    return with_shown_errors([&] { return parse_json(text); });
 }
 
 FormFilePart make_part(std::string field, std::string file_name, std::string type, std::string bytes)
@@ -35,7 +35,7 @@ FormFilePart make_part(std::string field, std::string file_name, std::string typ
 FormFilePart find_new_file(const std::vector<FormFilePart>& files, const std::string& field)
 {
     const auto file = std::ranges::find(files, field, &FormFilePart::field_name);
-    if (file == files.end()) throw CodedApiError(400, "替换后的参考图读取失败");
+    if (file == files.end()) throw ApiError(400, "替换后的参考图读取失败");
     return *file;
 }
 
@@ -48,7 +48,7 @@ FormFilePart read_library_entry(AppState& state, const Json& descriptor)
     const auto entry = std::ranges::find_if(library, [&](const Json& item) {
         return get_json_str(item, "id") == id && get_json_member(item, "delistedAt").is_null();
     });
-    if (entry == library.end()) throw CodedApiError(404, "参考图资料不存在或已下架");
+    if (entry == library.end()) throw ApiError(404, "参考图资料不存在或已下架");
     const Json& type = get_json_member(*entry, "imageMimeType");
     return make_part("library", "library.png", type.is_string() ? type.get<std::string>() : "image/png",
         read_asset_file(state, require_text(*entry, "imagePath")));
@@ -57,7 +57,7 @@ FormFilePart read_library_entry(AppState& state, const Json& descriptor)
 std::vector<FormFilePart> read_described(
     AppState& state, const Json& descriptors, const std::vector<FormFilePart>& files)
 {
-    const CodedApiError invalid(400, "参考图参数无效");
+    const ApiError invalid(400, "参考图参数无效");
     if (!descriptors.is_array() || descriptors.size() > most_descriptors) throw invalid;
     std::vector<FormFilePart> references;
     for (const Json& descriptor : descriptors) {
@@ -125,11 +125,10 @@ void collect_references(AppState& state, GenerationOrder& order)
         references.push_back(read_canvas_source(state, order.canvas_job));
     }
 
-    if (references.size() > reference_limit(order.route)) throw CodedApiError(400, "参考图数量超过模型限制");
+    if (references.size() > reference_limit(order.route)) throw ApiError(400, "参考图数量超过模型限制");
     for (const FormFilePart& reference : references) {
-        if (!reference.content_type.starts_with("image/"))
-            throw CodedApiError(400, "原图与参考图须为有效图片");
-        with_coded_errors([&] { check_image_decodes(*reference.bytes, large_pixel_cap); });
+        if (!reference.content_type.starts_with("image/")) throw ApiError(400, "原图与参考图须为有效图片");
+        with_shown_errors([&] { check_image_decodes(*reference.bytes, large_pixel_cap); });
     }
     order.files.mask = find_canvas_node_mask(files);
     const std::string& local_edit = form_text_field(order.texts, "localEdit");
@@ -140,29 +139,29 @@ FormFilePart resolve_reference_asset(AppState& state, std::string_view asset_id)
 {
     const SharedJson document = load_app_data_locked(state);
     const auto user_id = find_local_user_id(*document);
-    if (!user_id) throw CodedApiError(404, "本机用户不存在");
+    if (!user_id) throw ApiError(404, "本机用户不存在");
     const Json& assets = get_json_array(*document, "assets");
     const auto asset = std::ranges::find_if(
         assets, [&](const Json& other) { return get_json_str(other, "id") == asset_id; });
-    if (asset == assets.end()) throw CodedApiError(404, "参考素材不存在");
+    if (asset == assets.end()) throw ApiError(404, "参考素材不存在");
     const Json& generation_id = get_json_member(*asset, "generationId");
     const bool own
         = std::ranges::any_of(get_json_array(*document, "generations"), [&](const Json& generation) {
               return json_equal(get_json_member(generation, "id"), generation_id)
                   && get_json_str(generation, "userId") == *user_id;
           });
-    if (!own) throw CodedApiError(404, "参考素材不存在或无权访问");
+    if (!own) throw ApiError(404, "参考素材不存在或无权访问");
 
     std::string bytes = read_asset_file(state, require_text(*asset, "filePath"));
     const std::string& type = require_text(*asset, "mimeType");
-    const std::string_view extension = with_coded_errors([&] { return edit_asset_extension_for_mime(type); });
+    const std::string_view extension = with_shown_errors([&] { return edit_asset_extension_for_mime(type); });
     return make_part("existing", std::string(asset_id).append(".").append(extension), type, std::move(bytes));
 }
 
 Json save_uploaded_input(AppState& state, const FormFilePart& reference, std::uint64_t sort_order)
 {
     const std::string_view extension
-        = with_coded_errors([&] { return edit_asset_extension_for_mime(reference.content_type); });
+        = with_shown_errors([&] { return edit_asset_extension_for_mime(reference.content_type); });
     const std::string path = "uploads/" + new_uuid() + "." + std::string(extension);
     {
         const DataLock lock(state);

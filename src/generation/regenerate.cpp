@@ -23,7 +23,7 @@ namespace {
 http::Response describe_regeneration_state(const Json& journal)
 {
     const Json& refusal = get_json_member(journal, "submissionError");
-    if (refusal.is_string()) throw CodedApiError(409, refusal.get<std::string>());
+    if (refusal.is_string()) throw ApiError(409, refusal.get<std::string>());
     const Json& id = get_json_member(journal, "requestId");
     const bool done = get_json_str(journal, "state") == "finalized";
     return http::json(
@@ -43,16 +43,16 @@ struct Order {
 Order check_order(AppState& state, Json generation, const std::string& asset_id, std::string request_id)
 {
     auto source = find_journal_by_generation(state, generation);
-    if (!source) throw CodedApiError(400, "当前视频没有可用的原任务编号");
+    if (!source) throw ApiError(400, "当前视频没有可用的原任务编号");
     auto task_id
         = read_h3_regeneration_source(generation, *source, asset_id, std::chrono::system_clock::now());
     if (!task_id) {
-        throw CodedApiError(400, "此视频不符合 2K 再生成条件：需要有效的原 H3 768P 任务记录");
+        throw ApiError(400, "此视频不符合 2K 再生成条件：需要有效的原 H3 768P 任务记录");
     }
     std::string model_id = require_str_field(*source, "modelId");
     const auto native_route = resolve_minimax_h3_native_route(state, model_id);
     if (!native_route || !is_minimax_h3_native_video_model(*native_route)) {
-        throw CodedApiError(400, "当前模型不支持 H3 2K 再生成");
+        throw ApiError(400, "当前模型不支持 H3 2K 再生成");
     }
     const Json& snapshot = get_json_member(*source, "nativeProvider");
     UpstreamRoute route = resolve_upstream_route(state, model_id, snapshot.is_object() ? &snapshot : nullptr);
@@ -158,8 +158,8 @@ void submit(AppState& state, const Order& order, Json& journal)
         save_generation_journal(state, journal);
     };
     try {
-        journal["inputAssets"] = with_coded_errors([&] { return copy_inputs(state, order.generation); });
-    } catch (const CodedApiError& error) {
+        journal["inputAssets"] = with_shown_errors([&] { return copy_inputs(state, order.generation); });
+    } catch (const ApiError& error) {
         note_failure(error.message(), true);
         throw;
     }
@@ -169,7 +169,7 @@ void submit(AppState& state, const Order& order, Json& journal)
     std::optional<std::string> task_id;
     try {
         task_id = send_order(order);
-    } catch (const CodedApiError& error) {
+    } catch (const ApiError& error) {
         note_failure(error.message(), error.code() == error_code::upstream_rejected);
         throw;
     }

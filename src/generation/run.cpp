@@ -92,7 +92,7 @@ bool write_first_journal(AppState& state, Json& journal)
         = resolve_journal_path(state, get_json_str(journal, "userId"), get_json_str(journal, "requestId"));
     const DataLock lock(state);
     // Only a certain "not found" counts: else the work would be ordered a second time.
-    if (with_coded_errors([&] { return identify_file(path); })) return false;
+    if (with_shown_errors([&] { return identify_file(path); })) return false;
     write_new_journal(lock, path, journal);
     return true;
 }
@@ -121,7 +121,7 @@ public:
         Json reply;
         try {
             reply = submit_generation_upstream(files_, state_, route_, journal_);
-        } catch (const CodedApiError& error) {
+        } catch (const ApiError& error) {
             return note_failure(index, error.message(), error.code() == error_code::upstream_rejected);
         } catch (const std::exception& error) {
             return note_failure(index, describe_error(error), false);
@@ -194,7 +194,7 @@ void run_generation(AppState& state, GenerationOrder order, const std::function<
     Json journal = build_journal(order);
     prepare_edit_inputs(state, order, journal);
     store_inputs(state, order.files.references, journal);
-    if (client_gone()) throw CodedApiError(400, "请求已取消，未提交生成");
+    if (client_gone()) throw ApiError(400, "请求已取消，未提交生成");
     if (!write_first_journal(state, journal)) return;
 
     Run run(state, order, journal);

@@ -27,8 +27,7 @@ Response text(int status, std::string text)
 Response error(const ApiError& error)
 {
     Json body{{"error", error.message()}};
-    const auto* coded = dynamic_cast<const CodedApiError*>(&error);
-    if (coded && !coded->code().empty()) body["code"] = coded->code();
+    if (!error.code().empty()) body["code"] = error.code();
     return json(error.status(), body);
 }
 

@@ -36,8 +36,8 @@ struct ToolsStatus {
 
 struct Tool {
     explicit Tool(AppState& state)
-        : manifest(with_coded_errors([&] { return load_media_manifest(state); }))
-        , path(with_coded_errors([&] { return locate_media_tool(state, manifest); }))
+        : manifest(with_shown_errors([&] { return load_media_manifest(state); }))
+        , path(with_shown_errors([&] { return locate_media_tool(state, manifest); }))
     {
     }
 
@@ -62,7 +62,7 @@ struct Tool {
     fs::path path;
 };
 
-CodedApiError tools_required(std::string message)
+ApiError tools_required(std::string message)
 {
     return {503, std::move(message), error_code::media_tools_required};
 }

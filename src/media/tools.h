@@ -8,19 +8,19 @@
 
 /// ffmpeg, which works on sound and video. It is fetched at its first use and kept below the data root.
 
-/// The program, checked anew for every use. When it is missing its download starts. Throws CodedApiError:
+/// The program, checked anew for every use. When it is missing its download starts. Throws ApiError:
 /// 503 with the code MEDIA_TOOLS_REQUIRED until it is there.
 std::filesystem::path ensure_media_tools(AppState& state);
 
-/// The program if it is there and sound. Throws CodedApiError.
+/// The program if it is there and sound. Throws ApiError.
 std::optional<std::filesystem::path> find_media_tools(AppState& state);
 
-/// Does nothing while a download runs. Replaces a program that is there. Throws CodedApiError.
+/// Does nothing while a download runs. Replaces a program that is there. Throws ApiError.
 void start_media_tools_download(AppState& state);
 
 /// True while the media tools are being downloaded or checked.
 bool is_media_tools_download_active(AppState& state);
 
 /// {"status": "missing", "downloading", "verifying", "ready" or "error", "ready", "receivedBytes",
-/// "totalBytes", "progress" (0 to 1), "error", "version"}. Starts no download. Throws CodedApiError.
+/// "totalBytes", "progress" (0 to 1), "error", "version"}. Starts no download. Throws ApiError.
 Json describe_media_tools(AppState& state);

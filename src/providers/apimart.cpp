@@ -16,7 +16,7 @@ Json build_apimart_request(Submission& submission)
     for (const FormFilePart& reference : files.references) {
         const Json reply = post_upstream_form(join_api_url(route.base, "/v1/uploads/images"),
             {make_file_field("file", reference)}, route,
-            CodedApiError(502, "APIMart 参考图上传失败，尚未提交生图任务"));
+            ApiError(502, "APIMart 参考图上传失败，尚未提交生图任务"));
         body["image_urls"].push_back(require_str_field(reply, "url"));
     }
     return post_upstream_json(join_api_url(route.base, "/v1/images/generations"), std::move(body), route);

@@ -26,12 +26,12 @@ std::string custom_name(const Json& connection)
     std::string name = typed;
     name.erase(0, name.find_first_not_of(' '));
     name.erase(name.find_last_not_of(' ') + 1);
-    if (!is_header_name(name)) throw CodedApiError(400, "请填写有效的鉴权请求头名称");
+    if (!is_header_name(name)) throw ApiError(400, "请填写有效的鉴权请求头名称");
 
     name = ascii_lower(name);
     if (typed.size() > 128 || name.starts_with("proxy-") || name.starts_with("x-forwarded-")
         || std::ranges::find(reserved_names, name) != std::end(reserved_names)) {
-        throw CodedApiError(400, "该请求头不能用于自定义鉴权");
+        throw ApiError(400, "该请求头不能用于自定义鉴权");
     }
     return name;
 }
@@ -43,7 +43,7 @@ std::string custom_prefix(const Json& connection)
     const std::string& text = get_json_str(connection, "authHeaderPrefix");
     const bool printable = std::all_of(text.begin(), text.end(), [](char c) { return c >= ' ' && c <= '~'; });
     if (!prefix.is_string() || text.size() > 100 || !printable) {
-        throw CodedApiError(400, "鉴权前缀仅支持可打印的英文字符，最多 100 个字符");
+        throw ApiError(400, "鉴权前缀仅支持可打印的英文字符，最多 100 个字符");
     }
     return std::string(trim(text));
 }
@@ -53,7 +53,7 @@ std::string build_auth_header_value(std::string_view prefix, std::string_view ke
     std::string value(prefix);
     if (!value.empty()) value += ' ';
     value += key;
-    if (!http::is_header_text(value)) throw CodedApiError(400, "API Key 格式无效");
+    if (!http::is_header_text(value)) throw ApiError(400, "API Key 格式无效");
     return value;
 }
 
@@ -90,7 +90,7 @@ http::Headers build_auth_headers(const Json& connection, std::string_view key, s
     } else if (mode == "x-goog-api-key") {
         add("x-goog-api-key");
     } else {
-        throw CodedApiError(400, "不支持的鉴权方式");
+        throw ApiError(400, "不支持的鉴权方式");
     }
     return headers;
 }

@@ -12,10 +12,10 @@ struct CustomAuthHeader {
     std::string prefix; // may be empty
 };
 
-/// Reads "authHeaderName" and "authHeaderPrefix". Throws CodedApiError 400 when they cannot be used.
+/// Reads "authHeaderName" and "authHeaderPrefix". Throws ApiError 400 when they cannot be used.
 CustomAuthHeader validate_custom_auth_header(const Json& connection);
 
 /// The headers that carry a key to an outside service. `connection` gives "authMode" ("bearer" when it is
 /// missing), "authHeaderName" and "authHeaderPrefix"; some protocols have a header of their own. Throws
-/// CodedApiError 400 for an unknown mode and for a key, name or prefix that cannot stand in a header.
+/// ApiError 400 for an unknown mode and for a key, name or prefix that cannot stand in a header.
 http::Headers build_auth_headers(const Json& connection, std::string_view key, std::string_view protocol);

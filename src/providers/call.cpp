@@ -61,7 +61,7 @@ std::optional<Json> parse_reply(std::string body)
     }
 }
 
-CodedApiError refused_answer(int status, const Json& reply, const UpstreamRoute& route)
+ApiError refused_answer(int status, const Json& reply, const UpstreamRoute& route)
 {
     const std::string* const text = find_json_text(reply, {"/error/message", "/message"});
     const std::string message = "AI 接口 HTTP " + std::to_string(status) + "："
@@ -117,7 +117,7 @@ Json post_upstream_json(const std::string& url, JsonBody body, const UpstreamRou
 }
 
 Json post_upstream_form(const std::string& url, std::vector<http::FormField> fields,
-    const UpstreamRoute& route, const CodedApiError& unanswered)
+    const UpstreamRoute& route, const ApiError& unanswered)
 {
     http::Call call{.method = "POST", .url = url, .body = std::move(fields), .paid = true};
     apply_route_headers(call, route);
@@ -129,10 +129,10 @@ Json get_upstream_json(const std::string& url, const UpstreamRoute& route)
     http::Call call{.url = url};
     apply_route_headers(call, route);
     return read_upstream_response(
-        send_upstream(std::move(call), CodedApiError(502, "任务暂时无法查询，请稍后恢复原任务")), route);
+        send_upstream(std::move(call), ApiError(502, "任务暂时无法查询，请稍后恢复原任务")), route);
 }
 
-http::Answer send_upstream(http::Call call, const CodedApiError& unanswered)
+http::Answer send_upstream(http::Call call, const ApiError& unanswered)
 {
     // Addresses are kept as the user typed them; the client wants them encoded.
     if (const auto url = parse_http_url(call.url)) call.url = url->text();
@@ -142,7 +142,7 @@ http::Answer send_upstream(http::Call call, const CodedApiError& unanswered)
     } catch (const http::CallError& error) {
         if (!error.head_arrived) throw unanswered;
         if (error.failure == http::CallError::Failure::too_large) {
-            throw CodedApiError(502, "上游响应超过大小限制");
+            throw ApiError(502, "上游响应超过大小限制");
         }
         throw upstream_uncertain_error("上游响应中断，请恢复原任务，避免重复提交");
     }
@@ -176,12 +176,12 @@ std::string show_upstream_text(std::string text, const UpstreamRoute& route)
     return std::string(first_code_points(text, most_shown_characters));
 }
 
-CodedApiError upstream_rejected_error(std::string message)
+ApiError upstream_rejected_error(std::string message)
 {
     return {400, std::move(message), error_code::upstream_rejected};
 }
 
-CodedApiError upstream_uncertain_error(std::string message)
+ApiError upstream_uncertain_error(std::string message)
 {
     return {502, std::move(message), error_code::upstream_uncertain};
 }

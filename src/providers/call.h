@@ -10,7 +10,7 @@
 #include "providers/json_body.h"
 #include "providers/route.h"
 
-/// Calls to outside services. Every failure is a CodedApiError that says what became of the work:
+/// Calls to outside services. Every failure is a ApiError that says what became of the work:
 ///   400 "UPSTREAM_REJECTED"   refused: nothing was started, nothing is charged
 ///   502 "UPSTREAM_UNCERTAIN"  perhaps accepted: keep the work for recovery, never send it again
 ///   502 without a code        a query or the reading of an answer failed; after an order it is as uncertain
@@ -32,14 +32,14 @@ Json post_upstream_json(
 
 /// Sends a form and gives the reply. Throws `unanswered` when no answer comes.
 Json post_upstream_form(const std::string& url, std::vector<http::FormField> fields,
-    const UpstreamRoute& route, const CodedApiError& unanswered);
+    const UpstreamRoute& route, const ApiError& unanswered);
 
 /// Asks for the state of a task. It can be asked again after every failure.
 Json get_upstream_json(const std::string& url, const UpstreamRoute& route);
 
 /// Sends a call whose answer the caller judges itself. Throws `unanswered` when no answer comes, and its own
 /// errors for an answer that breaks off or passes 128 MiB.
-http::Answer send_upstream(http::Call call, const CodedApiError& unanswered);
+http::Answer send_upstream(http::Call call, const ApiError& unanswered);
 
 /// The reply of a 2xx answer: its JSON, or {"events", "streamContent"} for a stream of events. Throws for
 /// every other answer, with the provider's text where it gave one.
@@ -51,5 +51,5 @@ std::string redact_api_key(std::string text, std::string_view key);
 /// A provider's text, fit to be stored and shown: without the keys of the route, at most 500 characters.
 std::string show_upstream_text(std::string text, const UpstreamRoute& route);
 
-CodedApiError upstream_rejected_error(std::string message);
-CodedApiError upstream_uncertain_error(std::string message);
+ApiError upstream_rejected_error(std::string message);
+ApiError upstream_uncertain_error(std::string message);

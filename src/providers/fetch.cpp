@@ -11,7 +11,7 @@ namespace {
 constexpr const char* download_failed = "结果下载失败，已保留原任务供恢复";
 constexpr const char* too_large = "结果文件超过大小限制";
 
-CodedApiError failed(const char* message)
+ApiError failed(const char* message)
 {
     return {502, message};
 }

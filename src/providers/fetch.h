@@ -11,7 +11,7 @@
 using FetchProgress = std::function<void(std::uint64_t received, std::optional<std::uint64_t> total)>;
 
 /// The bytes of a result that extract_output_refs found: decoded from a "data:" URL, or fetched without any
-/// key. Throws CodedApiError 502 without a code, also when there are more than `limit` bytes; the result can
+/// key. Throws ApiError 502 without a code, also when there are more than `limit` bytes; the result can
 /// be fetched again later.
 std::string fetch_result_bytes(
     std::string_view ref, std::uint64_t limit, const FetchProgress& progress = nullptr);

@@ -27,6 +27,6 @@ Json label_marked_content(AppState& state, const Json& canvas, MarkedPicture mar
 
     const std::string text
         = extract_model_reply_text(ask_model(state, canvas, route, std::move(order), started));
-    if (text.empty()) throw CodedApiError(502, "内容命名失败");
+    if (text.empty()) throw ApiError(502, "内容命名失败");
     return {{"label", first_code_points(text, longest_label)}};
 }

@@ -15,7 +15,7 @@ UpstreamRoute build_upstream_route(
     const Json& model_view, const ResolvedModelRoute& resolved, std::string_view model_id)
 {
     UpstreamRoute route;
-    route.base = with_coded_errors([&] { return check_api_base_url(resolved.base_url); });
+    route.base = with_shown_errors([&] { return check_api_base_url(resolved.base_url); });
     route.request_id = new_uuid();
     route.api_key = resolved.api_key;
     route.protocol = resolved.protocol.empty() ? "openai-v1-images-generations" : resolved.protocol;
@@ -32,9 +32,9 @@ UpstreamRoute build_upstream_route(
 std::vector<UpstreamRoute> build_upstream_routes(const EffectiveSettings& settings, std::string_view model_id)
 {
     const auto model = resolve_model_route(settings, model_id);
-    if (!model) throw CodedApiError(400, "该模型不可用或已被禁用");
+    if (!model) throw ApiError(400, "该模型不可用或已被禁用");
     if (model->routes.empty()) {
-        throw CodedApiError(503, "模型的 API 尚未配置或已停用，请检查 AI 模型设置");
+        throw ApiError(503, "模型的 API 尚未配置或已停用，请检查 AI 模型设置");
     }
     std::vector<UpstreamRoute> routes;
     for (const ResolvedModelRoute& resolved : model->routes) {
@@ -86,7 +86,7 @@ UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id,
     const auto found = std::ranges::find_if(
         routes, [&](const UpstreamRoute& route) { return !snapshot || matches_snapshot(route, *snapshot); });
     if (found == routes.end()) {
-        throw CodedApiError(503, "任务使用的模型或 API 已变更，请恢复原配置后查询");
+        throw ApiError(503, "任务使用的模型或 API 已变更，请恢复原配置后查询");
     }
     return std::move(*found);
 }
@@ -96,7 +96,7 @@ UpstreamRoute resolve_route_for_protocol(
 {
     if (model_id) {
         UpstreamRoute route = resolve_upstream_route(state, *model_id);
-        if (route.protocol != protocol) throw CodedApiError(400, "模型协议与任务不匹配");
+        if (route.protocol != protocol) throw ApiError(400, "模型协议与任务不匹配");
         return route;
     }
     const auto settings = load_settings(state);
@@ -111,7 +111,7 @@ UpstreamRoute resolve_route_for_protocol(
             // A model that cannot be reached is no candidate.
         }
     }
-    throw CodedApiError(503, "请在 AI 模型设置中配置并启用对应模型及 API");
+    throw ApiError(503, "请在 AI 模型设置中配置并启用对应模型及 API");
 }
 
 Json build_route_snapshot(const UpstreamRoute& route, std::string_view model_id)

@@ -25,7 +25,7 @@ struct UpstreamRoute {
 };
 
 /// Every usable route of a model, the preferred one first; never empty. Takes the data lock. Throws
-/// CodedApiError: 400 for an unknown or disabled model and for a connection with an unusable address or
+/// ApiError: 400 for an unknown or disabled model and for a connection with an unusable address or
 /// key, 503 when no connection serves the model.
 std::vector<UpstreamRoute> resolve_upstream_routes(AppState& state, std::string_view model_id);
 
@@ -36,7 +36,7 @@ UpstreamRoute resolve_upstream_route(
 
 /// The preferred route of the model, which must have this protocol (else 400). Without a model: the first
 /// route of this protocol among the models that the canvas may use, in stored order (else 503). Takes the
-/// data lock. Throws CodedApiError.
+/// data lock. Throws ApiError.
 UpstreamRoute resolve_route_for_protocol(
     AppState& state, std::string_view protocol, std::optional<std::string_view> model_id = std::nullopt);
 

@@ -23,9 +23,9 @@ Json find_connection(AppState& state, std::string_view kind, std::optional<std::
     if (auto connection = resolve_service_connection(*settings, kind, model_id))
         return std::move(*connection);
     if (model_id && resolve_service_connection(*settings, kind)) {
-        throw CodedApiError(400, "所选模型不可用，请重新选择模型");
+        throw ApiError(400, "所选模型不可用，请重新选择模型");
     }
-    throw CodedApiError(503, "声音或对话服务未启用，或没有可用的 API，请检查模型与 API 配置");
+    throw ApiError(503, "声音或对话服务未启用，或没有可用的 API，请检查模型与 API 配置");
 }
 
 }
@@ -33,7 +33,7 @@ Json find_connection(AppState& state, std::string_view kind, std::optional<std::
 UpstreamRoute resolve_service_route(
     AppState& state, std::string_view kind, std::optional<std::string_view> model_id)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         UpstreamRoute route;
         route.extra = find_connection(state, kind, model_id);
         route.protocol = kind == "mark" ? "chat" : kind;

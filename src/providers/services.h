@@ -9,6 +9,6 @@
 /// The route of a service: "chat", "mark" (the chat service when no mark model is set), "speech" or
 /// "transcription". Its protocol is that kind, its `extra` the connection, with the whole address of the
 /// service under "endpoint". Without a model id the default model serves. Takes the data lock. Throws
-/// CodedApiError: 400 when the chosen model cannot serve, 503 when none can.
+/// ApiError: 400 when the chosen model cannot serve, 503 when none can.
 UpstreamRoute resolve_service_route(
     AppState& state, std::string_view kind, std::optional<std::string_view> model_id = std::nullopt);

@@ -10,7 +10,7 @@
 /// Sends one submission of a generation to the provider: one picture, one video or one task. Gives the
 /// provider's reply, in which extract_output_refs and extract_upstream_task_id find the results or the task.
 ///
-/// Call it once for each submission, never twice: it is charged. Throws CodedApiError; only the code
+/// Call it once for each submission, never twice: it is charged. Throws ApiError; only the code
 /// "UPSTREAM_REJECTED" means that nothing was started. For ADAI the task's id must already stand in the
 /// journal's last task.
 Json submit_generation_upstream(

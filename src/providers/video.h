@@ -6,5 +6,5 @@
 
 /// Sends one video generation in the form that the route asks for: MiniMax's own, a chat that streams its
 /// answer, or the videos API. Gives the provider's reply. Throws InternalError for settings that cannot be
-/// sent, else CodedApiError as post_upstream_json.
+/// sent, else ApiError as post_upstream_json.
 Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& route, const Json& journal);

@@ -51,9 +51,9 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
 {
     try {
         const std::string& id = require_str_field(journal, "generationId");
-        if (!parse_uuid(id)) throw CodedApiError(400, "生成恢复编号无效");
+        if (!parse_uuid(id)) throw ApiError(400, "生成恢复编号无效");
         const auto submitted = parse_rfc3339(require_str_field(journal, "submittedAt"));
-        if (!submitted) throw CodedApiError(400, "生成提交时间无效");
+        if (!submitted) throw ApiError(400, "生成提交时间无效");
 
         const auto path = validate_data_root(
             lock.state().data_root, "call-logs/" + format_log_day(*submitted) + "/" + id + ".json");
@@ -63,7 +63,7 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
         } catch (const InternalError& error) {
             if (!is_not_found_error(error)) throw;
         }
-        if (!record.is_object()) throw CodedApiError(400, "调用记录无效，原文件已保留");
+        if (!record.is_object()) throw ApiError(400, "调用记录无效，原文件已保留");
 
         for (const char* key : {"costCents", "costPoints", "ledgerTxId", "userId", "modelId", "quantity"}) {
             record[key] = get_json_member(journal, key);
@@ -87,6 +87,6 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
     } catch (const ApiError&) {
         throw;
     } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
 }

@@ -107,14 +107,14 @@ void check_canvas_still_there(const DataLock& lock, const Json& canvas)
 {
     const SharedJson stored = load_edit_canvas(lock, require_str_field(canvas, "id"));
     if (!json_equal(get_json_member(*stored, "ownerId"), get_json_member(canvas, "ownerId"))) {
-        throw CodedApiError(404, "画布已删除或不存在");
+        throw ApiError(404, "画布已删除或不存在");
     }
 }
 
 Json load_edit_record(const DataLock& lock, const std::string& canvas_id, std::string_view asset_id)
 {
     const SharedJson canvas = load_edit_canvas(lock, canvas_id);
-    const CodedApiError missing(404, "素材不存在");
+    const ApiError missing(404, "素材不存在");
     if (!is_uuid_text(asset_id)) throw missing;
     Json record;
     try {
@@ -128,7 +128,7 @@ Json load_edit_record(const DataLock& lock, const std::string& canvas_id, std::s
         || !json_equal(get_json_member(record, "ownerId"), get_json_member(*canvas, "ownerId"))
         || !file_name.starts_with(std::string(asset_id) + ".")
         || file_name.find_first_of("/\\") != std::string::npos) {
-        throw CodedApiError(404, "素材不存在或无权访问");
+        throw ApiError(404, "素材不存在或无权访问");
     }
     return record;
 }
@@ -199,7 +199,7 @@ fs::path canvas_asset_path(const AppState& state, const Json& record)
 
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         check_canvas_still_there(DataLock(state), canvas);
         const fs::path folder = validate_data_root(state.data_root, asset_folder(get_json_str(canvas, "id")));
         describe_failure("无法创建素材目录", [&] { create_folders(folder); });
@@ -212,7 +212,7 @@ Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes
 
 EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         EditAssetFile asset;
         asset.record = load_edit_record(DataLock(state), require_str_field(canvas, "id"), asset_id);
         asset.path = canvas_asset_path(state, asset.record);
@@ -233,6 +233,6 @@ EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view 
 
 std::string read_edit_asset_file(const EditAssetFile& asset)
 {
-    return with_coded_errors(
+    return with_shown_errors(
         [&] { return describe_failure("素材无法读取", [&] { return read_file(asset.path); }); });
 }

@@ -36,11 +36,11 @@ Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::s
 std::filesystem::path canvas_asset_path(const AppState& state, const Json& record);
 
 /// For results of work on a canvas: stores the file if the canvas is still there and returns its record.
-/// Takes the data lock. Throws CodedApiError.
+/// Takes the data lock. Throws ApiError.
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
 
 /// A source of work on a canvas: the file, if the canvas is still there. Takes the data lock. Throws
-/// CodedApiError: 404 "素材不存在", 404 "素材不存在或无权访问" and others.
+/// ApiError: 404 "素材不存在", 404 "素材不存在或无权访问" and others.
 struct EditAssetFile {
     Json record;
     std::filesystem::path path;
@@ -48,7 +48,7 @@ struct EditAssetFile {
 };
 EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id);
 
-/// Throws CodedApiError.
+/// Throws ApiError.
 std::string read_edit_asset_file(const EditAssetFile& asset);
 
 /// Both at once.

@@ -46,7 +46,7 @@ const Json& find_canvas_item(const Json& canvas, std::string_view item_id)
         const Json& id = get_json_member(item, "id");
         if (id.is_string() && id.get_ref<const std::string&>() == item_id) return item;
     }
-    throw CodedApiError(404, "图片不存在");
+    throw ApiError(404, "图片不存在");
 }
 
 void validate_canvas_state(const Json& canvas_state)

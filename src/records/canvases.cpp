@@ -101,10 +101,10 @@ StoredDocument load_owned_canvas(
 
 SharedJson load_edit_canvas(const DataLock& lock, std::string_view id)
 {
-    const CodedApiError missing(404, "画布不存在");
+    const ApiError missing(404, "画布不存在");
     AppState& state = lock.state();
     if (!is_uuid_text(id)) throw missing;
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         SharedJson canvas;
         try {
             canvas = state.shared<CanvasTables>().documents.read(resolve_canvas_path(state, id)).value;
@@ -113,7 +113,7 @@ SharedJson load_edit_canvas(const DataLock& lock, std::string_view id)
             throw;
         }
         const auto user = find_local_user_id(*load_app_data(lock));
-        if (!user) throw CodedApiError(404, "本机用户不存在");
+        if (!user) throw ApiError(404, "本机用户不存在");
         if (get_json_str(*canvas, "id") != id || get_json_str(*canvas, "ownerId") != *user
             || get_json_flag(*canvas, "historyDeleted")) {
             throw missing;

@@ -25,12 +25,12 @@ StoredDocument load_owned_canvas(AppState& state, std::string_view id, std::stri
     DeletedCanvases deleted = DeletedCanvases::hidden);
 
 /// The local user's canvas, for work on its contents. `state` and `revision` are not checked. Throws
-/// CodedApiError: 404 "画布不存在", 404 "本机用户不存在", 400 with the text of any other failure.
+/// ApiError: 404 "画布不存在", 404 "本机用户不存在", 400 with the text of any other failure.
 SharedJson load_edit_canvas(const DataLock& lock, std::string_view id);
 /// Takes the data lock itself.
 SharedJson load_edit_canvas_locked(AppState& state, std::string_view id);
 
-/// The element of `state.items` with that id. Throws CodedApiError 404 "图片不存在".
+/// The element of `state.items` with that id. Throws ApiError 404 "图片不存在".
 const Json& find_canvas_item(const Json& canvas, std::string_view item_id);
 
 /// Stores a change: raises `revision` by one and sets `updatedAt`. Returns what is stored. Throws ApiError

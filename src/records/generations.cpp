@@ -14,9 +14,9 @@
 
 namespace {
 
-CodedApiError failed(const char* message, const std::exception& cause)
+ApiError failed(const char* message, const std::exception& cause)
 {
-    return coded_error_from_internal(InternalError(message, cause));
+    return shown_error(InternalError(message, cause));
 }
 
 /// By components: a folder "data2" beside "data" does not lie in it.
@@ -59,11 +59,11 @@ std::optional<std::string> relative_to_data(const AppState& state, std::string_v
 
 Json load_user_generation_with_assets(AppState& state, std::string_view generation_id)
 {
-    const CodedApiError missing(404, "生成结果不存在");
+    const ApiError missing(404, "生成结果不存在");
     if (!is_uuid_text(generation_id)) throw missing;
     const SharedJson document = load_app_data_locked(state);
     const auto user_id = find_local_user_id(*document);
-    if (!user_id) throw CodedApiError(404, "本机用户不存在");
+    if (!user_id) throw ApiError(404, "本机用户不存在");
 
     const Json* const found = find_user_generation(*document, *user_id, generation_id);
     if (!found) throw missing;
@@ -93,7 +93,7 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
     try {
         path = validate_data_root(state.data_root, relative_path);
     } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
     try {
         create_folders(path.parent_path());
@@ -103,7 +103,7 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
 
     auto part = path;
     part.replace_extension(new_uuid() + ".tmp");
-    const auto refuse = [&part](CodedApiError refusal) {
+    const auto refuse = [&part](ApiError refusal) {
         std::error_code ignored;
         std::filesystem::remove(part, ignored);
         throw refusal;
@@ -120,7 +120,7 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
         refuse(failed("无法读取素材文件", InternalError(error)));
     if (existing.type() != std::filesystem::file_type::not_found
         && existing.type() != std::filesystem::file_type::regular) {
-        refuse(CodedApiError(400, "生成素材路径无效"));
+        refuse(ApiError(400, "生成素材路径无效"));
     }
     std::filesystem::rename(part, path, error);
     if (error) refuse(failed("无法保存生成素材", InternalError(error)));
@@ -129,8 +129,8 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
 std::filesystem::path resolve_asset_file(const AppState& state, std::string_view file_path)
 {
     const auto relative = relative_to_data(state, file_path);
-    if (!relative) throw CodedApiError(404, "素材路径不在本机数据目录内");
-    return with_coded_errors([&] { return validate_data_root(state.data_root, *relative); });
+    if (!relative) throw ApiError(404, "素材路径不在本机数据目录内");
+    return with_shown_errors([&] { return validate_data_root(state.data_root, *relative); });
 }
 
 std::filesystem::path resolve_data_file_path(const AppState& state, std::string_view file_path)
@@ -178,7 +178,7 @@ std::string read_asset_file(AppState& state, std::string_view file_path)
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
 {
     const ImageSize size
-        = with_coded_errors([&] { return check_image_decodes(poster_jpeg, large_pixel_cap); });
+        = with_shown_errors([&] { return check_image_decodes(poster_jpeg, large_pixel_cap); });
     const std::string path = "generated/" + new_uuid() + ".jpg";
     save_generation_asset(state, path, poster_jpeg);
     return {{"filePath", path}, {"mimeType", "image/jpeg"}, {"width", size.width}, {"height", size.height}};
@@ -198,8 +198,8 @@ bool lacks_poster(const Json& assets, const Json& video)
 void save_video_poster_asset(
     AppState& state, const std::filesystem::path& video_path, std::string_view poster_jpeg)
 {
-    if (!is_below(video_path, state.data_root)) throw CodedApiError(404, "视频路径无效");
-    with_coded_errors([&] {
+    if (!is_below(video_path, state.data_root)) throw ApiError(404, "视频路径无效");
+    with_shown_errors([&] {
         const DataLock lock(state);
         const SharedJson stored = load_app_data(lock);
         const Json* const video = find_video_record(state, *stored, video_path);

@@ -10,7 +10,7 @@
 /// The works of the history and their files.
 
 /// A copy of the local user's generation with its `assets`, in their order. A deleted one is found as
-/// well. Takes the data lock. Throws CodedApiError 404 "生成结果不存在".
+/// well. Takes the data lock. Throws ApiError 404 "生成结果不存在".
 Json load_user_generation_with_assets(AppState& state, std::string_view generation_id);
 
 /// The generation in an application data document; null when the user has none of that id.
@@ -18,10 +18,10 @@ const Json* find_user_generation(
     const Json& document, std::string_view user_id, std::string_view generation_id);
 
 /// Writes a file of a work beside its final place and moves it there. Takes no lock: callers that write
-/// into the journal folder hold it. Throws CodedApiError.
+/// into the journal folder hold it. Throws ApiError.
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes);
 
-/// Where a stored `filePath` lies. It may use "\" or be absolute below the data root. Throws CodedApiError
+/// Where a stored `filePath` lies. It may use "\" or be absolute below the data root. Throws ApiError
 /// 404 "素材路径不在本机数据目录内".
 std::filesystem::path resolve_asset_file(const AppState& state, std::string_view file_path);
 
@@ -37,16 +37,16 @@ const Json& find_owned_generation_asset(
 std::string load_owned_generation_asset(
     const AppState& state, const Json& document, std::string_view user_id, std::string_view asset_id);
 
-/// The whole file. Throws CodedApiError.
+/// The whole file. Throws ApiError.
 std::string read_asset_file(AppState& state, std::string_view file_path);
 
-/// Stores the still picture of a video: {`filePath`, `mimeType`, `width`, `height`}. Throws CodedApiError.
+/// Stores the still picture of a video: {`filePath`, `mimeType`, `width`, `height`}. Throws ApiError.
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg);
 
 /// True for a video that has a place for a still picture among the files of its work, but none there.
 bool lacks_poster(const Json& assets, const Json& video);
 
 /// Adds a still picture to a video of the history that has none; it then stands right before the video. Does
-/// nothing for other files. Takes the data lock. Throws CodedApiError: 404 "视频路径无效" and others.
+/// nothing for other files. Takes the data lock. Throws ApiError: 404 "视频路径无效" and others.
 void save_video_poster_asset(
     AppState& state, const std::filesystem::path& video_path, std::string_view poster_jpeg);

@@ -46,8 +46,7 @@ void update_legacy_h3_task(const DataLock& lock, const Json& journal)
         if (is_not_found_error(error)) return;
         throw;
     }
-    if (!get_json_member(file, "tasks").is_array())
-        throw CodedApiError(400, "旧视频任务记录无效，原文件已保留");
+    if (!get_json_member(file, "tasks").is_array()) throw ApiError(400, "旧视频任务记录无效，原文件已保留");
     for (Json& task : file["tasks"]) {
         if (get_json_str(task, "id") != get_json_str(journal, "legacyH3Id")
             || !json_equal(get_json_member(task, "userId"), get_json_member(journal, "userId"))) {

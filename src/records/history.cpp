@@ -118,7 +118,7 @@ Json build_output_record(
 Json save_generation_history(
     AppState& state, const Json& journal, const HistoryFiles& files, bool still_expected)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         const std::string& id = require_str_field(journal, "generationId");
         const std::string& user_id = require_str_field(journal, "userId");
         const std::size_t saved = std::ranges::count(files.outputs, false, &OutputFile::is_poster);
@@ -127,13 +127,13 @@ Json save_generation_history(
         // Held to the end: whoever saves in between would be overwritten.
         const DataLock lock(state);
         const SharedJson stored = load_app_data(lock);
-        if (find_local_user_id(*stored) != user_id) throw CodedApiError(404, "生成任务无权访问");
+        if (find_local_user_id(*stored) != user_id) throw ApiError(404, "生成任务无权访问");
         const Json& generations = get_json_array(*stored, "generations");
         const auto known = std::ranges::find_if(
             generations, [&](const Json& generation) { return get_json_str(generation, "id") == id; });
         const bool is_known = known != generations.end();
         if (!is_known && get_json_flag(journal, "historySaved")) {
-            throw CodedApiError(404, "生成历史已删除，不会重新创建");
+            throw ApiError(404, "生成历史已删除，不会重新创建");
         }
 
         Json record = is_known ? *known : build_generation_history_entry(journal);

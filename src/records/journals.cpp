@@ -211,12 +211,12 @@ private:
 std::filesystem::path resolve_journal_path(
     const AppState& state, std::string_view user_id, std::string_view request_id)
 {
-    if (!is_request_id(request_id)) throw CodedApiError(400, "生成任务标识无效");
+    if (!is_request_id(request_id)) throw ApiError(400, "生成任务标识无效");
     try {
         return validate_data_root(
             state.data_root, std::string(journal_folder) + "/" + hash_id_pair(user_id, request_id) + ".json");
     } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
 }
 
@@ -229,10 +229,10 @@ std::optional<Json> load_generation_journal(
         journal = read_json_guarded(path);
     } catch (const InternalError& error) {
         if (is_not_found_error(error)) return std::nullopt;
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
     if (!is_journal_of(journal, user_id, request_id) || !has_lists(journal)) {
-        throw CodedApiError(400, "生成恢复记录无效，原文件已保留");
+        throw ApiError(400, "生成恢复记录无效，原文件已保留");
     }
     return journal;
 }
@@ -251,7 +251,7 @@ void save_generation_journal(AppState& state, Json& journal)
     } catch (const ApiError&) {
         throw;
     } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
 }
 
@@ -260,7 +260,7 @@ void write_new_journal(const DataLock& lock, const std::filesystem::path& path, 
     try {
         StagedJournal(path, journal).commit(lock);
     } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
 }
 

@@ -13,7 +13,7 @@
 /// is on disk before anything is sent to a provider, so that no work is ever ordered twice. One file
 /// per request in "image-generation-journals", named by hash_id_pair(userId, requestId).
 
-/// Throws CodedApiError 400 "生成任务标识无效" for a malformed request id.
+/// Throws ApiError 400 "生成任务标识无效" for a malformed request id.
 std::filesystem::path resolve_journal_path(
     const AppState& state, std::string_view user_id, std::string_view request_id);
 

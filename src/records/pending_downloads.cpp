@@ -7,12 +7,12 @@
 
 std::filesystem::path resolve_pending_downloads_path(const AppState& state, std::string_view generation_id)
 {
-    if (!parse_uuid(generation_id)) throw CodedApiError(404, "生成历史不存在");
+    if (!parse_uuid(generation_id)) throw ApiError(404, "生成历史不存在");
     try {
         return validate_data_root(
             state.data_root, "pending-image-downloads/" + std::string(generation_id) + ".json");
     } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
 }
 
@@ -24,15 +24,15 @@ std::vector<std::string> read_pending_downloads_record(const DataLock& lock, std
         record = read_json_guarded(path);
     } catch (const InternalError& error) {
         if (is_not_found_error(error)) return {};
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
-    if (!record.is_array() || record.size() > 100) throw CodedApiError(400, "待下载图片记录无效");
+    if (!record.is_array() || record.size() > 100) throw ApiError(400, "待下载图片记录无效");
     std::vector<std::string> urls;
     for (const Json& element : record) {
         const auto url
             = element.is_string() ? parse_http_url(element.get_ref<const std::string&>()) : std::nullopt;
         if (!url || url->scheme != "https" || !url->username.empty() || !url->password.empty()) {
-            throw CodedApiError(400, "待下载图片地址无效");
+            throw ApiError(400, "待下载图片地址无效");
         }
         urls.push_back(element);
     }

@@ -10,10 +10,10 @@
 
 /// Addresses of results that an older work still waits for: "pending-image-downloads/{generationId}.json".
 
-/// Throws CodedApiError 404 "生成历史不存在" when the id is no UUID.
+/// Throws ApiError 404 "生成历史不存在" when the id is no UUID.
 std::filesystem::path resolve_pending_downloads_path(const AppState& state, std::string_view generation_id);
 
-/// Empty when there is no record. Throws CodedApiError 400 for a damaged one.
+/// Empty when there is no record. Throws ApiError 400 for a damaged one.
 std::vector<std::string> read_pending_downloads_record(const DataLock& lock, std::string_view generation_id);
 
 /// The addresses of all outputs that are not saved yet, in their order.

@@ -51,7 +51,7 @@ Json ask_for_originals(const Json& pictures, const UpstreamRoute& route)
         const Json& data = get_json_member(reply, "data");
         return result_urls(
             data.is_string() ? Json::array({data}) : get_json_array(reply, "data"), adai_item_url);
-    } catch (const CodedApiError&) {
+    } catch (const ApiError&) {
         return Json::array();
     }
 }

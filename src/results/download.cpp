@@ -39,7 +39,7 @@ std::optional<std::string> fetch(
     }
     try {
         return fetch_result_bytes(reference, limit, progress);
-    } catch (const CodedApiError& error) {
+    } catch (const ApiError& error) {
         note_failed_download(journal, error.message());
         return std::nullopt;
     }
@@ -80,7 +80,7 @@ bool may_poll(const Url& polling, const Url& expected)
 void download_generation_outputs(
     AppState& state, Json& journal, std::string reference, std::uint64_t output_index)
 {
-    if (!get_json_member(journal, "outputs").is_array()) throw CodedApiError(400, "恢复记录输出无效");
+    if (!get_json_member(journal, "outputs").is_array()) throw ApiError(400, "恢复记录输出无效");
     Json& outputs = journal["outputs"];
     const auto known = find_output(outputs, output_index);
     if (known != outputs.end()
@@ -94,7 +94,7 @@ void download_generation_outputs(
     outputs.push_back({{"index", output_index}, {"latencyMs", 0}, {"pendingImageUrl", std::move(reference)}});
     save_generation_journal(state, journal);
 
-    const std::string& key = with_coded_errors([&]() -> auto& { return require_str_field(journal, "key"); });
+    const std::string& key = with_shown_errors([&]() -> auto& { return require_str_field(journal, "key"); });
     const bool is_video = get_json_str(journal, "mediaKind") == "video";
     const std::string& pending = get_json_str(outputs.back(), "pendingImageUrl");
     std::optional<DownloadProgressReporter> reporter;
@@ -160,6 +160,6 @@ std::string resolve_flux2_polling_url(std::string_view base, const Json& task, s
     const bool sound = expected && polling && may_poll(*polling, *expected) && polling->path == expected->path
         && polling->username.empty() && polling->password.empty() && !polling->fragment
         && is_only_query_id(http::parse_query(polling->query.value_or("")), task_id);
-    if (!sound) throw CodedApiError(422, "FLUX.2 返回的任务查询地址无效");
+    if (!sound) throw ApiError(422, "FLUX.2 返回的任务查询地址无效");
     return polling->text();
 }

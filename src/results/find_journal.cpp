@@ -21,7 +21,7 @@ bool has_journal_name(const std::filesystem::path& path)
 
 std::optional<Json> find_journal_by_generation(AppState& state, const Json& generation)
 {
-    return with_coded_errors([&]() -> std::optional<Json> {
+    return with_shown_errors([&]() -> std::optional<Json> {
         const std::string& user_id = require_str_field(generation, "userId");
         const std::string& id = require_str_field(generation, "id");
         auto imported = import_legacy_h3_task(state, user_id, [&](const Json& entry) {
@@ -40,7 +40,7 @@ std::optional<Json> find_journal_by_generation(AppState& state, const Json& gene
         }
         for (const JournalFacts& facts : journals) {
             if (!has_journal_name(facts.path)) continue;
-            if (!facts.problem.empty()) throw CodedApiError(400, facts.problem);
+            if (!facts.problem.empty()) throw ApiError(400, facts.problem);
             if (facts.generation_id == id && facts.user_id == user_id) return read_json_guarded(facts.path);
         }
         return std::nullopt;

@@ -32,7 +32,7 @@ std::string generation_id_of(const Json& entry)
         const Json& id = get_json_member(entry, key);
         if (!id.is_string()) continue;
         if (parse_uuid(id.get_ref<const std::string&>())) return id;
-        throw CodedApiError(400, "旧视频任务编号无效，原记录已保留");
+        throw ApiError(400, "旧视频任务编号无效，原记录已保留");
     }
     return new_uuid();
 }
@@ -68,7 +68,7 @@ Json build_journal(
     const std::string& id = require_str_field(entry, "id");
     const bool saved = find_user_generation(document, user_id, generation_id) != nullptr;
     if (!saved && get_json_str(entry, "state") == "completed") {
-        throw CodedApiError(404, "该任务已经完成，历史记录已删除；不会再次扣费");
+        throw ApiError(404, "该任务已经完成，历史记录已删除；不会再次扣费");
     }
     const Json& failure = get_json_member(entry, "submissionError");
     Json tasks = collect_tasks(entry);
@@ -108,7 +108,7 @@ Json build_journal(
 std::optional<Json> import_legacy_h3_task(
     AppState& state, std::string_view user_id, const std::function<bool(const Json&)>& fits)
 {
-    return with_coded_errors([&]() -> std::optional<Json> {
+    return with_shown_errors([&]() -> std::optional<Json> {
         const DataLock lock(state);
         const auto list
             = read_if_there(validate_data_root(state.data_root, "minimax-h3-recovery-tasks.json"));
@@ -123,7 +123,7 @@ std::optional<Json> import_legacy_h3_task(
         if (auto journal = read_if_there(path)) return journal;
 
         const SharedJson document = load_app_data(lock);
-        if (find_local_user_id(*document) != user_id) throw CodedApiError(404, "恢复任务不存在");
+        if (find_local_user_id(*document) != user_id) throw ApiError(404, "恢复任务不存在");
         Json journal = build_journal(*entry, user_id, generation_id_of(*entry), *document);
         write_new_journal(lock, path, journal);
         return journal;

@@ -28,7 +28,7 @@ UpstreamRoute find_task_route(
     std::vector<UpstreamRoute> routes = resolve_upstream_routes(state, model_id);
     const auto found
         = std::ranges::find(routes, relay_id.get_ref<const std::string&>(), &UpstreamRoute::connection_id);
-    if (found == routes.end()) throw CodedApiError(503, "原任务的 API 已停用，请恢复配置后查询");
+    if (found == routes.end()) throw ApiError(503, "原任务的 API 已停用，请恢复配置后查询");
     return std::move(*found);
 }
 
@@ -65,7 +65,7 @@ std::string query_url(const UpstreamRoute& route, const Json& task, const std::s
 Json ask_provider(AppState& state, const UpstreamRoute& route, const Json& task)
 {
     const std::string& task_id
-        = with_coded_errors([&]() -> const std::string& { return require_str_field(task, "taskId"); });
+        = with_shown_errors([&]() -> const std::string& { return require_str_field(task, "taskId"); });
     if (route.protocol == "adai-v3-async-image") return find_adai_task(state, route, task_id);
     return get_upstream_json(query_url(route, task, task_id), route);
 }
@@ -84,7 +84,7 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
     Json reply;
     try {
         reply = ask_provider(state, route, task);
-    } catch (const CodedApiError& error) {
+    } catch (const ApiError& error) {
         if (error.status() == 402 || error.status() == 422) return failed(error.message());
         journal["lastRecoveryError"] = error.message();
         return {.running = true};

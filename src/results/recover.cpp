@@ -67,7 +67,7 @@ public:
         const bool nothing_delivered = count(is_output_delivered) == 0;
         const std::size_t pending = count(is_output_undelivered);
         if (nothing_delivered && !task_running_ && !unusable_.empty() && pending == unusable_.size()) {
-            throw CodedApiError(400, unusable_.begin()->second);
+            throw ApiError(400, unusable_.begin()->second);
         }
         if (nothing_delivered && may_still_deliver()) {
             save_journal();
@@ -119,7 +119,7 @@ private:
         Json reply;
         try {
             reply = get_upstream_json(join_api_url(route.base, path), route);
-        } catch (const CodedApiError& error) {
+        } catch (const ApiError& error) {
             if (error.status() != 422) return;
             journal_["outcomeUnknown"] = false;
             journal_["errors"].push_back(error.full_text());
@@ -192,7 +192,7 @@ private:
         journal_["state"] = task_running_ || pending > 0 ? "ready" : "finalized";
         journal_["historySaved"] = true;
         save_journal();
-        if (!saved.refusal.empty()) throw CodedApiError(400, saved.refusal);
+        if (!saved.refusal.empty()) throw ApiError(400, saved.refusal);
         return {{"state", task_running_ ? "pending" : "completed"},
             {"generation", std::move(saved.generation)}, {"clientRequestId", journal_["requestId"]},
             {"errors", get_json_member(journal_, "errors")},
@@ -221,7 +221,7 @@ std::optional<Json> find_recovery_journal(
 
 Json recover_generation(AppState& state, Json journal)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         const std::string key = require_str_field(journal, "key");
         const std::lock_guard lock(state.shared<RecoveryLocks>().of(key));
         // Asked first: the journal of a run that ends in between would be older than its last one.
@@ -235,7 +235,7 @@ Json recover_generation(AppState& state, Json journal)
         }
         const Json& refusal = get_json_member(journal, "submissionError");
         if (get_json_flag(journal, "regeneration") && refusal.is_string()) {
-            throw CodedApiError(409, refusal.get<std::string>());
+            throw ApiError(409, refusal.get<std::string>());
         }
         const Json& canvas_id = get_json_member(journal, "aiCanvasId");
         if (canvas_id.is_string()) load_edit_canvas_locked(state, canvas_id.get<std::string>());

@@ -62,7 +62,7 @@ private:
     {
         const std::string path = "image-generation-journals/" + require_str_field(journal_, "key")
             + ".output-" + std::to_string(index) + ".bin";
-        if (get_json_str(output, "provisionalPath") != path) throw CodedApiError(400, "恢复记录输出路径无效");
+        if (get_json_str(output, "provisionalPath") != path) throw ApiError(400, "恢复记录输出路径无效");
         return read_asset_file(state_, path);
     }
 
@@ -144,7 +144,7 @@ HistoryFiles collect_files(const Json& journal, std::vector<Json> patches)
 
 SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_expected)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         require_str_field(journal, "generationId");
         require_str_field(journal, "userId");
         ResultFiles results(state, journal);
@@ -152,7 +152,7 @@ SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_e
         if (!results.damages.empty()) {
             if (!still_expected && std::ranges::none_of(journal["outputs"], is_output_delivered)) {
                 save_generation_journal(state, journal); // so that the next call fetches the result again
-                throw CodedApiError(400, results.damages.front());
+                throw ApiError(400, results.damages.front());
             }
             for (const std::string& damage : results.damages) note_failed_download(journal, damage);
             still_expected = true;

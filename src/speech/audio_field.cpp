@@ -5,6 +5,6 @@ http::FormField make_audio_field(const FormFilePart& sound)
     try {
         return make_file_field("file", sound);
     } catch (const InternalError&) {
-        throw CodedApiError(400, "音频格式无效");
+        throw ApiError(400, "音频格式无效");
     }
 }

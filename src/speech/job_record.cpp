@@ -28,11 +28,11 @@ std::optional<Json> SpeechJobRecord::find_result() const
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_);
     if (!has_file(path_)) return std::nullopt;
-    const Json record = with_coded_errors([&] { return read_json_guarded(path_); });
+    const Json record = with_shown_errors([&] { return read_json_guarded(path_); });
     const Json& owner = get_json_member(record, "ownerId");
-    if (owner.is_string() && owner != owner_id_) throw CodedApiError(404, "任务不存在");
+    if (owner.is_string() && owner != owner_id_) throw ApiError(404, "任务不存在");
     const Json& result = get_json_member(record, "result");
-    if (result.is_null()) throw CodedApiError(409, "此语音任务已提交，请勿重复调用；上游状态需要核对");
+    if (result.is_null()) throw ApiError(409, "此语音任务已提交，请勿重复调用；上游状态需要核对");
     return result;
 }
 
@@ -40,11 +40,11 @@ void SpeechJobRecord::begin() const
 {
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_);
-    if (has_file(path_)) throw CodedApiError(409, "此语音任务已提交，请勿重复调用");
+    if (has_file(path_)) throw ApiError(409, "此语音任务已提交，请勿重复调用");
     write(lock, {{"status", "running"}, {"createdAt", format_now_rfc3339()}});
 }
 
-void SpeechJobRecord::fail(const CodedApiError& error) const
+void SpeechJobRecord::fail(const ApiError& error) const
 {
     const DataLock lock(state_);
     const bool refused = error.code() == error_code::upstream_rejected;
@@ -64,5 +64,5 @@ void SpeechJobRecord::complete(const Json& result, const UpstreamRoute& route, c
 void SpeechJobRecord::write(const DataLock&, Json record) const
 {
     record["ownerId"] = owner_id_;
-    with_coded_errors([&] { write_json_file(path_, record); });
+    with_shown_errors([&] { write_json_file(path_, record); });
 }

@@ -11,7 +11,7 @@
 
 /// The record of one speech or transcription job of a canvas. It is written before the service is called, so
 /// that nothing is ordered twice, and keeps the answer for whoever asks again. Everything takes the data lock
-/// and throws CodedApiError.
+/// and throws ApiError.
 class SpeechJobRecord {
 public:
     SpeechJobRecord(AppState& state, const Json& canvas, std::string_view request_id);
@@ -24,7 +24,7 @@ public:
     void begin() const;
 
     /// The service has refused the work, or said nothing that can be used.
-    void fail(const CodedApiError& error) const;
+    void fail(const ApiError& error) const;
 
     /// `billing` is what the service says about the charge, or null.
     void complete(const Json& result, const UpstreamRoute& route, const Json& billing) const;

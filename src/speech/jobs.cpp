@@ -51,7 +51,7 @@ double read_speed(const Json& settings)
 {
     const Json& value = get_json_member(settings, "speed");
     const double speed = value.is_number() ? value.get<double>() : 1;
-    if (!(speed >= 0.5 && speed <= 2)) throw CodedApiError(400, "朗读速度无效");
+    if (!(speed >= 0.5 && speed <= 2)) throw ApiError(400, "朗读速度无效");
     return speed;
 }
 
@@ -60,14 +60,14 @@ Order order_speech(const Job& job)
     const std::string& node_id = require_str_field(job.body, "nodeId");
     const Json& dataflow = get_json_member(get_json_member(job.canvas, "state"), "dataflow");
     const Json* const node = find_tts_node(get_json_array(dataflow, "nodes"), node_id);
-    if (!node) throw CodedApiError(400, "语音节点不存在");
+    if (!node) throw ApiError(400, "语音节点不存在");
     const std::string* const model_id = find_json_text(*node, {"/modelId"});
     Order order
         = make_order(job, "speech", model_id ? std::optional<std::string_view>(*model_id) : std::nullopt);
 
     const std::string text = gather_speech_text(dataflow, node_id);
     if (text.empty() || count_code_points(text) > longest_spoken_text) {
-        throw CodedApiError(400, "请填写有效朗读文本");
+        throw ApiError(400, "请填写有效朗读文本");
     }
     const Json& settings = get_json_member(*node, "data");
     const std::string* const voice = find_json_text(settings, {"/voiceId"});
@@ -91,7 +91,7 @@ http::FormField read_audio(const Job& job)
     const std::string& asset_id = require_str_field(job.body, "assetId");
     const EditAssetFile asset = find_edit_asset(job.state, job.canvas, asset_id);
     const std::string& mime_type = require_str_field(asset.record, "mimeType");
-    if (!mime_type.starts_with("audio/")) throw CodedApiError(400, "音频无法读取");
+    if (!mime_type.starts_with("audio/")) throw ApiError(400, "音频无法读取");
 
     std::filesystem::path path = asset.path;
     std::uint64_t size = asset.size;
@@ -106,7 +106,7 @@ http::FormField read_audio(const Job& job)
                    .wav;
         size = std::filesystem::file_size(path);
     }
-    if (size > most_sent_bytes) throw CodedApiError(400, "转写需要 25 MB 以内的音频文件");
+    if (size > most_sent_bytes) throw ApiError(400, "转写需要 25 MB 以内的音频文件");
     return make_audio_field({
         .file_name = node_id ? "edited-audio.wav" : get_json_str(asset.record, "fileName"),
         .content_type = node_id ? "audio/wav" : mime_type,
@@ -129,9 +129,9 @@ Json send_order(Order& order, const SpeechJobRecord& record)
     order.call.on_head = [&](int, const http::Headers&) { answered = true; };
     apply_route_headers(order.call, order.route);
     try {
-        const CodedApiError unanswered(502, "语音服务连接中断，已保留任务，请核对原请求");
+        const ApiError unanswered(502, "语音服务连接中断，已保留任务，请核对原请求");
         return read_upstream_response(send_upstream(std::move(order.call), unanswered), order.route);
-    } catch (const CodedApiError& error) {
+    } catch (const ApiError& error) {
         if (answered) record.fail(error);
         throw;
     }
@@ -144,7 +144,7 @@ Json save_speech(const Job& job, Json reply)
     require_str_field(get_json_member(reply, "data"), "audio");
     const auto audio = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
     if (!audio || audio->size() > most_received_bytes) {
-        throw CodedApiError(502, "语音服务没有返回有效音频");
+        throw ApiError(502, "语音服务没有返回有效音频");
     }
     return {{"asset", save_edit_asset(job.state, job.canvas, *audio, "audio/mpeg")}};
 }
@@ -159,15 +159,15 @@ Json read_transcript(const Json& reply)
 Json run_speech_job(
     AppState& state, const Json& canvas, const Json& body, const std::function<bool()>& client_gone)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         const Job job{state, canvas, body, client_gone, require_str_field(body, "requestId")};
-        if (!is_uuid_text(job.request_id)) throw CodedApiError(400, "语音任务编号无效");
+        if (!is_uuid_text(job.request_id)) throw ApiError(400, "语音任务编号无效");
         const SpeechJobRecord record(state, canvas, job.request_id);
         if (auto result = record.find_result()) return std::move(*result);
 
         const bool speaks = get_json_str(body, "action") == "speech";
         Order order = speaks ? order_speech(job) : order_transcript(job);
-        if (client_gone()) throw CodedApiError(400, "请求已取消，未提交语音任务");
+        if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
         record.begin();
         Json reply = send_order(order, record);
         const Json billing = get_json_member(reply, "_billing");

@@ -89,10 +89,10 @@ http::Response handle_media_action(AppState& state, const http::Request& request
     if (action == "trim" && (type.starts_with("audio/") || type.starts_with("video/"))) {
         return http::json(200, {{"asset", trim_media(state, *canvas, source, body, client_gone)}});
     }
-    if (action != "crop" && action != "wand") throw CodedApiError(400, "素材操作参数无效");
+    if (action != "crop" && action != "wand") throw ApiError(400, "素材操作参数无效");
     const bool crops = action == "crop";
     if (!type.starts_with("image/")) {
-        throw CodedApiError(400, crops ? "裁切操作需要图像" : "选区操作需要图像");
+        throw ApiError(400, crops ? "裁切操作需要图像" : "选区操作需要图像");
     }
     const Picture result
         = crops ? crop_picture(source, get_json_member(body, "rect")) : select_by_colour(source, body);

@@ -34,10 +34,10 @@ constexpr Refusal refusals[] = {
 void check_speech_service_status(const Json& reply)
 {
     const auto code = as_signed(get_json_member(get_json_member(reply, "base_resp"), "status_code"));
-    if (!code) throw CodedApiError(502, "服务未返回有效的音色结果");
+    if (!code) throw ApiError(502, "服务未返回有效的音色结果");
     if (*code == 0) return;
     const auto refusal = std::ranges::find(refusals, *code, &Refusal::code);
-    throw CodedApiError(400,
+    throw ApiError(400,
         refusal == std::end(refusals) ? "音色服务处理失败，请检查声音 API 配置、音频样本和音色 ID"
                                       : refusal->message);
 }

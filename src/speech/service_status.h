@@ -3,5 +3,5 @@
 #include "base/json.h"
 
 /// The speech service answers with HTTP status 200 even when it refuses; what counts is
-/// `base_resp.status_code`. Throws CodedApiError unless that is 0.
+/// `base_resp.status_code`. Throws ApiError unless that is 0.
 void check_speech_service_status(const Json& reply);

@@ -32,13 +32,13 @@ struct CloneForm {
 FormFilePart read_sample(http::FormPart& part)
 {
     auto bytes = http::with_form_message("音频样本读取失败", [&] { return part.read(most_sample_bytes); });
-    if (!bytes || bytes->empty()) throw CodedApiError(400, "音频样本不能超过 20 MB");
+    if (!bytes || bytes->empty()) throw ApiError(400, "音频样本不能超过 20 MB");
     FormFilePart sample{.file_name = part.file_name.value_or("sample.wav"),
         .content_type = part.content_type.value_or("application/octet-stream"),
         .bytes = std::make_shared<const std::string>(std::move(*bytes))};
     const std::string name = ascii_lower(sample.file_name);
     if (!name.ends_with(".wav") && !name.ends_with(".mp3") && !name.ends_with(".m4a")) {
-        throw CodedApiError(400, "请上传 WAV、MP3 或 M4A 音频样本");
+        throw ApiError(400, "请上传 WAV、MP3 或 M4A 音频样本");
     }
     return sample;
 }
@@ -46,7 +46,7 @@ FormFilePart read_sample(http::FormPart& part)
 std::string read_text(http::FormPart& part, const char* failure)
 {
     auto text = http::with_form_message(failure, [&] { return part.read(most_text_bytes); });
-    if (!text) throw CodedApiError(400, failure);
+    if (!text) throw ApiError(400, failure);
     return make_valid_utf8(std::move(*text));
 }
 
@@ -78,11 +78,11 @@ Json upload_sample(const UpstreamRoute& route, const FormFilePart& sample)
 {
     const Json reply = post_upstream_form(join_api_url(route.base, "/v1/files/upload"),
         {{"purpose", "voice_clone"}, make_audio_field(sample)}, route,
-        CodedApiError(502, "音色样本上传失败，请检查网络"));
+        ApiError(502, "音色样本上传失败，请检查网络"));
     check_speech_service_status(reply);
     const Json& id = get_json_member(get_json_member(reply, "file"), "file_id");
     if (!id.is_string() && as_unsigned(id).value_or(0) == 0) {
-        throw CodedApiError(502, "MiniMax 没有接收音色样本，请重试");
+        throw ApiError(502, "MiniMax 没有接收音色样本，请重试");
     }
     return id;
 }
@@ -107,7 +107,7 @@ http::Response handle_voice_list(AppState& state, const http::Request& request)
             voices.push_back({{"id", id}, {"name", name ? *name : id}, {"type", type}});
         }
     }
-    if (!has_list) throw CodedApiError(502, "服务未返回有效的音色列表");
+    if (!has_list) throw ApiError(502, "服务未返回有效的音色列表");
     return http::json(200, {{"voices", std::move(voices)}});
 }
 
@@ -117,9 +117,9 @@ http::Response handle_voice_clone(AppState& state, const http::Request& request)
     load_edit_canvas_locked(state, request.path("id"));
     const CloneForm form = read_clone_form(*parts);
     if (!is_voice_id(form.voice_id)) {
-        throw CodedApiError(400, "音色 ID 需以字母开头，使用 8～256 位字母、数字、下划线或连字符");
+        throw ApiError(400, "音色 ID 需以字母开头，使用 8～256 位字母、数字、下划线或连字符");
     }
-    if (!form.sample) throw CodedApiError(400, "请选择音频样本");
+    if (!form.sample) throw ApiError(400, "请选择音频样本");
     const UpstreamRoute route = resolve_service_route(state, "speech",
         form.model_id.empty() ? std::nullopt : std::optional<std::string_view>(form.model_id));
 

@@ -23,7 +23,7 @@ void save_app_data(const DataLock& lock, Json document);
 /// only because another user protected it stays stored.
 void clear_stored_key(const DataLock& lock, std::string_view record_id);
 
-/// As load_app_data for callers that do not hold the lock. Throws CodedApiError with status 400.
+/// As load_app_data for callers that do not hold the lock. Throws ApiError with status 400.
 SharedJson load_app_data_locked(AppState& state);
 
 /// The id of the local user, who is created at the first call. Takes the data lock. Throws InternalError.

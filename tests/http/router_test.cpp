@@ -67,9 +67,8 @@ TEST(Router, TurnsFailuresIntoAnswers)
     http::Router router;
     router.add({
         {"GET", "/api", throwing(ApiError(409, "已变化")), 0, hidden},
-        {"GET", "/coded", throwing(CodedApiError(503, "缺少工具", error_code::media_tools_required)), 0,
-            shown},
-        {"GET", "/uncoded", throwing(CodedApiError(400, "无效")), 0, shown},
+        {"GET", "/coded", throwing(ApiError(503, "缺少工具", error_code::media_tools_required)), 0, shown},
+        {"GET", "/uncoded", throwing(ApiError(400, "无效")), 0, shown},
         {"GET", "/hidden", throwing(internal), 0, hidden},
         {"GET", "/shown", throwing(internal), 0, shown},
         {"GET", "/refused", throwing(http::Refusal{422, "no"}), 0, hidden},

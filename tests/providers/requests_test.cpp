@@ -214,7 +214,7 @@ TEST(Requests, ThatNoProviderCanServeAreRefusedBeforeAnythingIsSent)
             submit_generation_upstream(
                 files, state, make_route(services.origin(), parse_json(route)), journal);
             ADD_FAILURE() << route;
-        } catch (const CodedApiError& error) {
+        } catch (const ApiError& error) {
             EXPECT_EQ(error.message(), message);
             EXPECT_EQ(error.code(), error_code::upstream_rejected) << route;
         }

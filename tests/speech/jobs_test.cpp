@@ -144,7 +144,7 @@ TEST_F(SpeechJobs, OrderNothingForAClientThatHasLeft)
 {
     const Json canvas = put_node();
     const Json body = speech();
-    EXPECT_THROW(run_speech_job(state, canvas, body, [] { return true; }), CodedApiError);
+    EXPECT_THROW(run_speech_job(state, canvas, body, [] { return true; }), ApiError);
     EXPECT_EQ(services.requests(), Json::array());
     answer_with_sound("a");
     EXPECT_EQ(act(canvas, body).status, 200);
