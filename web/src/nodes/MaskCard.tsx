@@ -1,4 +1,4 @@
-import { inputAssets } from '../model/values'
+import { inputAssets } from '../model/flow/values'
 import { useGraph } from '../store/use-session'
 import { type CardProps, useCardHost } from './card'
 import './sheet.css'

@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import { useStore } from 'zustand'
 import type { Size } from '../model/geometry/box'
-import { isOnScreen, thumbnailWidth } from '../model/thumbnails'
+import { isOnScreen, thumbnailWidth } from '../model/media/thumbnails'
 import type { Box, Id } from '../model/types'
 import { CachedImage } from '../ui/CachedImage'
 import { useCardHost } from './card'

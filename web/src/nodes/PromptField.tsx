@@ -1,5 +1,5 @@
 import { useId } from 'react'
-import { linkedText } from '../model/run-inputs'
+import { linkedText } from '../model/flow/run-inputs'
 import { characterCount, cutText } from '../model/text'
 import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'

@@ -1,4 +1,4 @@
-import { withData } from '../model/node-data'
+import { withData } from '../model/nodes/node-data'
 import type { DataflowNode, NodeDataValue } from '../model/types'
 import { useCardHost } from './card'
 

@@ -9,9 +9,9 @@ import {
   Ungroup,
 } from 'lucide-react'
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
+import { selectedGroups } from '../../model/flow/selection'
 import { boundsOf } from '../../model/geometry/box'
 import { boxOnScreen } from '../../model/geometry/view'
-import { selectedGroups } from '../../model/selection'
 import type { Id } from '../../model/types'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/Button'

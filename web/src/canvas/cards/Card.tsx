@@ -1,7 +1,7 @@
 import { type CSSProperties, memo, useLayoutEffect, useRef } from 'react'
 import { estimatedHeight, portRows, portSpacing } from '../../model/geometry/cards'
 import type { Corner } from '../../model/geometry/gestures'
-import { isMediaKind } from '../../model/kinds'
+import { isMediaKind } from '../../model/nodes/kinds'
 import type { DataflowNode } from '../../model/types'
 import { contentOf } from '../../nodes/contents'
 import { classes } from '../../ui/classes'

@@ -1,5 +1,5 @@
 import { memo } from 'react'
-import { type PortType, portTypeLabels } from '../../model/kinds'
+import { type PortType, portTypeLabels } from '../../model/nodes/kinds'
 import type { Id } from '../../model/types'
 import { classes } from '../../ui/classes'
 import type { PlacedPort } from '../scene'

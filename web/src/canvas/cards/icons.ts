@@ -14,7 +14,7 @@ import {
   Video,
   Volume2,
 } from 'lucide-react'
-import { isImageKind, isVideoKind } from '../../model/kinds'
+import { isImageKind, isVideoKind } from '../../model/nodes/kinds'
 import type { NodeKind } from '../../model/types'
 
 const icons: Partial<Record<NodeKind, LucideIcon>> = {

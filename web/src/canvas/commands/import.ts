@@ -1,4 +1,5 @@
 import { uploadAsset } from '../../api/assets'
+import { indexOf } from '../../model/flow/graph-index'
 import { boundsOf } from '../../model/geometry/box'
 import { findFreeSpot } from '../../model/geometry/free-spot'
 import { fitBox, toGraph } from '../../model/geometry/view'
@@ -11,7 +12,6 @@ import {
   nodeOfFile,
   takeFile,
 } from '../../model/graph/imports'
-import { indexOf } from '../../model/graph-index'
 import { clampPlace } from '../../model/limits'
 import { nodeModel } from '../../model/models/choices'
 import { newId } from '../../model/new-id'

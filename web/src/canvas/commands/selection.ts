@@ -1,10 +1,10 @@
+import { effectiveSelection, selectedGroups } from '../../model/flow/selection'
 import type { Axis, Side } from '../../model/geometry/align'
 import { groupItems, ungroupItems } from '../../model/graph/groups'
 import { alignSelection, distributeSelection, tidyCanvas } from '../../model/graph/layout'
 import { linksOutOf, removeLinks } from '../../model/graph/links'
 import { removeItems } from '../../model/graph/remove'
 import { newId } from '../../model/new-id'
-import { effectiveSelection, selectedGroups } from '../../model/selection'
 import type { Editor } from '../editor'
 import { showAll } from '../view-commands'
 

@@ -13,8 +13,8 @@ import {
   Workflow,
 } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { shortLabel } from '../../model/kinds'
 import { CanvasLimits } from '../../model/limits'
+import { shortLabel } from '../../model/nodes/kinds'
 import type { NodeKind } from '../../model/types'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/Button'

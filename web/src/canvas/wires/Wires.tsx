@@ -1,5 +1,5 @@
 import { memo, useLayoutEffect, useState } from 'react'
-import { linkLabel } from '../../model/link-label'
+import { linkLabel } from '../../model/flow/link-label'
 import type { Point } from '../../model/types'
 import { useGraph } from '../../store/use-session'
 import { classes } from '../../ui/classes'

@@ -1,9 +1,9 @@
-import { indexOf } from '../graph-index'
-import { imageDisplaySize, isMediaKind, isPictureSize, portsOf } from '../kinds'
+import { indexOf } from '../flow/graph-index'
+import { shownAssets } from '../flow/values'
 import { CanvasLimits } from '../limits'
-import { dataNumber } from '../node-data'
+import { imageDisplaySize, isMediaKind, isPictureSize, portsOf } from '../nodes/kinds'
+import { dataNumber } from '../nodes/node-data'
 import type { Box, Dataflow, DataflowNode, DataflowNote, Id } from '../types'
-import { shownAssets } from '../values'
 import type { Size } from './box'
 
 /** A rendered card or note, in graph units. */

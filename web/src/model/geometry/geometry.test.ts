@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
+import { linkLabel } from '../flow/link-label'
 import { alignSelection, distributeSelection, tidyCanvas } from '../graph/layout'
 import { findStackTarget } from '../graph/stacks'
-import { linkLabel } from '../link-label'
 import { graphOf, link, node } from '../sample-graph'
 import type { Box, Dataflow } from '../types'
 import { estimatedHeight } from './cards'

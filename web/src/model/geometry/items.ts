@@ -1,4 +1,4 @@
-import { groupsByMember } from '../selection'
+import { groupsByMember } from '../flow/selection'
 import type { Box, Dataflow, DataflowGroup, Id } from '../types'
 import { boundsOf, type Item } from './box'
 import { type CardSizes, cardBox, noteBox, type PictureSizes } from './cards'

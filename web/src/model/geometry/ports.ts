@@ -1,8 +1,8 @@
-import { indexOf } from '../graph-index'
-import { isMediaKind, isRemovedKind, type Port, portsOf } from '../kinds'
-import { dataText } from '../node-data'
+import { indexOf } from '../flow/graph-index'
+import { shownAssets } from '../flow/values'
+import { isMediaKind, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
+import { dataText } from '../nodes/node-data'
 import type { Box, Dataflow, DataflowNode, Id, Point } from '../types'
-import { shownAssets } from '../values'
 import { firstPortOffset, portSpacing } from './cards'
 
 export interface ShownPort extends Port {

@@ -1,6 +1,6 @@
-import { indexOf } from '../graph-index'
-import { isImageKind } from '../kinds'
-import { dataText, withData } from '../node-data'
+import { indexOf } from '../flow/graph-index'
+import { isImageKind } from '../nodes/kinds'
+import { dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { markStale, updateNode } from './edit'
 

@@ -1,5 +1,5 @@
 import { clamp } from '../limits'
-import { dataText } from '../node-data'
+import { dataText } from '../nodes/node-data'
 import type { DataflowNode } from '../types'
 import { type ModelEntry, mediaKindOf } from './catalog'
 

@@ -1,17 +1,17 @@
 import { useEffect, useRef, useState } from 'react'
 import { askAssistant } from '../../api/assistant'
 import { messageOf } from '../../api/request'
+import { linkedText } from '../../model/flow/run-inputs'
+import { inputAssets } from '../../model/flow/values'
+import { serviceModelId } from '../../model/models/services'
 import {
   addReply,
   addUserMessage,
   chatText,
   messageLength,
   type TextSource,
-} from '../../model/chat'
-import { serviceModelId } from '../../model/models/services'
-import { linkedText } from '../../model/run-inputs'
+} from '../../model/nodes/chat'
 import { cutText } from '../../model/text'
-import { inputAssets } from '../../model/values'
 import { useGraph, useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'

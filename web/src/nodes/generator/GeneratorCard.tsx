@@ -1,7 +1,7 @@
 import { useStore } from 'zustand'
-import { isImageKind } from '../../model/kinds'
 import { nodeModel } from '../../model/models/choices'
 import { mediaOfKind } from '../../model/models/series'
+import { isImageKind } from '../../model/nodes/kinds'
 import { type CardProps, useCardHost } from '../card'
 import { PromptField } from '../PromptField'
 import '../ticket.css'

@@ -1,4 +1,5 @@
-import { aspectOptions } from '../../model/aspects'
+import { inputAssets } from '../../model/flow/values'
+import { aspectOptions } from '../../model/media/aspects'
 import {
   capabilityProfile,
   imageOptionsOf,
@@ -6,9 +7,8 @@ import {
   maxInputImages,
 } from '../../model/models/capabilities'
 import { nodeResolution } from '../../model/models/traits'
-import { dataNumber, dataText } from '../../model/node-data'
+import { dataNumber, dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
-import { inputAssets } from '../../model/values'
 import { isOutpaint } from '../../runs/check-node'
 import { outpaintMargins } from '../../runs/generation-form'
 import { useGraph } from '../../store/use-session'

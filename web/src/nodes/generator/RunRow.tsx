@@ -1,5 +1,5 @@
 import { nodeResolution } from '../../model/models/traits'
-import { dataText } from '../../model/node-data'
+import { dataText } from '../../model/nodes/node-data'
 import { describeProgress } from '../../runs/progress'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'

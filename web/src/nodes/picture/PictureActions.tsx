@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react'
 import { useState } from 'react'
-import { dataText } from '../../model/node-data'
+import { dataText } from '../../model/nodes/node-data'
 import type { Box, DataflowNode, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { Menu, type MenuEntry } from '../../ui/Menu'

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import type { Size } from '../../model/geometry/box'
-import { marksOf, pixelAt } from '../../model/image-marks'
+import { marksOf, pixelAt } from '../../model/nodes/image-marks'
 import type { DataflowNode, Id } from '../../model/types'
 import { classes } from '../../ui/classes'
 import { isComposing } from '../../ui/keys'

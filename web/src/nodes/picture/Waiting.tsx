@@ -1,4 +1,4 @@
-import { dataText } from '../../model/node-data'
+import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'

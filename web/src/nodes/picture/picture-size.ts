@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
 import type { Size } from '../../model/geometry/box'
-import { isPictureSize } from '../../model/kinds'
-import { dataNumber } from '../../model/node-data'
+import { isPictureSize } from '../../model/nodes/kinds'
+import { dataNumber } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 import { useCardHost } from '../card'
 

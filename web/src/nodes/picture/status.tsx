@@ -1,4 +1,4 @@
-import { dataNumber, dataText } from '../../model/node-data'
+import { dataNumber, dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { describeProgress, downloadedPart, elapsedText } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'

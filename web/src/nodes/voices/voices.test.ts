@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import { defaultVoiceId, offeredVoices, systemVoices, type Voice } from '../../model/nodes/voices'
 import { graphOf, node } from '../../model/sample-graph'
-import { defaultVoiceId, offeredVoices, systemVoices, type Voice } from '../../model/voices'
 import { checkSample } from './sample'
 
 test('voices of the service and of other nodes join the built-in ones', () => {

@@ -1,7 +1,7 @@
 import { Play } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
 import { canvasAssetUrl } from '../../api/assets'
-import { type CoverMedia, coverDiagram, coverMedia, coverNote } from '../../model/cover'
+import { type CoverMedia, coverDiagram, coverMedia, coverNote } from '../../model/document/cover'
 import type { CanvasDocument } from '../../model/types'
 import { CachedImage } from '../../ui/CachedImage'
 import { Icon } from '../../ui/Icon'

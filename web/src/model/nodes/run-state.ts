@@ -1,0 +1,94 @@
+import { ownAssets } from '../flow/values'
+import type { Dataflow, DataflowNode, NodeDataValue } from '../types'
+import { dataText, withData } from './node-data'
+
+/** The `data` keys of a paid request under way. Undo leaves them alone, a pasted copy has none. */
+export const runStateKeys = [
+  'requestId',
+  'generationId',
+  'generationRequestId',
+  'generationStartedAt',
+  'generationResultNodeId',
+  'imageEditJob',
+  'expandTask',
+  'localImageTask',
+  'localImageTaskMaskAssetId',
+] as const
+
+/** Paid results that wait on their node until the user adopts them. */
+const waitingResultKeys = [
+  'localImagePreview',
+  'localImagePreviewAssetId',
+  'localImagePreviewMaskAssetId',
+  'localImageResultNodeId',
+] as const
+
+const unfinishedStatus = new Set(['running', 'queued', 'error'])
+
+function hasRun(node: DataflowNode): boolean {
+  return (
+    unfinishedStatus.has(node.status ?? '') ||
+    ['requestId', 'expandTask', 'localImageTask'].some(key => dataText(node, key) !== '')
+  )
+}
+
+function keptInNode(restored: DataflowNode, current: DataflowNode): DataflowNode {
+  if (restored === current) return restored
+  const changes: Record<string, NodeDataValue> = {}
+  const keep = (key: string, value: NodeDataValue) => {
+    if (value !== (restored.data?.[key] ?? null)) changes[key] = value
+  }
+  // A card whose results were taken back does not wait for them.
+  const isTakenBack = !hasRun(current) && ownAssets(restored).length === 0
+  for (const key of runStateKeys) {
+    const forgotten = isTakenBack && key === 'generationStartedAt'
+    keep(key, forgotten ? null : (current.data?.[key] ?? null))
+  }
+  for (const key of waitingResultKeys) {
+    keep(key, current.data?.[key] ?? restored.data?.[key] ?? null)
+  }
+
+  const fields: Partial<DataflowNode> = {
+    imageLayerStack: current.imageLayerStack ?? restored.imageLayerStack,
+    imageWorkbenchPreview: current.imageWorkbenchPreview ?? restored.imageWorkbenchPreview,
+  }
+  if (hasRun(restored) || hasRun(current)) {
+    fields.status = current.status
+    fields.error = current.error
+  }
+  const sameFields = Object.entries(fields).every(
+    ([key, value]) => value === restored[key as keyof DataflowNode],
+  )
+  if (Object.keys(changes).length > 0) return withData(restored, changes, fields)
+  return sameFields ? restored : { ...restored, ...fields }
+}
+
+/**
+ * An earlier graph for undo and redo, with the runs and the conversation as they stand now. Without
+ * this an undo during a run would forget the request, and the next run would pay again.
+ */
+export function keepRunState(restored: Dataflow, current: Dataflow): Dataflow {
+  const present = new Map(current.nodes.map(node => [node.id, node]))
+  const nodes = restored.nodes.map(node => {
+    const now = present.get(node.id)
+    return now ? keptInNode(node, now) : node
+  })
+  const same = nodes.every((node, i) => node === restored.nodes[i])
+  if (same && restored.assistant === current.assistant) return restored
+  return { ...restored, nodes, assistant: current.assistant }
+}
+
+/** A copy of a node, without the work that still runs for the original. */
+export function withoutRunState(node: DataflowNode): DataflowNode {
+  const dropped: readonly string[] = [
+    ...runStateKeys,
+    'localImageResultNodeId',
+    'localImagePendingAdoption',
+  ]
+  const data =
+    node.data &&
+    Object.fromEntries(Object.entries(node.data).filter(([key]) => !dropped.includes(key)))
+  const copy = data ? { ...node, data } : node
+  if (!unfinishedStatus.has(node.status ?? '')) return copy
+  return { ...copy, status: ownAssets(node).length > 0 ? 'ready' : 'idle', error: undefined }
+}
