@@ -1,20 +1,24 @@
 import { createContext, useContext } from 'react'
 import { useStore } from 'zustand'
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { canvasAssetUrl } from '../api/assets'
 import { keptSelection } from '../model/flow/selection'
 import type { Item } from '../model/geometry/box'
 import { layoutItems } from '../model/geometry/items'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
-import type { Direction } from '../nodes/card'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, EditOptions } from '../store/session'
 import { createGestures, type Gestures } from './gestures/gesture'
-import { createMeasures, type Measures } from './measures'
+import { createMeasurer, type Measurer } from './measurer'
+import type { PointSetting } from './points'
 import { buildScene, type Scene } from './scene'
 import { createViewport, type Viewport } from './viewport'
+
+/** To the right (1) or to the left (-1). */
+export type Direction = 1 | -1
 
 /** What the user is in the middle of. Nothing of it is stored. */
 export interface EditorState {
@@ -27,7 +31,25 @@ export interface EditorState {
   isImporting: boolean
   editedNote: Id | null
   renamedGroup: Id | null
+  points: PointSetting | null
   question: { text: string; answer: (yes: boolean) => void } | null
+}
+
+/**
+ * What opens from the picture on a card. Each is there as soon as it is built, and its word appears on the cards
+ * then.
+ */
+export interface PictureEditors {
+  /** Lets the user mark places for the assistant, beginning with the mark of that id. */
+  mark?(nodeId: Id, assetId: Id, markId?: string): void
+  addToChat?(nodeId: Id, assetId: Id): void
+  expand?(nodeId: Id): void
+  retouch?(nodeId: Id, mode: 'remove-bg' | 'layers' | 'erase'): void
+  editMask?(nodeId: Id): void
+  /** Keeps a result that was only shown so far; false when it could not be stored. */
+  adoptPreview?(nodeId: Id): Promise<boolean>
+  /** For the edit job that a card waits for. */
+  controlJob?(nodeId: Id, action: 'stop' | 'query' | 'again'): void
 }
 
 /** One open canvas as its parts share it. Everything here works without React. */
@@ -38,17 +60,20 @@ export interface Editor {
   preview: boolean
   state: StoreApi<EditorState>
   scene: StoreApi<Scene>
-  measures: Measures
+  measures: Measurer
   viewport: Viewport
   gestures: Gestures
   catalog: ModelCatalog
   runner: NodeRunner
+  editors: PictureEditors
 
   isEditable(): boolean
   /** Changes the graph as the user's next step; the message of the step before goes. */
   edit(change: (graph: Dataflow) => Dataflow, options?: EditOptions): Promise<boolean>
   select(ids: Iterable<Id>): void
   selectLink(id: Id): void
+  /** Where a picture, film or sound of this canvas is loaded from; empty while there is no canvas yet. */
+  assetUrl(assetId: Id, options?: { width?: number; cover?: boolean }): string
   /** What can be selected and moved, where it is drawn. */
   items(): Item[]
   notify(message: string): void
@@ -70,9 +95,10 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     isImporting: false,
     editedNote: null,
     renamedGroup: null,
+    points: null,
     question: null,
   }))
-  const measures = createMeasures()
+  const measures = createMeasurer()
   const catalog = createModelCatalog(request)
   const viewport = createViewport(session)
 
@@ -115,6 +141,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     gestures: createGestures(viewport, scene),
     catalog,
     runner: createNodeRunner({ session, catalog, request, isEditable }),
+    editors: {},
 
     isEditable,
     edit(change, options) {
@@ -132,6 +159,10 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     selectLink(id) {
       state.setState({ selectedLink: id, spread: null })
       session.select([])
+    },
+    assetUrl(assetId, options) {
+      const { canvasId } = session.state.getState()
+      return canvasId ? canvasAssetUrl(canvasId, assetId, options) : ''
     },
     items: () => layoutItems(scene.getState().graph, measures.state.getState()),
     notify: message => session.setStatus(message),

@@ -1,5 +1,7 @@
 import { useState } from 'react'
 import { messageOf } from '../../api/request'
+import { changeNode, saveAudio } from '../../canvas/commands/cards'
+import { useEditor } from '../../canvas/editor'
 import { AudioEditor } from '../../editors/audio/AudioEditor'
 import { portValue } from '../../model/flow/values'
 import { audioRevision } from '../../model/media/audio-revision'
@@ -8,7 +10,7 @@ import { writeDown } from '../../runs/transcription'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { CardActions } from '../CardActions'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { useFace } from '../Face'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
@@ -16,8 +18,8 @@ import { AudioPlayer } from './AudioPlayer'
 
 /** A sound as its edit leaves it. */
 export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProps) {
-  const host = useCardHost()
-  const { session, request, actions } = host
+  const editor = useEditor()
+  const { session, request } = editor
   const sound = useGraph(session, graph => portValue(graph, node.id, 'output'))
   /** Of the copy that the open editor may make; another try after a failure makes no second one. */
   const [copyId, setCopyId] = useState('')
@@ -37,7 +39,7 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
   }
 
   const title = node.title || '未命名素材'
-  const address = host.assetUrl(assetId)
+  const address = editor.assetUrl(assetId)
   const edited = edit && { nodeId: node.id, audioRevision: audioRevision(edit) }
   const writeText = async () => {
     const { canvasId } = session.state.getState()
@@ -45,10 +47,10 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
     setBusy(true)
     try {
       const transcript = await writeDown(request, canvasId, { assetId, ...edited })
-      actions.update(node.id, item => ({ ...item, transcript }), 'transcript')
-      actions.notify('转写已保存，可从文字端口输出')
+      changeNode(editor, node.id, item => ({ ...item, transcript }), 'transcript')
+      editor.notify('转写已保存，可从文字端口输出')
     } catch (error) {
-      actions.notify(messageOf(error, '转写失败'))
+      editor.notify(messageOf(error, '转写失败'))
     } finally {
       setBusy(false)
     }
@@ -70,7 +72,6 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
       <CardActions
         isShown={isSelected && hasActions}
         box={node}
-        assetId={assetId}
         download={
           edited
             ? { address: withRevision(address, edited), name: 'edited-audio.wav' }
@@ -95,7 +96,7 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
           edit={edit}
           onClose={() => setCopyId('')}
           onSave={(changed, asNode) =>
-            actions.saveAudio(node.id, changed, asNode ? copyId : undefined)
+            saveAudio(editor, node.id, changed, asNode ? copyId : undefined)
           }
         />
       )}

@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { askAssistant } from '../../api/assistant'
 import { messageOf } from '../../api/request'
+import { changeNode } from '../../canvas/commands/cards'
+import { useEditor } from '../../canvas/editor'
 import { linkedText } from '../../model/flow/run-inputs'
 import { inputAssets } from '../../model/flow/values'
 import { serviceModelId } from '../../model/models/services'
@@ -18,7 +20,7 @@ import { ErrorLine } from '../../ui/Field'
 import { isSendKey } from '../../ui/keys'
 import { TextArea } from '../../ui/TextField'
 import { ChatModel } from '../ChatModel'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { Choice } from '../Row'
 import './chat.css'
 import { Conversation } from './Conversation'
@@ -33,7 +35,8 @@ const sources: readonly { value: TextSource; label: string }[] = [
 
 /** A conversation on a card. Its last answer is what the node gives on. */
 export function ChatCard({ node, isEditable, isSelected }: CardProps) {
-  const { session, request, catalog, actions } = useCardHost()
+  const editor = useEditor()
+  const { session, request, catalog } = editor
   const linked = useGraph(session, graph => linkedText(graph, node.id) ?? '')
   const hasCanvas = useSession(session, ({ canvasId }) => canvasId !== null)
   const [typed, setTyped] = useState('')
@@ -58,14 +61,17 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
     setTyped('')
     setError('')
     setWaiting(true)
-    actions.update(node.id, item => ({ ...item, messages: asked }))
+    changeNode(editor, node.id, item => ({ ...item, messages: asked }))
     try {
       const imageAssetIds = inputAssets(graph, node.id, 'images').slice(0, maxImages)
       const modelId = node.modelId || serviceModelId(catalog.state.getState(), 'chat')
       const turn = { messages: asked, imageAssetIds, modelId }
       const reply = await askAssistant(request, canvasId, turn, signal)
       if (signal.aborted) return
-      actions.update(node.id, item => ({ ...item, messages: addReply(item.messages ?? [], reply) }))
+      changeNode(editor, node.id, item => ({
+        ...item,
+        messages: addReply(item.messages ?? [], reply),
+      }))
     } catch (failure) {
       if (!signal.aborted) setError(messageOf(failure, 'AI 暂时无法回复'))
     }

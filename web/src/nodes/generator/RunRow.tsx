@@ -1,10 +1,10 @@
+import { useEditor } from '../../canvas/editor'
 import { nodeResolution } from '../../model/models/traits'
 import { dataText } from '../../model/nodes/node-data'
 import { describeProgress } from '../../runs/progress'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
-import { useCardHost } from '../card'
 import type { PanelProps } from './panel'
 
 /** How the node stands, what a run costs, and the button that begins or ends one. */
@@ -14,7 +14,7 @@ export function RunRow({
   isEditable,
   isSelected,
 }: PanelProps & { isSelected: boolean }) {
-  const { session, runner } = useCardHost()
+  const { session, runner } = useEditor()
   const progress = useSession(session, state => state.runs.get(node.id))
   const hasRequest = dataText(node, 'requestId') !== ''
   const price = model?.imagePricesYuan?.[nodeResolution(node, model)]

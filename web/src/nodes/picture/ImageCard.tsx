@@ -1,12 +1,14 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
+import { changeNode } from '../../canvas/commands/cards'
+import { useEditor } from '../../canvas/editor'
 import { activeIndexIn, inputAssets, shownAssets } from '../../model/flow/values'
 import { cardWidth } from '../../model/geometry/cards'
 import { dataNumber } from '../../model/nodes/node-data'
 import type { Id } from '../../model/types'
 import { useGraph } from '../../store/use-session'
 import { Wipe } from '../../ui/Wipe'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { Face } from '../Face'
 import { Picture, useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
@@ -26,12 +28,12 @@ import { Waiting } from './Waiting'
 /** Pictures lie on the table as prints. */
 export function ImageCard(props: CardProps) {
   const { node, isEditable, isSelected, hasActions, spread } = props
-  const host = useCardHost()
-  const { session, actions } = host
+  const editor = useEditor()
+  const { session } = editor
   const isExpand = node.kind === 'image-expand'
   const shown = useGraph(session, graph => shownAssets(graph, node))
   const source = useGraph(session, graph => isExpand && inputAssets(graph, node.id, 'source')[0])
-  const width = useStore(host.pictures, ({ pictures }) =>
+  const width = useStore(editor.measures.state, ({ pictures }) =>
     cardWidth(session.state.getState().graph, node, pictures),
   )
   const index = activeIndexIn(node, shown)
@@ -63,7 +65,7 @@ export function ImageCard(props: CardProps) {
   }
   const show = (at: number) => {
     const activeIndex = (at + shown.length) % shown.length
-    actions.update(node.id, item => ({ ...item, activeIndex }))
+    changeNode(editor, node.id, item => ({ ...item, activeIndex }))
   }
   return (
     <figure className="print">

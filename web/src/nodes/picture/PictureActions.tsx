@@ -1,11 +1,13 @@
 import { Ellipsis } from 'lucide-react'
 import { useState } from 'react'
+import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
+import { useEditor } from '../../canvas/editor'
+import type { PointSetting } from '../../canvas/points'
 import { dataText } from '../../model/nodes/node-data'
 import type { Box, DataflowNode, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { Menu, type MenuEntry } from '../../ui/Menu'
 import { CardActions } from '../CardActions'
-import { type PointSetting, useCardHost } from '../card'
 import { type Backdrop, nextBackdrop } from './backdrop'
 
 interface Props {
@@ -26,8 +28,9 @@ interface Props {
 /** What can be done with a picture. A word appears as soon as what it opens is there. */
 export function PictureActions(props: Props) {
   const { node, assetId, box, isShown, isEditable, setting, isComparing } = props
-  const { assetUrl, editors } = useCardHost()
-  const shared = { isShown, box, assetId, download: { address: assetUrl(assetId) } }
+  const editor = useEditor()
+  const { assetUrl, editors } = editor
+  const shared = { isShown, box, download: { address: assetUrl(assetId) } }
   if (!isEditable) return <CardActions {...shared} />
   if (setting?.kind === 'cutout') {
     return (
@@ -62,7 +65,8 @@ export function PictureActions(props: Props) {
 }
 
 function More({ node, assetId, backdrop, onBackdrop }: Props) {
-  const { editors, actions } = useCardHost()
+  const editor = useEditor()
+  const { editors } = editor
   const [isDescribing, setDescribing] = useState(false)
   const { retouch, editMask, controlJob } = editors
   const isPreview = node.data?.localImagePendingAdoption === true
@@ -70,7 +74,7 @@ function More({ node, assetId, backdrop, onBackdrop }: Props) {
 
   const describe = async () => {
     setDescribing(true)
-    await actions.extractPrompt(node.id, assetId)
+    await extractImagePrompt(editor, node.id, assetId)
     setDescribing(false)
   }
   const entries: (MenuEntry | undefined | false)[] = [

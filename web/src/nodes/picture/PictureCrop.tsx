@@ -1,11 +1,11 @@
 import { useStore } from 'zustand'
 import { uploadAsset } from '../../api/assets'
+import { type Editor, useEditor } from '../../canvas/editor'
 import { InlineCrop } from '../../editors/crop/InlineCrop'
 import { replaceImage } from '../../model/graph/media'
 import { versionsOf } from '../../model/graph/versions'
 import { CanvasLimits } from '../../model/limits'
 import type { DataflowNode, Id } from '../../model/types'
-import { type CardHost, useCardHost } from '../card'
 
 interface Props {
   node: DataflowNode
@@ -15,34 +15,38 @@ interface Props {
 
 /** Crops one of a card's pictures on the card. */
 export function PictureCrop({ node, assetId, onClose }: Props) {
-  const host = useCardHost()
-  const scale = useStore(host.settled, ({ view }) => view.scale)
+  const editor = useEditor()
+  const scale = useStore(editor.viewport.settled, ({ view }) => view.scale)
   return (
     <InlineCrop
-      url={host.assetUrl(assetId)}
+      url={editor.assetUrl(assetId)}
       scale={scale}
       onClose={onClose}
-      onSave={file => saveCrop(host, node, assetId, file)}
+      onSave={file => saveCrop(editor, node, assetId, file)}
     />
   )
 }
 
 /** Puts a crop in the place of the picture it was made of, as its next version. */
 async function saveCrop(
-  { session, request, actions, setPictureSize }: CardHost,
+  editor: Editor,
   node: DataflowNode,
   assetId: Id,
   file: File,
 ): Promise<void> {
-  const { canvasId } = session.state.getState()
+  const { canvasId } = editor.session.state.getState()
   if (versionsOf(node, assetId).length >= CanvasLimits.imageVersions) {
     throw new Error('这张图像已达到 100 个版本')
   }
   if (!canvasId) throw new Error('裁剪失败')
-  const { assetId: cropped, width = 0, height = 0 } = await uploadAsset(request, canvasId, file)
-  if (width && height) setPictureSize(cropped, { width, height })
+  const {
+    assetId: cropped,
+    width = 0,
+    height = 0,
+  } = await uploadAsset(editor.request, canvasId, file)
+  if (width && height) editor.measures.setPicture(cropped, { width, height })
   // Should the canvas not be saved, it says so itself; the crop is on it.
-  await actions.edit(graph => {
+  await editor.edit(graph => {
     const changed = replaceImage(graph, node.id, assetId, cropped, { width, height })
     if (changed === graph) throw new Error('图像已移除，裁剪结果未能放入画布')
     return changed

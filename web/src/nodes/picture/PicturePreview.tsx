@@ -1,7 +1,7 @@
 import { useState } from 'react'
+import { useEditor } from '../../canvas/editor'
 import { ImagePreview } from '../../editors/preview/ImagePreview'
 import type { Id } from '../../model/types'
-import { useCardHost } from '../card'
 
 interface Props {
   pictures: readonly Id[]
@@ -13,7 +13,7 @@ interface Props {
 
 /** The pictures of a card over the whole window: two side by side in one place, more one after the other. */
 export function PicturePreview({ pictures, index, onShow, onClose }: Props) {
-  const { assetUrl } = useCardHost()
+  const { assetUrl } = useEditor()
   const [at, setAt] = useState(index)
   const addresses = (assetId: Id) => ({
     url: assetUrl(assetId),

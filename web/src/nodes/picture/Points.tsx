@@ -1,16 +1,16 @@
 import { useMemo } from 'react'
-import { useStore } from 'zustand'
+import { useEditor, useEditorState } from '../../canvas/editor'
+import type { PointSetting } from '../../canvas/points'
 import type { Size } from '../../model/geometry/box'
 import { marksOf, pixelAt } from '../../model/nodes/image-marks'
 import type { DataflowNode, Id } from '../../model/types'
 import { classes } from '../../ui/classes'
 import { isComposing } from '../../ui/keys'
-import { type PointSetting, useCardHost } from '../card'
 import './points.css'
 
 /** The points being set on a picture; null while the user does something else. */
 export function usePointSetting(nodeId: Id, assetId: Id | undefined): PointSetting | null {
-  return useStore(useCardHost().setting, ({ points }) =>
+  return useEditorState(({ points }) =>
     points?.nodeId === nodeId && points.assetId === assetId ? points : null,
   )
 }
@@ -24,7 +24,7 @@ interface Props {
 
 /** Numbered places on a picture. While they are being set, a click adds one. */
 export function Points({ node, assetId, picture, setting }: Props) {
-  const { editors } = useCardHost()
+  const { editors } = useEditor()
   const marks = useMemo(() => marksOf(node, assetId), [node, assetId])
   const isCutout = setting?.kind === 'cutout'
   const points = setting?.points ?? marks

@@ -1,8 +1,8 @@
+import { useEditor } from '../../canvas/editor'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
-import { useCardHost } from '../card'
 import { Elapsed, type PictureStatus } from './status'
 import './waiting.css'
 
@@ -14,7 +14,7 @@ interface Props {
 
 /** The empty sheet on which a picture will appear. */
 export function Waiting({ node, status, isEditable }: Props) {
-  const { controlJob } = useCardHost().editors
+  const { controlJob } = useEditor().editors
   const { text, detail, isRunning } = status
   const control = (action: 'stop' | 'query' | 'again') => () => controlJob?.(node.id, action)
   return (

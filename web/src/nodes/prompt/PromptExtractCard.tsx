@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { extractPrompt, promptLanguages, promptTypes } from '../../api/assistant'
 import { messageOf } from '../../api/request'
+import { changeNode } from '../../canvas/commands/cards'
+import { useEditor } from '../../canvas/editor'
 import { inputAssets } from '../../model/flow/values'
 import { serviceModelId } from '../../model/models/services'
 import { dataText } from '../../model/nodes/node-data'
@@ -10,7 +12,7 @@ import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { TextArea } from '../../ui/TextField'
 import { ChatModel } from '../ChatModel'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { promptLength } from '../PromptField'
 import { Choice } from '../Row'
 import { useDraft } from '../use-draft'
@@ -21,12 +23,14 @@ const optionsOf = (labels: Readonly<Record<string, string>>) =>
 
 /** Has a picture described in words that would make it again. */
 export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
-  const { session, request, catalog, actions, assetUrl } = useCardHost()
+  const editor = useEditor()
+  const { session, request, catalog, assetUrl } = editor
   const edit = useNodeEdit(node)
   const assetId = useGraph(session, graph => inputAssets(graph, node.id, 'image')[0])
   const [isBusy, setBusy] = useState(false)
   const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, isFirst) =>
-    actions.update(
+    changeNode(
+      editor,
       node.id,
       item => ({ ...item, prompt, status: 'ready', error: undefined }),
       undefined,

@@ -4,6 +4,8 @@ import { useStore } from 'zustand'
 import { uploadAsset } from '../../api/assets'
 import { trimClip } from '../../api/media'
 import { messageOf } from '../../api/request'
+import { addExtracted } from '../../canvas/commands/cards'
+import { useEditor } from '../../canvas/editor'
 import { ClipDialog } from '../../editors/clip/ClipDialog'
 import { VideoPreview } from '../../editors/preview/VideoPreview'
 import { portValue } from '../../model/flow/values'
@@ -13,7 +15,7 @@ import { useGraph } from '../../store/use-session'
 import { Button, IconButton } from '../../ui/Button'
 import { Slider } from '../../ui/Slider'
 import { CardActions } from '../CardActions'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { Face } from '../Face'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
@@ -21,10 +23,10 @@ import './video.css'
 
 /** A film, played where it lies. */
 export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProps) {
-  const host = useCardHost()
-  const { session, request, actions, assetUrl } = host
+  const editor = useEditor()
+  const { session, request, assetUrl } = editor
   const assetId = useGraph(session, graph => portValue(graph, node.id, 'output').assetIds[0])
-  const size = useStore(host.pictures, ({ pictures }) => pictures.get(assetId ?? ''))
+  const size = useStore(editor.measures.state, ({ pictures }) => pictures.get(assetId ?? ''))
   const video = useRef<HTMLVideoElement>(null)
   const isNear = useIsNear(node)
   const [isPlaying, setPlaying] = useState(false)
@@ -58,12 +60,12 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
     setBusy(true)
     try {
       const frame = await uploadAsset(request, canvasId, await grabFrame(video.current))
-      const isAdded = await actions.addExtracted(node.id, 'frame', frame.assetId)
-      actions.notify(
+      const isAdded = await addExtracted(editor, node.id, 'frame', frame.assetId)
+      editor.notify(
         isAdded ? '当前帧已保存，并已连接图像展示节点' : '当前帧已保存，但未能创建图像展示节点',
       )
     } catch (error) {
-      actions.notify(messageOf(error, '提取失败'))
+      editor.notify(messageOf(error, '提取失败'))
     } finally {
       setBusy(false)
     }
@@ -82,7 +84,10 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
           onLoadedMetadata={({ currentTarget: film }) => {
             // Recordings made by a browser do not tell it.
             setDuration(Number.isFinite(film.duration) ? film.duration : 0)
-            host.setPictureSize(assetId, { width: film.videoWidth, height: film.videoHeight })
+            editor.measures.setPicture(assetId, {
+              width: film.videoWidth,
+              height: film.videoHeight,
+            })
           }}
           onTimeUpdate={event => setTime(event.currentTarget.currentTime)}
           onPlay={() => {
@@ -128,7 +133,6 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
       <CardActions
         isShown={isSelected && hasActions}
         box={node}
-        assetId={assetId}
         download={{ address: assetUrl(assetId) }}
       >
         {isEditable && (
@@ -155,9 +159,9 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
           onSave={async range => {
             const { canvasId } = session.state.getState()
             const clip = await trimClip(request, canvasId ?? '', { assetId, ...range })
-            const isAdded = await actions.addExtracted(node.id, 'output', clip)
+            const isAdded = await addExtracted(editor, node.id, 'output', clip)
             if (!isAdded) return '片段已保存，但未能创建视频展示节点'
-            actions.notify('片段已保存，并已连接视频展示节点')
+            editor.notify('片段已保存，并已连接视频展示节点')
           }}
         />
       )}

@@ -2,6 +2,7 @@ import { Upload } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { messageOf } from '../../api/request'
 import { cloneVoice } from '../../api/voices'
+import { useEditor } from '../../canvas/editor'
 import { newId } from '../../model/new-id'
 import type { Voice } from '../../model/nodes/voices'
 import { cutText } from '../../model/text'
@@ -10,7 +11,6 @@ import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
 import { ErrorLine, Field } from '../../ui/Field'
 import { TextField } from '../../ui/TextField'
-import { useCardHost } from '../card'
 import { addVoice } from './listed-voices'
 import { checkSample } from './sample'
 
@@ -52,7 +52,7 @@ interface FormProps {
 }
 
 function CloningForm({ modelId, isBusy, setBusy, onCreated }: FormProps) {
-  const { session, request } = useCardHost()
+  const { session, request } = useEditor()
   const [name, setName] = useState(defaultName)
   const [file, setFile] = useState<File>()
   const [error, setError] = useState('')

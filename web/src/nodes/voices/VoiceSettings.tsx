@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useStore } from 'zustand'
 import { messageOf } from '../../api/request'
 import { listVoices } from '../../api/voices'
+import { useEditor } from '../../canvas/editor'
 import { serviceModelId } from '../../model/models/services'
 import { dataNumber, dataText } from '../../model/nodes/node-data'
 import { defaultVoiceId, offeredVoices, type Voice } from '../../model/nodes/voices'
@@ -11,7 +12,6 @@ import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Slider } from '../../ui/Slider'
 import { TextField } from '../../ui/TextField'
-import { useCardHost } from '../card'
 import { Choice, Row } from '../Row'
 import { useDraft } from '../use-draft'
 import { useNodeEdit } from '../use-node-edit'
@@ -22,7 +22,7 @@ const groups = { system: '官方音色', custom: '定制音色' }
 
 /** Who speaks, and how fast. */
 export function VoiceSettings({ node, isEditable }: { node: DataflowNode; isEditable: boolean }) {
-  const { session, request, catalog } = useCardHost()
+  const { session, request, catalog } = useEditor()
   const edit = useNodeEdit(node)
   const modelId = useStore(catalog.state, known => serviceModelId(known, 'speech', node.modelId))
   const listed = useStore(listedVoices, known => known[modelId ?? ''])

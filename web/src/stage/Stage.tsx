@@ -1,16 +1,14 @@
-import { useLayoutEffect, useMemo, useRef } from 'react'
-import { CardHostProvider } from '../../nodes/card'
-import { useSession } from '../../store/use-session'
-import { Cards } from '../cards/Cards'
-import { makeCardHost } from '../cards/host'
-import { carriesMedia, importDrop } from '../commands/dropped'
-import { useEditable, useEditor } from '../editor'
-import { isOnControl, pressStage } from '../gestures/press'
-import { Groups } from '../groups/Groups'
-import { Notes } from '../notes/Notes'
-import { focusNodes } from '../view-commands'
-import { Wires } from '../wires/Wires'
+import { useLayoutEffect, useRef } from 'react'
+import { carriesMedia, importDrop } from '../canvas/commands/dropped'
+import { useEditable, useEditor } from '../canvas/editor'
+import { isOnControl, pressStage } from '../canvas/gestures/press'
+import { focusNodes } from '../canvas/view-commands'
+import { useSession } from '../store/use-session'
+import { Cards } from './cards/Cards'
+import { Groups } from './groups/Groups'
 import { listenToKeys } from './keys'
+import { Notes } from './notes/Notes'
+import { Wires } from './wires/Wires'
 import './stage.css'
 import { listenToWheel, takeScroll } from './wheel'
 
@@ -22,7 +20,6 @@ export function Stage() {
   const layer = useRef<HTMLDivElement>(null)
   const keys = useRef({ isSpaceHeld: false })
   const isCutting = useRef(false)
-  const host = useMemo(() => makeCardHost(editor), [editor])
   const background = useSession(session, state => state.background)
   const isEditable = useEditable()
 
@@ -76,14 +73,12 @@ export function Stage() {
         if (isEditable) importDrop(editor, event.nativeEvent)
       }}
     >
-      <CardHostProvider value={host}>
-        <div ref={layer} className="layer">
-          <Groups />
-          <Wires />
-          <Cards />
-          <Notes />
-        </div>
-      </CardHostProvider>
+      <div ref={layer} className="layer">
+        <Groups />
+        <Wires />
+        <Cards />
+        <Notes />
+      </div>
       <EmptyCanvas />
     </div>
   )

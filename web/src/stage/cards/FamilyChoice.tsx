@@ -1,4 +1,5 @@
 import { useStore } from 'zustand'
+import { useEditor } from '../../canvas/editor'
 import type { MediaKind, ModelCatalogView } from '../../model/models/catalog'
 import { nodeSeries, switchNodeSeries } from '../../model/models/choices'
 import { mediaOfKind, seriesOfKind } from '../../model/models/series'
@@ -7,7 +8,6 @@ import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { useSession } from '../../store/use-session'
 import { type Option, Select } from '../../ui/Select'
-import { useEditor } from '../editor'
 
 interface Families {
   options: Option[]

@@ -9,15 +9,15 @@ import {
   Trash2,
   Undo2,
 } from 'lucide-react'
+import { deleteSelection, tidy } from '../../canvas/commands/selection'
+import { useEditable, useEditor, useEditorState } from '../../canvas/editor'
+import { resetZoom, showAll, zoomBy } from '../../canvas/view-commands'
 import { zoomLabel } from '../../model/geometry/view'
 import type { Background, WireStyle } from '../../model/types'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/Button'
 import type { LucideIcon } from '../../ui/Icon'
 import { Menu } from '../../ui/Menu'
-import { deleteSelection, tidy } from '../commands/selection'
-import { useEditable, useEditor, useEditorState } from '../editor'
-import { resetZoom, showAll, zoomBy } from '../view-commands'
 import './bars.css'
 
 const backgrounds: Readonly<Record<Background, string>> = {

@@ -1,5 +1,5 @@
-import { wheelFactor, zoomAt } from '../../model/geometry/view'
-import type { Editor } from '../editor'
+import type { Editor } from '../canvas/editor'
+import { wheelFactor, zoomAt } from '../model/geometry/view'
 
 /** During these the canvas below the pointer must not change its size. */
 const fixed = new Set(['cut', 'resize', 'lift'])

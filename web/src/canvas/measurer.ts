@@ -1,15 +1,11 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { Size } from '../model/geometry/box'
-import type { CardSize, CardSizes, PictureSizes } from '../model/geometry/cards'
+import type { CardSize, CardSizes } from '../model/geometry/cards'
+import type { Measures } from '../model/geometry/items'
 import type { Id } from '../model/types'
 
-export interface Measured {
-  sizes: CardSizes
-  pictures: PictureSizes
-}
-
-export interface Measures {
-  state: StoreApi<Measured>
+export interface Measurer {
+  state: StoreApi<Required<Measures>>
   /** Follows the size of a card or note; ends with the returned function. */
   watch(id: Id, element: Element): () => void
   /** Follows the picture on a card, whose height decides where the ports sit. */
@@ -24,8 +20,8 @@ export interface Measures {
 const toHalf = (value: number) => Math.round(value * 2) / 2
 
 /** The sizes of everything drawn on the canvas, from one observer, taken in once a frame. */
-export function createMeasures(): Measures {
-  const state = createStore<Measured>(() => ({ sizes: new Map(), pictures: new Map() }))
+export function createMeasurer(): Measurer {
+  const state = createStore<Required<Measures>>(() => ({ sizes: new Map(), pictures: new Map() }))
   const watched = new Map<Element, { id: Id; isPicture: boolean }>()
   const changed = new Map<Element, Size>()
   const loaded = new Map<Id, Size>()

@@ -9,14 +9,19 @@ import {
   Ungroup,
 } from 'lucide-react'
 import { type ReactNode, useLayoutEffect, useRef } from 'react'
+import {
+  align,
+  distribute,
+  groupSelection,
+  ungroupSelection,
+} from '../../canvas/commands/selection'
+import { useEditable, useEditor, useEditorState } from '../../canvas/editor'
 import { selectedGroups } from '../../model/flow/selection'
 import { boundsOf } from '../../model/geometry/box'
 import { boxOnScreen } from '../../model/geometry/view'
 import type { Id } from '../../model/types'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/Button'
-import { align, distribute, groupSelection, ungroupSelection } from '../commands/selection'
-import { useEditable, useEditor, useEditorState } from '../editor'
 import { NoteFormat } from '../notes/NoteFormat'
 import './bars.css'
 import { placeBelow } from './placement'

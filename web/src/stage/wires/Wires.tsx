@@ -1,10 +1,10 @@
 import { memo, useLayoutEffect, useState } from 'react'
+import { useEditor, useEditorState, useScene } from '../../canvas/editor'
+import type { SceneWire } from '../../canvas/scene'
 import { linkLabel } from '../../model/flow/link-label'
 import type { Point } from '../../model/types'
 import { useGraph } from '../../store/use-session'
 import { classes } from '../../ui/classes'
-import { useEditor, useEditorState, useScene } from '../editor'
-import type { SceneWire } from '../scene'
 import './wires.css'
 
 /** All wires, and what the one in hand carries. */

@@ -1,15 +1,15 @@
 import { useEffect, useState } from 'react'
+import { createEditor, EditorProvider } from '../canvas/editor'
+import { followFeedback } from '../canvas/feedback'
+import { showAll } from '../canvas/view-commands'
 import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Question } from './bars/Question'
 import { SelectionBar } from './bars/SelectionBar'
 import { StatusLine } from './bars/StatusLine'
 import { ZoomBar } from './bars/ZoomBar'
-import { createEditor, EditorProvider } from './editor'
-import { followFeedback } from './feedback'
 import { Palette } from './palette/Palette'
-import { Stage } from './stage/Stage'
-import { showAll } from './view-commands'
+import { Stage } from './Stage'
 
 export interface CanvasEditorProps {
   session: CanvasSession

@@ -1,4 +1,6 @@
 import { useState } from 'react'
+import { useEditable, useEditor, useEditorState, useScene } from '../../canvas/editor'
+import type { SceneGroup } from '../../canvas/scene'
 import { renameGroup } from '../../model/graph/groups'
 import { CanvasLimits } from '../../model/limits'
 import { cutText } from '../../model/text'
@@ -6,8 +8,6 @@ import { useSession } from '../../store/use-session'
 import { classes } from '../../ui/classes'
 import { isComposing } from '../../ui/keys'
 import { TrimMarks } from '../../ui/TrimMarks'
-import { useEditable, useEditor, useEditorState, useScene } from '../editor'
-import type { SceneGroup } from '../scene'
 import './groups.css'
 
 /** What belongs together lies on a sheet with trim marks. */

@@ -1,7 +1,7 @@
+import { useEditable, useEditor, useScene } from '../../canvas/editor'
+import type { SceneCard } from '../../canvas/scene'
 import { useSession } from '../../store/use-session'
 import { FaultBoundary } from '../../ui/FaultBoundary'
-import { useEditable, useEditor, useScene } from '../editor'
-import type { SceneCard } from '../scene'
 import { Card } from './Card'
 
 export function Cards() {

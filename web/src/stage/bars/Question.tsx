@@ -1,6 +1,6 @@
+import { useEditorState } from '../../canvas/editor'
 import { Button } from '../../ui/Button'
 import { Modal } from '../../ui/Modal'
-import { useEditorState } from '../editor'
 import './bars.css'
 
 /** Asks before something is taken away. */

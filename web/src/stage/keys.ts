@@ -1,18 +1,18 @@
-import { indexOf } from '../../model/flow/graph-index'
-import { activeIndexIn, shownAssets } from '../../model/flow/values'
-import type { Side } from '../../model/geometry/align'
-import { updateNode } from '../../model/graph/edit'
-import { isComposing, takesKeys } from '../../ui/keys'
-import { copySelection, pasteCopied } from '../commands/clipboard'
-import { importFiles } from '../commands/import'
+import { copySelection, pasteCopied } from '../canvas/commands/clipboard'
+import { importFiles } from '../canvas/commands/import'
 import {
   align,
   deleteSelection,
   groupSelection,
   renameSelectedGroup,
   ungroupSelection,
-} from '../commands/selection'
-import type { Editor } from '../editor'
+} from '../canvas/commands/selection'
+import type { Editor } from '../canvas/editor'
+import { indexOf } from '../model/flow/graph-index'
+import { activeIndexIn, shownAssets } from '../model/flow/values'
+import type { Side } from '../model/geometry/align'
+import { updateNode } from '../model/graph/edit'
+import { isComposing, takesKeys } from '../ui/keys'
 
 export interface HeldKeys {
   isSpaceHeld: boolean

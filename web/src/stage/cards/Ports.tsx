@@ -1,8 +1,8 @@
 import { memo } from 'react'
+import type { PlacedPort } from '../../canvas/scene'
 import { type PortType, portTypeLabels } from '../../model/nodes/kinds'
 import type { Id } from '../../model/types'
 import { classes } from '../../ui/classes'
-import type { PlacedPort } from '../scene'
 import './ports.css'
 
 /** The colour of what a port carries. */

@@ -1,7 +1,7 @@
 import { X } from 'lucide-react'
+import { useEditor } from '../../canvas/editor'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/Button'
-import { useEditor } from '../editor'
 import './bars.css'
 
 /** What the last operation had to say. */

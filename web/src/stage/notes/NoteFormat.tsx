@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
+import { useEditor } from '../../canvas/editor'
 import { keepNoteTypography } from '../../host/note-typography'
 import { type NoteTypography, updateNote } from '../../model/graph/notes'
 import { CanvasLimits, clamp } from '../../model/limits'
 import type { DataflowNote } from '../../model/types'
 import { Button } from '../../ui/Button'
 import { Select } from '../../ui/Select'
-import { useEditor } from '../editor'
 import { genericFamilies, readLocalFamilies } from './fonts'
 
 /** The families read since the page was opened. */

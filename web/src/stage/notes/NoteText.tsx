@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
+import { useEditor } from '../../canvas/editor'
 import { keepNoteTypography } from '../../host/note-typography'
 import { updateNote } from '../../model/graph/notes'
 import { cutText } from '../../model/text'
 import type { DataflowNote } from '../../model/types'
 import { isComposing } from '../../ui/keys'
-import { useEditor } from '../editor'
 
 const maxLength = 4000
 
