@@ -1,4 +1,3 @@
-import type { Direction } from '../canvas/editor'
 import type { DataflowNode } from '../model/types'
 
 /**
@@ -20,8 +19,6 @@ export interface CardProps {
   node: DataflowNode
   isEditable: boolean
   isSelected: boolean
-  /** False while several cards are selected, or this one is out of sight. */
+  /** It is the only thing selected. */
   hasActions: boolean
-  /** Set while the pictures of a stack lie side by side. */
-  spread?: Direction
 }

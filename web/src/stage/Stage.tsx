@@ -3,6 +3,7 @@ import { carriesMedia, importDrop } from '../canvas/commands/dropped'
 import { useEditable, useEditor } from '../canvas/editor'
 import { isOnControl, pressStage } from '../canvas/gestures/press'
 import { focusNodes } from '../canvas/view-commands'
+import { Opened } from '../editors/Opened'
 import { useSession } from '../store/use-session'
 import { Cards } from './cards/Cards'
 import { Groups } from './groups/Groups'
@@ -78,6 +79,7 @@ export function Stage() {
         <Wires />
         <Cards />
         <Notes />
+        <Opened />
       </div>
       <EmptyCanvas />
     </div>

@@ -26,15 +26,16 @@ const sides: Readonly<Record<string, Side>> = {
 }
 
 /** Ends what the user is in the middle of; the first thing that there is. */
-function leave({ gestures, state, select }: Editor): void {
+function leave({ gestures, state, select, close }: Editor): void {
   if (gestures.cancel()) return
-  if (state.getState().spread) state.setState({ spread: null })
+  if (state.getState().open) close()
   else select([])
 }
 
 /** Shows the next or previous picture of the one selected card, when it has more than two. */
 function stepPicture(editor: Editor, step: number): boolean {
-  const { graph, selection } = editor.session.state.getState()
+  const { graph } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
   const [id] = selection
   const node = indexOf(graph).nodes.get(id)
   const shown = node?.kind === 'image-display' ? shownAssets(graph, node) : []
@@ -47,7 +48,7 @@ function stepPicture(editor: Editor, step: number): boolean {
 function arrow(editor: Editor, key: string): boolean {
   const side = sides[key]
   if (!side) return false
-  if (editor.session.state.getState().selection.size >= 2) {
+  if (editor.state.getState().selection.size >= 2) {
     align(editor, side)
     return true
   }

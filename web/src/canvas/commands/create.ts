@@ -38,5 +38,5 @@ export async function createNote(editor: Editor): Promise<void> {
   editor.edit(graph => addNote(graph, id, middleOf(editor), typography))
   if (!editor.scene.getState().boxes.has(id)) return
   editor.select([id])
-  editor.state.setState({ editedNote: id })
+  editor.open({ what: 'note', id })
 }

@@ -21,6 +21,7 @@ export async function extractImagePrompt(editor: Editor, nodeId: Id, assetId: Id
     }
     return
   }
+  session.setRun(nodeId, { phase: 'generating' })
   try {
     const modelId = serviceModelId(catalog.state.getState(), 'chat')
     const style = { type: 'general', language: 'zh' }
@@ -33,4 +34,5 @@ export async function extractImagePrompt(editor: Editor, nodeId: Id, assetId: Id
   } catch (error) {
     editor.notify(messageOf(error, '提示词提取失败，请重试'))
   }
+  session.setRun(nodeId, null)
 }

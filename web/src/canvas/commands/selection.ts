@@ -11,13 +11,13 @@ import { showAll } from '../view-commands'
 /** Takes the selected link or items away, after a question when others depend on them. */
 export async function deleteSelection(editor: Editor): Promise<void> {
   const { session, state } = editor
-  const { selectedLink } = state.getState()
+  const { selection, selectedLink } = state.getState()
   if (selectedLink) {
     editor.edit(graph => removeLinks(graph, [selectedLink]))
     state.setState({ selectedLink: null })
     return
   }
-  const { graph, selection, runs } = session.state.getState()
+  const { graph, runs } = session.state.getState()
   const ids = effectiveSelection(graph, selection)
   const isRunning = graph.nodes.some(
     ({ id, status }) => ids.has(id) && (status === 'running' || runs.has(id)),
@@ -34,7 +34,7 @@ export async function deleteSelection(editor: Editor): Promise<void> {
 }
 
 export function groupSelection(editor: Editor): void {
-  const { selection } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
   const id = newId()
   editor.edit(graph => groupItems(graph, selection, id))
   const { groups } = editor.session.state.getState().graph
@@ -42,26 +42,28 @@ export function groupSelection(editor: Editor): void {
 }
 
 export function ungroupSelection(editor: Editor): void {
-  const { graph, selection } = editor.session.state.getState()
+  const { graph } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
   const { selection: members } = ungroupItems(graph, selection)
   editor.edit(now => ungroupItems(now, selection).graph)
   editor.select(members)
 }
 
 /** Opens the name of the one selected group. */
-export function renameSelectedGroup({ session, state }: Editor): void {
-  const { graph, selection } = session.state.getState()
+export function renameSelectedGroup({ session, state, open }: Editor): void {
+  const { graph } = session.state.getState()
+  const { selection } = state.getState()
   const groups = selectedGroups(graph, selection)
-  if (groups.length === 1) state.setState({ renamedGroup: groups[0].id })
+  if (groups.length === 1) open({ what: 'name', id: groups[0].id })
 }
 
 export function align(editor: Editor, side: Side): void {
-  const { selection } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
   editor.edit(graph => alignSelection(graph, selection, side, editor.measures.state.getState()))
 }
 
 export function distribute(editor: Editor, axis: Axis): void {
-  const { selection } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
   editor.edit(graph =>
     distributeSelection(graph, selection, axis, editor.measures.state.getState()),
   )

@@ -1,8 +1,7 @@
 import { useState } from 'react'
 import { messageOf } from '../../api/request'
-import { changeNode, saveAudio } from '../../canvas/commands/cards'
-import { useEditor } from '../../canvas/editor'
-import { AudioEditor } from '../../editors/audio/AudioEditor'
+import { changeNode } from '../../canvas/commands/cards'
+import { useEditor, useOpen } from '../../canvas/editor'
 import { portValue } from '../../model/flow/values'
 import { audioRevision } from '../../model/media/audio-revision'
 import { newId } from '../../model/new-id'
@@ -17,12 +16,11 @@ import { Placeholder } from '../Placeholder'
 import { AudioPlayer } from './AudioPlayer'
 
 /** A sound as its edit leaves it. */
-export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProps) {
+export function AudioCard({ node, isEditable, hasActions }: CardProps) {
   const editor = useEditor()
   const { session, request } = editor
   const sound = useGraph(session, graph => portValue(graph, node.id, 'output'))
-  /** Of the copy that the open editor may make; another try after a failure makes no second one. */
-  const [copyId, setCopyId] = useState('')
+  const isEdited = useOpen('sound', node.id) !== undefined
   const [isBusy, setBusy] = useState(false)
   const isNear = useIsNear(node)
   const face = useFace(node.id)
@@ -41,6 +39,7 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
   const title = node.title || '未命名素材'
   const address = editor.assetUrl(assetId)
   const edited = edit && { nodeId: node.id, audioRevision: audioRevision(edit) }
+  const openEditor = () => editor.open({ what: 'sound', id: node.id, copyId: newId() })
   const writeText = async () => {
     const { canvasId } = session.state.getState()
     if (!canvasId) return
@@ -65,12 +64,12 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
           assetId={assetId}
           edit={edit}
           isWanted={isNear}
-          isSuspended={copyId !== ''}
-          onEdit={isEditable ? () => setCopyId(newId()) : undefined}
+          isSuspended={isEdited}
+          onEdit={isEditable ? openEditor : undefined}
         />
       </div>
       <CardActions
-        isShown={isSelected && hasActions}
+        isShown={hasActions}
         box={node}
         download={
           edited
@@ -80,26 +79,13 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
       >
         {isEditable && (
           <>
-            <Button onClick={() => setCopyId(newId())}>编辑音频</Button>
+            <Button onClick={openEditor}>编辑音频</Button>
             <Button title="AI 转文字" busy={isBusy} onClick={writeText}>
               转写
             </Button>
           </>
         )}
       </CardActions>
-      {copyId && (
-        <AudioEditor
-          assetId={assetId}
-          url={address}
-          title={title}
-          request={request}
-          edit={edit}
-          onClose={() => setCopyId('')}
-          onSave={(changed, asNode) =>
-            saveAudio(editor, node.id, changed, asNode ? copyId : undefined)
-          }
-        />
-      )}
     </>
   )
 }

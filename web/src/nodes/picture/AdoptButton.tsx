@@ -7,9 +7,8 @@ import { Button } from '../../ui/Button'
 /** Keeps the result of a local edit that the card only shows so far. */
 export function AdoptButton({ node }: { node: DataflowNode }) {
   const editor = useEditor()
-  const { editors } = editor
   const [isBusy, setBusy] = useState(false)
-  const { adoptPreview } = editors
+  const { adoptPreview } = editor.tasks
   const isPending = node.kind === 'image-display' && node.data?.localImagePendingAdoption === true
   if (!adoptPreview || !isPending || node.status !== 'ready') return null
 

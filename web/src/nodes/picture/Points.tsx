@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
-import { useEditor, useEditorState } from '../../canvas/editor'
-import type { PointSetting } from '../../canvas/points'
+import { useEditor } from '../../canvas/editor'
+import type { PointSetting } from '../../canvas/open'
 import type { Size } from '../../model/geometry/box'
 import { marksOf, pixelAt } from '../../model/nodes/image-marks'
 import type { DataflowNode, Id } from '../../model/types'
@@ -8,27 +8,20 @@ import { classes } from '../../ui/classes'
 import { isComposing } from '../../ui/keys'
 import './points.css'
 
-/** The points being set on a picture; null while the user does something else. */
-export function usePointSetting(nodeId: Id, assetId: Id | undefined): PointSetting | null {
-  return useEditorState(({ points }) =>
-    points?.nodeId === nodeId && points.assetId === assetId ? points : null,
-  )
-}
-
 interface Props {
   node: DataflowNode
   assetId: Id
   picture: Size
-  setting: PointSetting | null
+  setting?: PointSetting
 }
 
 /** Numbered places on a picture. While they are being set, a click adds one. */
 export function Points({ node, assetId, picture, setting }: Props) {
-  const { editors } = useEditor()
+  const { tasks } = useEditor()
   const marks = useMemo(() => marksOf(node, assetId), [node, assetId])
   const isCutout = setting?.kind === 'cutout'
   const points = setting?.points ?? marks
-  if (!setting && !(editors.mark && points.length > 0)) return null
+  if (!setting && !(tasks.mark && points.length > 0)) return null
   return (
     <div
       className="picture-points"
@@ -48,7 +41,7 @@ export function Points({ node, assetId, picture, setting }: Props) {
           className={classes('num', setting?.current === id && 'is-current')}
           style={{ left: `${(x / picture.width) * 100}%`, top: `${(y / picture.height) * 100}%` }}
           aria-label={isCutout ? `移除抠图点 ${i + 1}` : `标记 ${i + 1}：${label ?? ''}`}
-          onClick={() => (isCutout ? setting.remove(id) : editors.mark?.(node.id, assetId, id))}
+          onClick={() => (isCutout ? setting.remove(id) : tasks.mark?.(node.id, assetId, id))}
           onKeyDown={event => {
             const isRemoval = event.key === 'Delete' || event.key === 'Backspace'
             if (!setting || !isRemoval || event.repeat || event.ctrlKey || event.metaKey) return

@@ -1,4 +1,4 @@
-import type { Direction } from '../../canvas/editor'
+import type { Direction } from '../../canvas/open'
 import type { Box, Id } from '../../model/types'
 import { Picture } from '../Picture'
 

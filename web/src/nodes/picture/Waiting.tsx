@@ -14,7 +14,7 @@ interface Props {
 
 /** The empty sheet on which a picture will appear. */
 export function Waiting({ node, status, isEditable }: Props) {
-  const { controlJob } = useEditor().editors
+  const { controlJob } = useEditor().tasks
   const { text, detail, isRunning } = status
   const control = (action: 'stop' | 'query' | 'again') => () => controlJob?.(node.id, action)
   return (

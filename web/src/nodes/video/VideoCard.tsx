@@ -2,12 +2,10 @@ import { Pause, Play } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { uploadAsset } from '../../api/assets'
-import { trimClip } from '../../api/media'
 import { messageOf } from '../../api/request'
 import { addExtracted } from '../../canvas/commands/cards'
 import { useEditor } from '../../canvas/editor'
-import { ClipDialog } from '../../editors/clip/ClipDialog'
-import { VideoPreview } from '../../editors/preview/VideoPreview'
+import type { Open } from '../../canvas/open'
 import { portValue } from '../../model/flow/values'
 import { grabFrame } from '../../runs/grab-frame'
 import { elapsedText } from '../../runs/progress'
@@ -22,7 +20,7 @@ import { Placeholder } from '../Placeholder'
 import './video.css'
 
 /** A film, played where it lies. */
-export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProps) {
+export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const editor = useEditor()
   const { session, request, assetUrl } = editor
   const assetId = useGraph(session, graph => portValue(graph, node.id, 'output').assetIds[0])
@@ -33,7 +31,6 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
   const [isPosterHidden, setPosterHidden] = useState(false)
   const [time, setTime] = useState(0)
   const [duration, setDuration] = useState(0)
-  const [opened, setOpened] = useState<'preview' | 'clip' | null>(null)
   const [isBusy, setBusy] = useState(false)
   const height = size ? (node.width * size.height) / size.width : (node.width * 9) / 16
   const title = node.title || '未命名素材'
@@ -50,9 +47,9 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
   }
 
   const toggle = () => (video.current?.paused ? video.current.play() : video.current?.pause())
-  const open = (what: 'preview' | 'clip') => {
+  const open = (what: Open<'film' | 'clip'>) => {
     video.current?.pause()
-    setOpened(what)
+    editor.open(what)
   }
   const extract = async () => {
     const { canvasId } = session.state.getState()
@@ -73,7 +70,7 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
 
   return (
     <figure className="print">
-      <Face node={node} height={height} onDoubleClick={() => open('preview')}>
+      <Face node={node} height={height} onDoubleClick={() => open({ what: 'film', id: node.id })}>
         {/* biome-ignore lint/a11y/useMediaCaption: the films are the user's own */}
         <video
           ref={video}
@@ -130,41 +127,21 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
           {elapsedText(time * 1000)} / {elapsedText(duration * 1000)}
         </span>
       </figcaption>
-      <CardActions
-        isShown={isSelected && hasActions}
-        box={node}
-        download={{ address: assetUrl(assetId) }}
-      >
+      <CardActions isShown={hasActions} box={node} download={{ address: assetUrl(assetId) }}>
         {isEditable && (
           <>
             <Button busy={isBusy} onClick={extract}>
               提取当前帧
             </Button>
-            <Button disabled={duration === 0} onClick={() => open('clip')}>
+            <Button
+              disabled={duration === 0}
+              onClick={() => open({ what: 'clip', id: node.id, time, duration })}
+            >
               截取片段
             </Button>
           </>
         )}
       </CardActions>
-      {opened === 'preview' && (
-        <VideoPreview url={assetUrl(assetId)} title={title} onClose={() => setOpened(null)} />
-      )}
-      {opened === 'clip' && (
-        <ClipDialog
-          url={assetUrl(assetId)}
-          title={title}
-          time={time}
-          duration={duration}
-          onClose={() => setOpened(null)}
-          onSave={async range => {
-            const { canvasId } = session.state.getState()
-            const clip = await trimClip(request, canvasId ?? '', { assetId, ...range })
-            const isAdded = await addExtracted(editor, node.id, 'output', clip)
-            if (!isAdded) return '片段已保存，但未能创建视频展示节点'
-            editor.notify('片段已保存，并已连接视频展示节点')
-          }}
-        />
-      )}
     </figure>
   )
 }

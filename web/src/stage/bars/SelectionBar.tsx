@@ -43,9 +43,9 @@ export function SelectionBar() {
   const editor = useEditor()
   const isEditable = useEditable()
   const graph = useSession(editor.session, state => state.graph)
-  const selection = useSession(editor.session, state => state.selection)
-  const editedNote = useEditorState(state => state.editedNote)
-  const note = graph.notes?.find(({ id }) => id === editedNote)
+  const selection = useEditorState(state => state.selection)
+  const open = useEditorState(state => state.open)
+  const note = open?.what === 'note' && graph.notes?.find(({ id }) => id === open.id)
   const hasGroup = selectedGroups(graph, selection).length > 0
   if (!isEditable) return null
   if (note) {

@@ -57,7 +57,7 @@ function StepButtons() {
   const { session } = editor
   const mayUndo = useSession(session, state => state.past.length > 0)
   const mayRedo = useSession(session, state => state.future.length > 0)
-  const hasSelection = useSession(session, state => state.selection.size > 0)
+  const hasSelection = useEditorState(state => state.selection.size > 0)
   const hasLink = useEditorState(state => state.selectedLink !== null)
   return (
     <>

@@ -31,9 +31,7 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
   const { measures, viewport } = useEditor()
   const element = useRef<HTMLElement>(null)
   const isStackTarget = useEditorState(state => state.stackTarget === node.id)
-  const spread = useEditorState(state =>
-    state.spread?.nodeId === node.id ? state.spread.direction : undefined,
-  )
+  const open = useEditorState(state => (state.open?.id === node.id ? state.open.what : undefined))
   useLayoutEffect(() => {
     if (element.current) return measures.watch(node.id, element.current)
   }, [measures, node.id])
@@ -42,13 +40,7 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
   const isText = node.kind === 'text-display'
   const { Content } = lookOf(node.kind)
   const content = (
-    <Content
-      node={node}
-      isEditable={isEditable}
-      isSelected={isSelected}
-      hasActions={hasActions}
-      spread={spread}
-    />
+    <Content node={node} isEditable={isEditable} isSelected={isSelected} hasActions={hasActions} />
   )
   return (
     <article
@@ -64,6 +56,7 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
       data-id={node.id}
       data-kind={node.kind}
       data-status={node.status}
+      data-open={open}
       style={{
         left: node.x,
         top: node.y,

@@ -1,13 +1,11 @@
-import { useEditable, useEditor, useScene } from '../../canvas/editor'
+import { useEditable, useEditorState, useScene } from '../../canvas/editor'
 import type { SceneCard } from '../../canvas/scene'
-import { useSession } from '../../store/use-session'
 import { FaultBoundary } from '../../ui/FaultBoundary'
 import { Card } from './Card'
 
 export function Cards() {
-  const { session } = useEditor()
   const cards = useScene(scene => scene.cards)
-  const selection = useSession(session, state => state.selection)
+  const selection = useEditorState(state => state.selection)
   const isEditable = useEditable()
   return (
     <div>
@@ -17,7 +15,7 @@ export function Cards() {
             card={card}
             isEditable={isEditable}
             isSelected={selection.has(card.node.id)}
-            hasActions={selection.size < 2}
+            hasActions={selection.size === 1 && selection.has(card.node.id)}
           />
         </FaultBoundary>
       ))}

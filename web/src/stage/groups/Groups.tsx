@@ -1,10 +1,9 @@
 import { useState } from 'react'
-import { useEditable, useEditor, useEditorState, useScene } from '../../canvas/editor'
+import { useEditable, useEditor, useEditorState, useOpen, useScene } from '../../canvas/editor'
 import type { SceneGroup } from '../../canvas/scene'
 import { renameGroup } from '../../model/graph/groups'
 import { CanvasLimits } from '../../model/limits'
 import { cutText } from '../../model/text'
-import { useSession } from '../../store/use-session'
 import { classes } from '../../ui/classes'
 import { isComposing } from '../../ui/keys'
 import { TrimMarks } from '../../ui/TrimMarks'
@@ -12,9 +11,8 @@ import './groups.css'
 
 /** What belongs together lies on a sheet with trim marks. */
 export function Groups() {
-  const { session } = useEditor()
   const groups = useScene(scene => scene.groups)
-  const selection = useSession(session, state => state.selection)
+  const selection = useEditorState(state => state.selection)
   return (
     <div className="is-scaled">
       {groups.map(item => (
@@ -26,9 +24,9 @@ export function Groups() {
 
 function Group({ item, isSelected }: { item: SceneGroup; isSelected: boolean }) {
   const { group, frame, label } = item
-  const { state } = useEditor()
+  const { open } = useEditor()
   const isEditable = useEditable()
-  const isRenamed = useEditorState(({ renamedGroup }) => renamedGroup === group.id)
+  const isRenamed = useOpen('name', group.id) !== undefined
   return (
     <section
       className={classes('group', isSelected && 'is-selected')}
@@ -45,7 +43,7 @@ function Group({ item, isSelected }: { item: SceneGroup; isSelected: boolean }) 
           title={isEditable ? `${label} · 双击或按 F2 重命名` : undefined}
           onDoubleClick={event => {
             event.stopPropagation()
-            if (isEditable) state.setState({ renamedGroup: group.id })
+            if (isEditable) open({ what: 'name', id: group.id })
           }}
         >
           {label}
@@ -60,7 +58,7 @@ function GroupName({ item: { group, label } }: { item: SceneGroup }) {
   const editor = useEditor()
   const [text, setText] = useState(label)
   const leave = (name: string) => {
-    editor.state.setState({ renamedGroup: null })
+    editor.close(group.id)
     editor.edit(graph => renameGroup(graph, group.id, name))
   }
   return (

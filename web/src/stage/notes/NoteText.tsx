@@ -18,7 +18,7 @@ export function NoteText({ note }: { note: DataflowNote }) {
   const [text, setText] = useState(stored)
 
   const leave = (written: string) => {
-    editor.state.setState({ editedNote: null })
+    editor.close(note.id)
     if (written === stored) return
     editor.edit(graph => updateNote(graph, note.id, { text: written }))
     const { fontFamily, fontSize } = note

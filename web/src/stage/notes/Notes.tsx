@@ -3,17 +3,15 @@ import { useEditable, useEditor, useEditorState, useScene } from '../../canvas/e
 import { scaleStyle } from '../../canvas/viewport'
 import { CanvasLimits } from '../../model/limits'
 import type { DataflowNote } from '../../model/types'
-import { useSession } from '../../store/use-session'
 import { classes } from '../../ui/classes'
 import { fontStack } from './fonts'
 import { NoteText } from './NoteText'
 import './notes.css'
 
 export function Notes() {
-  const { session } = useEditor()
   const notes = useScene(scene => scene.graph.notes)
-  const selection = useSession(session, state => state.selection)
-  const edited = useEditorState(state => state.editedNote)
+  const selection = useEditorState(state => state.selection)
+  const edited = useEditorState(({ open }) => (open?.what === 'note' ? open.id : undefined))
   const isEditable = useEditable()
   return (
     <div>
@@ -39,7 +37,7 @@ interface Props {
 
 /** Words written on the table itself. */
 const Note = memo(function Note({ note, isEditable, isSelected, isEdited }: Props) {
-  const { measures, viewport, state } = useEditor()
+  const { measures, viewport, open } = useEditor()
   const element = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     if (element.current) return measures.watch(note.id, element.current)
@@ -63,7 +61,7 @@ const Note = memo(function Note({ note, isEditable, isSelected, isEdited }: Prop
       title={isEditable && !isEdited ? '双击编辑注释' : undefined}
       onDoubleClick={event => {
         event.stopPropagation()
-        if (isEditable) state.setState({ editedNote: note.id })
+        if (isEditable) open({ what: 'note', id: note.id })
       }}
     >
       {isEdited ? (

@@ -1,29 +1,27 @@
 import { useStore } from 'zustand'
 import { uploadAsset } from '../../api/assets'
 import { type Editor, useEditor } from '../../canvas/editor'
-import { InlineCrop } from '../../editors/crop/InlineCrop'
+import type { EditorProps } from '../../canvas/open'
 import { replaceImage } from '../../model/graph/media'
 import { versionsOf } from '../../model/graph/versions'
 import { CanvasLimits } from '../../model/limits'
 import type { DataflowNode, Id } from '../../model/types'
+import { OverPicture } from '../OverPicture'
+import { InlineCrop } from './InlineCrop'
 
-interface Props {
-  node: DataflowNode
-  assetId: Id
-  onClose: () => void
-}
-
-/** Crops one of a card's pictures on the card. */
-export function PictureCrop({ node, assetId, onClose }: Props) {
+/** Crops one of a card's pictures where it lies. */
+export function PictureCrop({ node, assetId }: EditorProps<'crop'>) {
   const editor = useEditor()
   const scale = useStore(editor.viewport.settled, ({ view }) => view.scale)
   return (
-    <InlineCrop
-      url={editor.assetUrl(assetId)}
-      scale={scale}
-      onClose={onClose}
-      onSave={file => saveCrop(editor, node, assetId, file)}
-    />
+    <OverPicture nodeId={node.id}>
+      <InlineCrop
+        url={editor.assetUrl(assetId)}
+        scale={scale}
+        onClose={() => editor.close(node.id)}
+        onSave={file => saveCrop(editor, node, assetId, file)}
+      />
+    </OverPicture>
   )
 }
 

@@ -2,8 +2,11 @@ import { Upload } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { messageOf } from '../../api/request'
 import { cloneVoice } from '../../api/voices'
+import { changeNode } from '../../canvas/commands/cards'
 import { useEditor } from '../../canvas/editor'
+import type { EditorProps } from '../../canvas/open'
 import { newId } from '../../model/new-id'
+import { withData } from '../../model/nodes/node-data'
 import type { Voice } from '../../model/nodes/voices'
 import { cutText } from '../../model/text'
 import type { Id } from '../../model/types'
@@ -11,35 +14,24 @@ import { Button } from '../../ui/Button'
 import { Dialog } from '../../ui/Dialog'
 import { ErrorLine, Field } from '../../ui/Field'
 import { TextField } from '../../ui/TextField'
+import './voice.css'
 import { addVoice } from './listed-voices'
 import { checkSample } from './sample'
 
 const defaultName = '我的音色'
 
-interface Props {
-  open: boolean
-  modelId?: Id
-  onClose: () => void
-  onCreated: (voice: Voice) => void
-}
-
-/** Makes a voice from a recording of somebody speaking. */
-export function VoiceCloning({ open, modelId, onClose, onCreated }: Props) {
+/** Makes a voice from a recording of somebody speaking, for the speech node that asked for it. */
+export function VoiceCloning({ node, modelId }: EditorProps<'voice'>) {
+  const editor = useEditor()
   const [isBusy, setBusy] = useState(false)
-  const close = () => {
-    if (!isBusy) onClose()
+  const take = ({ id, name, type }: Voice) => {
+    const voice = { voiceId: id, voiceName: name, voiceType: type }
+    changeNode(editor, node.id, item => withData(item, voice))
+    editor.close(node.id)
   }
   return (
-    <Dialog open={open} title="定制音色" onClose={close}>
-      <CloningForm
-        modelId={modelId}
-        isBusy={isBusy}
-        setBusy={setBusy}
-        onCreated={voice => {
-          onCreated(voice)
-          onClose()
-        }}
-      />
+    <Dialog open title="定制音色" onClose={() => !isBusy && editor.close(node.id)}>
+      <CloningForm modelId={modelId} isBusy={isBusy} setBusy={setBusy} onCreated={take} />
     </Dialog>
   )
 }
