@@ -7,10 +7,13 @@ import type { Item } from '../model/geometry/box'
 import { layoutItems } from '../model/geometry/items'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
+import { type Busy, busyState } from '../model/nodes/run-state'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
+import { createRunningWork, type RunningWork } from '../runs/running-work'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, CanvasSessionState, EditOptions } from '../store/session'
+import { useSession } from '../store/use-session'
 import { createGestures, type Gestures } from './gestures/gesture'
 import { createMeasurer, type Measurer } from './measurer'
 import type { Open } from './open'
@@ -53,6 +56,8 @@ export interface Editor {
   viewport: Viewport
   gestures: Gestures
   catalog: ModelCatalog
+  /** Everything that this window waits for. */
+  work: RunningWork
   runner: NodeRunner
   tasks: PictureTasks
 
@@ -92,6 +97,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
   const measures = createMeasurer()
   const catalog = createModelCatalog(request)
   const viewport = createViewport(session)
+  const work = createRunningWork(session)
 
   const protocolOf = (node: DataflowNode) => {
     const media = mediaOfKind(node.kind)
@@ -145,7 +151,8 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     viewport,
     gestures: createGestures(viewport, scene),
     catalog,
-    runner: createNodeRunner({ session, catalog, request, isEditable }),
+    work,
+    runner: createNodeRunner({ session, work, catalog, request, isEditable }),
     tasks: {},
 
     isEditable,
@@ -190,6 +197,11 @@ export function useEditor(): Editor {
 /** One slice of what the user is in the middle of. */
 export function useEditorState<T>(slice: (state: EditorState) => T): T {
   return useStore(useEditor().state, slice)
+}
+
+/** Whether a node is at work. */
+export function useBusy(node: DataflowNode): Busy {
+  return useSession(useEditor().session, ({ runs }) => busyState(node, runs.has(node.id)))
 }
 
 /** What is open for this card, note or group, when it is this. */

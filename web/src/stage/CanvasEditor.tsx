@@ -26,7 +26,7 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
   const isOpen = useSession(session, ({ canvasId, opening }) => canvasId !== null && !opening)
 
   useEffect(() => followFeedback(editor), [editor])
-  useEffect(() => editor.runner.dispose, [editor])
+  useEffect(() => editor.work.dispose, [editor])
   useEffect(() => {
     if (!isOpen || !(fitOnOpen || preview)) return
     // Cards tell their sizes a frame after they have been drawn.

@@ -76,5 +76,6 @@ export interface CanvasSession {
   /** Saves a view that is still waiting. Call it when the page is left. */
   leave(): void
 
+  /** Only `runs/running-work.ts` calls it. */
   setRun(nodeId: Id, progress: RunProgress | null): void
 }

@@ -5,6 +5,7 @@ import { alignSelection, distributeSelection, tidyCanvas } from '../../model/gra
 import { linksOutOf, removeLinks } from '../../model/graph/links'
 import { removeItems } from '../../model/graph/remove'
 import { newId } from '../../model/new-id'
+import { busyState } from '../../model/nodes/run-state'
 import type { Editor } from '../editor'
 import { showAll } from '../view-commands'
 
@@ -19,16 +20,20 @@ export async function deleteSelection(editor: Editor): Promise<void> {
   }
   const { graph, runs } = session.state.getState()
   const ids = effectiveSelection(graph, selection)
-  const isRunning = graph.nodes.some(
-    ({ id, status }) => ids.has(id) && (status === 'running' || runs.has(id)),
-  )
-  if (isRunning) {
+  const nodes = graph.nodes.filter(({ id }) => ids.has(id))
+  const ordered = nodes.filter(node => busyState(node, false) === 'ordered')
+  if (ordered.some(({ id }) => runs.has(id))) {
     editor.notify('请先停止等待所选节点的任务')
     return
   }
+  const waiting = nodes.filter(({ id }) => runs.has(id))
   const dependants = linksOutOf(graph, ids).length
-  const question = `删除后会断开 ${dependants} 个下游连接，保留已有结果。继续吗？`
-  if (dependants > 0 && !(await editor.ask(question))) return
+  const losses = [
+    ordered.length > 0 && `${ordered.length} 个节点有已提交的付费任务，删除后无法再取回结果。`,
+    waiting.length > 0 && `${waiting.length} 个节点正在等待付费结果，删除后结果会丢失。`,
+    dependants > 0 && `删除后会断开 ${dependants} 个下游连接，保留已有结果。`,
+  ].filter(Boolean)
+  if (losses.length > 0 && !(await editor.ask(`${losses.join('')}继续吗？`))) return
   editor.edit(now => removeItems(now, selection))
   editor.select([])
 }

@@ -1,5 +1,5 @@
 import { useStore } from 'zustand'
-import { uploadAsset } from '../../api/assets'
+import { uploadFile } from '../../canvas/commands/upload'
 import { type Editor, useEditor } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
 import { replaceImage } from '../../model/graph/media'
@@ -32,16 +32,10 @@ async function saveCrop(
   assetId: Id,
   file: File,
 ): Promise<void> {
-  const { canvasId } = editor.session.state.getState()
   if (versionsOf(node, assetId).length >= CanvasLimits.imageVersions) {
     throw new Error('这张图像已达到 100 个版本')
   }
-  if (!canvasId) throw new Error('裁剪失败')
-  const {
-    assetId: cropped,
-    width = 0,
-    height = 0,
-  } = await uploadAsset(editor.request, canvasId, file)
+  const { assetId: cropped, width = 0, height = 0 } = await uploadFile(editor, file)
   if (width && height) editor.measures.setPicture(cropped, { width, height })
   // Should the canvas not be saved, it says so itself; the crop is on it.
   await editor.edit(graph => {

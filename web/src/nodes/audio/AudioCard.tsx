@@ -1,13 +1,11 @@
-import { useState } from 'react'
-import { messageOf } from '../../api/request'
-import { changeNode } from '../../canvas/commands/cards'
-import { useEditor, useOpen } from '../../canvas/editor'
+import { transcribeCard } from '../../canvas/commands/transcribe'
+import { useBusy, useEditor, useOpen } from '../../canvas/editor'
 import { portValue } from '../../model/flow/values'
 import { audioRevision } from '../../model/media/audio-revision'
 import { newId } from '../../model/new-id'
-import { writeDown } from '../../runs/transcription'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
+import { useIsFresh } from '../../ui/use-fresh'
 import { CardActions } from '../CardActions'
 import type { CardProps } from '../card'
 import { useFace } from '../Face'
@@ -18,10 +16,11 @@ import { AudioPlayer } from './AudioPlayer'
 /** A sound as its edit leaves it. */
 export function AudioCard({ node, isEditable, hasActions }: CardProps) {
   const editor = useEditor()
-  const { session, request } = editor
+  const { session } = editor
   const sound = useGraph(session, graph => portValue(graph, node.id, 'output'))
   const isEdited = useOpen('sound', node.id) !== undefined
-  const [isBusy, setBusy] = useState(false)
+  const isBusy = useBusy(node) === 'waiting'
+  const isFresh = useIsFresh(isBusy)
   const isNear = useIsNear(node)
   const face = useFace(node.id)
   const [assetId] = sound.assetIds
@@ -40,20 +39,6 @@ export function AudioCard({ node, isEditable, hasActions }: CardProps) {
   const address = editor.assetUrl(assetId)
   const edited = edit && { nodeId: node.id, audioRevision: audioRevision(edit) }
   const openEditor = () => editor.open({ what: 'sound', id: node.id, copyId: newId() })
-  const writeText = async () => {
-    const { canvasId } = session.state.getState()
-    if (!canvasId) return
-    setBusy(true)
-    try {
-      const transcript = await writeDown(request, canvasId, { assetId, ...edited })
-      changeNode(editor, node.id, item => ({ ...item, transcript }), 'transcript')
-      editor.notify('转写已保存，可从文字端口输出')
-    } catch (error) {
-      editor.notify(messageOf(error, '转写失败'))
-    } finally {
-      setBusy(false)
-    }
-  }
 
   return (
     <>
@@ -80,7 +65,12 @@ export function AudioCard({ node, isEditable, hasActions }: CardProps) {
         {isEditable && (
           <>
             <Button onClick={openEditor}>编辑音频</Button>
-            <Button title="AI 转文字" busy={isBusy} onClick={writeText}>
+            <Button
+              title="AI 转文字"
+              busy={isBusy}
+              held={isFresh}
+              onClick={() => transcribeCard(editor, node.id, { assetId, ...edited })}
+            >
               转写
             </Button>
           </>

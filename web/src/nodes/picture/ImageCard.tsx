@@ -1,13 +1,13 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
 import { showPicture } from '../../canvas/commands/cards'
-import { useEditor, useOpen } from '../../canvas/editor'
+import { useBusy, useEditor, useOpen } from '../../canvas/editor'
 import type { Open } from '../../canvas/open'
 import { activeIndexIn, inputAssets, shownAssets } from '../../model/flow/values'
 import { cardWidth } from '../../model/geometry/cards'
 import { dataNumber } from '../../model/nodes/node-data'
 import type { Id } from '../../model/types'
-import { useGraph, useSession } from '../../store/use-session'
+import { useGraph } from '../../store/use-session'
 import { Wipe } from '../../ui/Wipe'
 import type { CardProps } from '../card'
 import { Face } from '../Face'
@@ -40,7 +40,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const isNear = useIsNear({ ...node, width })
   const size = usePictureSize(node, active, shown.length === 1, isNear)
   const status = usePictureStatus(node, own !== undefined)
-  const isBusy = useSession(session, ({ runs }) => runs.has(node.id))
+  const isBusy = useBusy(node) === 'waiting'
   const [backdrop, setBackdrop] = useState<Backdrop>('grid')
   const setting = useOpenFor('points', node.id, own)
   const isCropped = useOpenFor('crop', node.id, own) !== undefined

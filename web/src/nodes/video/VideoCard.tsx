@@ -1,9 +1,9 @@
 import { Pause, Play } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useStore } from 'zustand'
-import { uploadAsset } from '../../api/assets'
 import { messageOf } from '../../api/request'
 import { addExtracted } from '../../canvas/commands/cards'
+import { uploadFile } from '../../canvas/commands/upload'
 import { useEditor } from '../../canvas/editor'
 import type { Open } from '../../canvas/open'
 import { portValue } from '../../model/flow/values'
@@ -22,7 +22,7 @@ import './video.css'
 /** A film, played where it lies. */
 export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const editor = useEditor()
-  const { session, request, assetUrl } = editor
+  const { session, assetUrl } = editor
   const assetId = useGraph(session, graph => portValue(graph, node.id, 'output').assetIds[0])
   const size = useStore(editor.measures.state, ({ pictures }) => pictures.get(assetId ?? ''))
   const video = useRef<HTMLVideoElement>(null)
@@ -52,11 +52,10 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     editor.open(what)
   }
   const extract = async () => {
-    const { canvasId } = session.state.getState()
-    if (!video.current || !canvasId) return
+    if (!video.current) return
     setBusy(true)
     try {
-      const frame = await uploadAsset(request, canvasId, await grabFrame(video.current))
+      const frame = await uploadFile(editor, await grabFrame(video.current))
       const isAdded = await addExtracted(editor, node.id, 'frame', frame.assetId)
       editor.notify(
         isAdded ? '当前帧已保存，并已连接图像展示节点' : '当前帧已保存，但未能创建图像展示节点',

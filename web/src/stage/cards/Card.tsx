@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, useLayoutEffect, useRef } from 'react'
+import { type CSSProperties, memo, useLayoutEffect, useRef, useState } from 'react'
 import { useEditor, useEditorState } from '../../canvas/editor'
 import type { SceneCard } from '../../canvas/scene'
 import { scaleStyle } from '../../canvas/viewport'
@@ -37,6 +37,9 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
   }, [measures, node.id])
 
   const isMedia = isMediaKind(node.kind)
+  // Once it was drawn a folded card keeps its body: it may hold words that are being typed.
+  const [hasBody, setHasBody] = useState(!node.collapsed)
+  if (!hasBody && !node.collapsed) setHasBody(true)
   const isText = node.kind === 'text-display'
   const { Content } = lookOf(node.kind)
   const content = (
@@ -67,7 +70,13 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
       }}
     >
       {!isMedia && <Heading node={node} isEditable={isEditable} />}
-      {isMedia ? content : !node.collapsed && <div className="card-body">{content}</div>}
+      {isMedia
+        ? content
+        : hasBody && (
+            <div className="card-body" hidden={node.collapsed}>
+              {content}
+            </div>
+          )}
       {isText && isSelected && isEditable && <Corners />}
       <Ports nodeId={node.id} ports={ports} isEditable={isEditable} />
     </article>

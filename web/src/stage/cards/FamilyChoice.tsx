@@ -1,12 +1,10 @@
 import { useStore } from 'zustand'
-import { useEditor } from '../../canvas/editor'
+import { useBusy, useEditor } from '../../canvas/editor'
 import type { MediaKind, ModelCatalogView } from '../../model/models/catalog'
 import { nodeSeries, switchNodeSeries } from '../../model/models/choices'
 import { mediaOfKind, seriesOfKind } from '../../model/models/series'
 import { imageSeriesLabels, isImageKind, videoSeriesLabels } from '../../model/nodes/kinds'
-import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
-import { useSession } from '../../store/use-session'
 import { type Option, Select } from '../../ui/Select'
 
 interface Families {
@@ -66,8 +64,7 @@ interface Props {
 /** The family of models that an image or video node works with. */
 export function FamilyChoice({ node, families: { options, current }, isEditable }: Props) {
   const editor = useEditor()
-  const isRunning = useSession(editor.session, state => state.runs.has(node.id))
-  const isBusy = isRunning || node.status === 'running' || dataText(node, 'requestId') !== ''
+  const isBusy = useBusy(node) !== 'no'
   const media = mediaOfKind(node.kind)
 
   const choose = (series: string) => {
