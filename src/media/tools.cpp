@@ -36,8 +36,8 @@ struct ToolsStatus {
 
 struct Tool {
     explicit Tool(AppState& state)
-        : manifest(with_shown_errors([&] { return load_media_manifest(state); }))
-        , path(with_shown_errors([&] { return locate_media_tool(state, manifest); }))
+        : manifest(load_media_manifest(state))
+        , path(locate_media_tool(state, manifest))
     {
     }
 

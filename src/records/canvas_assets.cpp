@@ -199,30 +199,26 @@ fs::path canvas_asset_path(const AppState& state, const Json& record)
 
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
 {
-    return with_shown_errors([&] {
-        check_canvas_still_there(DataLock(state), canvas);
-        const fs::path folder = validate_data_root(state.data_root, asset_folder(get_json_str(canvas, "id")));
-        describe_failure("无法创建素材目录", [&] { create_folders(folder); });
-        const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
-        place_asset(
-            state, record, bytes, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });
-        return record;
-    });
+    check_canvas_still_there(DataLock(state), canvas);
+    const fs::path folder = validate_data_root(state.data_root, asset_folder(get_json_str(canvas, "id")));
+    describe_failure("无法创建素材目录", [&] { create_folders(folder); });
+    const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
+    place_asset(
+        state, record, bytes, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });
+    return record;
 }
 
 EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)
 {
-    return with_shown_errors([&] {
-        EditAssetFile asset;
-        asset.record = load_edit_record(DataLock(state), require_str_field(canvas, "id"), asset_id);
-        asset.path = canvas_asset_path(state, asset.record);
-        describe_failure("素材无法读取", [&] {
-            const auto file = identify_file(asset.path);
-            if (!file) throw InternalError(std::make_error_code(std::errc::no_such_file_or_directory));
-            asset.size = file->size;
-        });
-        return asset;
+    EditAssetFile asset;
+    asset.record = load_edit_record(DataLock(state), require_str_field(canvas, "id"), asset_id);
+    asset.path = canvas_asset_path(state, asset.record);
+    describe_failure("素材无法读取", [&] {
+        const auto file = identify_file(asset.path);
+        if (!file) throw InternalError(std::make_error_code(std::errc::no_such_file_or_directory));
+        asset.size = file->size;
     });
+    return asset;
 }
 
 EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)
@@ -233,6 +229,5 @@ EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view 
 
 std::string read_edit_asset_file(const EditAssetFile& asset)
 {
-    return with_shown_errors(
-        [&] { return describe_failure("素材无法读取", [&] { return read_file(asset.path); }); });
+    return describe_failure("素材无法读取", [&] { return read_file(asset.path); });
 }

@@ -104,22 +104,20 @@ SharedJson load_edit_canvas(const DataLock& lock, std::string_view id)
     const ApiError missing(404, "画布不存在");
     AppState& state = lock.state();
     if (!is_uuid_text(id)) throw missing;
-    return with_shown_errors([&] {
-        SharedJson canvas;
-        try {
-            canvas = state.shared<CanvasTables>().documents.read(resolve_canvas_path(state, id)).value;
-        } catch (const InternalError& error) {
-            if (is_not_found_error(error)) throw missing;
-            throw;
-        }
-        const auto user = find_local_user_id(*load_app_data(lock));
-        if (!user) throw ApiError(404, "本机用户不存在");
-        if (get_json_str(*canvas, "id") != id || get_json_str(*canvas, "ownerId") != *user
-            || get_json_flag(*canvas, "historyDeleted")) {
-            throw missing;
-        }
-        return canvas;
-    });
+    SharedJson canvas;
+    try {
+        canvas = state.shared<CanvasTables>().documents.read(resolve_canvas_path(state, id)).value;
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) throw missing;
+        throw;
+    }
+    const auto user = find_local_user_id(*load_app_data(lock));
+    if (!user) throw ApiError(404, "本机用户不存在");
+    if (get_json_str(*canvas, "id") != id || get_json_str(*canvas, "ownerId") != *user
+        || get_json_flag(*canvas, "historyDeleted")) {
+        throw missing;
+    }
+    return canvas;
 }
 
 SharedJson load_edit_canvas_locked(AppState& state, std::string_view id)

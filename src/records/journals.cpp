@@ -212,12 +212,8 @@ std::filesystem::path resolve_journal_path(
     const AppState& state, std::string_view user_id, std::string_view request_id)
 {
     if (!is_request_id(request_id)) throw ApiError(400, "生成任务标识无效");
-    try {
-        return validate_data_root(
-            state.data_root, std::string(journal_folder) + "/" + hash_id_pair(user_id, request_id) + ".json");
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
+    return validate_data_root(
+        state.data_root, std::string(journal_folder) + "/" + hash_id_pair(user_id, request_id) + ".json");
 }
 
 std::optional<Json> load_generation_journal(
@@ -229,7 +225,7 @@ std::optional<Json> load_generation_journal(
         journal = read_json_guarded(path);
     } catch (const InternalError& error) {
         if (is_not_found_error(error)) return std::nullopt;
-        throw shown_error(error);
+        throw;
     }
     if (!is_journal_of(journal, user_id, request_id) || !has_lists(journal)) {
         throw ApiError(400, "生成恢复记录无效，原文件已保留");
@@ -239,29 +235,19 @@ std::optional<Json> load_generation_journal(
 
 void save_generation_journal(AppState& state, Json& journal)
 {
-    try {
-        const std::string& user_id = require_str_field(journal, "userId");
-        const std::string& request_id = require_str_field(journal, "requestId");
-        StagedJournal staged(resolve_journal_path(state, user_id, request_id), journal);
-        const DataLock lock(state);
-        staged.commit(lock);
-        upsert_call_log(lock, journal);
-        if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
-        if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
-    } catch (const ApiError&) {
-        throw;
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
+    const std::string& user_id = require_str_field(journal, "userId");
+    const std::string& request_id = require_str_field(journal, "requestId");
+    StagedJournal staged(resolve_journal_path(state, user_id, request_id), journal);
+    const DataLock lock(state);
+    staged.commit(lock);
+    upsert_call_log(lock, journal);
+    if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
+    if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
 }
 
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
 {
-    try {
-        StagedJournal(path, journal).commit(lock);
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
+    StagedJournal(path, journal).commit(lock);
 }
 
 const std::string& process_instance_id()

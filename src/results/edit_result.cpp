@@ -43,16 +43,14 @@ void put_into_source(AppState& state, const Json& journal, EditResult& result)
 
 EditResult finish_edit(AppState& state, const Json& journal, Image picture)
 {
-    return with_coded_errors([&] {
-        EditResult result{.png = encode_png(picture), .size = {picture.width(), picture.height()}};
-        picture = {}; // the steps below need room for several of this size
-        try {
-            paste_back(state, journal, result);
-            put_into_source(state, journal, result);
-        } catch (const ResultShapeError& error) {
-            result.refusal = error.full_text();
-        }
-        result.size = read_image_size(result.png, large_pixel_cap);
-        return result;
-    });
+    EditResult result{.png = encode_png(picture), .size = {picture.width(), picture.height()}};
+    picture = {}; // the steps below need room for several of this size
+    try {
+        paste_back(state, journal, result);
+        put_into_source(state, journal, result);
+    } catch (const ResultShapeError& error) {
+        result.refusal = error.full_text();
+    }
+    result.size = read_image_size(result.png, large_pixel_cap);
+    return result;
 }
