@@ -20,7 +20,7 @@ struct PostersUnderWay {
 };
 
 /// False when the tools have not come in time.
-bool wait_for_tools(AppState& state, const std::stop_token& stop)
+bool wait_for_tools(const AppState& state, const std::stop_token& stop)
 {
     std::mutex mutex;
     std::unique_lock lock(mutex);

@@ -34,7 +34,7 @@ class EditedCanvas {
 public:
     EditedCanvas(AppState& state, const Json& job)
         : state_(state)
-        , canvas_(load_edit_canvas_locked(state, get_json_str(job, "canvasId")))
+        , canvas_(load_edit_canvas(state, get_json_str(job, "canvasId")))
         , source_id_(require_str_field(get_json_member(job, "source"), "assetId"))
     {
     }

@@ -31,7 +31,7 @@ FormFilePart find_new_file(const std::vector<FormFilePart>& files, const std::st
 
 FormFilePart read_library_entry(AppState& state, const Json& descriptor)
 {
-    const SharedJson document = load_app_data_locked(state);
+    const SharedJson document = load_app_data(state);
     const std::string& id = require_str_field(descriptor, "libraryItemId");
     const bool current = get_json_member(*document, "referenceLibrary").is_array();
     const Json& library = get_json_array(*document, current ? "referenceLibrary" : "referenceLibraryItems");
@@ -76,7 +76,7 @@ std::vector<FormFilePart> collect_reference_file_parts(const std::vector<FormFil
 /// The picture that the edit of a canvas changes.
 FormFilePart read_canvas_source(AppState& state, const Json& job)
 {
-    const SharedJson canvas = load_edit_canvas_locked(state, get_json_str(job, "canvasId"));
+    const SharedJson canvas = load_edit_canvas(state, get_json_str(job, "canvasId"));
     const std::string& asset_id = require_str_field(get_json_member(job, "source"), "assetId");
     EditAsset source = read_edit_asset(state, *canvas, asset_id);
     return make_part(
@@ -127,7 +127,7 @@ void collect_references(AppState& state, GenerationOrder& order)
 
 FormFilePart resolve_reference_asset(AppState& state, std::string_view asset_id)
 {
-    const SharedJson document = load_app_data_locked(state);
+    const SharedJson document = load_app_data(state);
     const auto user_id = find_local_user_id(*document);
     if (!user_id) throw ApiError(404, "本机用户不存在");
     const Json& assets = get_json_array(*document, "assets");
@@ -150,8 +150,7 @@ FormFilePart resolve_reference_asset(AppState& state, std::string_view asset_id)
 
 Json save_uploaded_input(AppState& state, const FormFilePart& reference, std::uint64_t sort_order)
 {
-    const std::string_view extension
-        = edit_asset_extension_for_mime(reference.content_type);
+    const std::string_view extension = edit_asset_extension_for_mime(reference.content_type);
     const std::string path = "uploads/" + new_uuid() + "." + std::string(extension);
     {
         const DataLock lock(state);

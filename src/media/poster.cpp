@@ -99,8 +99,8 @@ std::optional<std::string> extract_video_poster(
     const std::lock_guard lock(*mutex);
     if (auto poster = read_poster(path)) return poster;
 
-    const auto tool = tools == MediaTools::required ? std::optional(ensure_media_tools(state))
-                                                    : find_media_tools(state);
+    const auto tool
+        = tools == MediaTools::required ? std::optional(ensure_media_tools(state)) : find_media_tools(state);
     if (!tool) return std::nullopt;
     const MediaWorkDir work = create_media_work_dir(state);
     const auto poster = take_frame(*tool, video, work / "poster.jpg", cancelled);

@@ -45,7 +45,7 @@ std::vector<UpstreamRoute> build_upstream_routes(const EffectiveSettings& settin
 
 std::shared_ptr<const EffectiveSettings> load_settings(AppState& state)
 {
-    return compute_effective_api_settings(state, load_app_data_locked(state));
+    return compute_effective_api_settings(state, load_app_data(state));
 }
 
 bool is_same_connection(const UpstreamRoute& route, const Json& relay_id)

@@ -10,7 +10,7 @@ namespace {
 
 Json find_connection(AppState& state, std::string_view kind, std::optional<std::string_view> model_id)
 {
-    const auto settings = compute_effective_api_settings(state, load_app_data_locked(state));
+    const auto settings = compute_effective_api_settings(state, load_app_data(state));
     std::optional<std::string> mark_model;
     if (kind == "mark") {
         mark_model = resolve_mark_model_id(*settings);

@@ -70,8 +70,7 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
     record["id"] = id;
     record["generationId"] = id;
     record["billingMode"] = text_or(get_json_member(journal, "billingMode"), "byok");
-    record["modelName"]
-        = text_or(get_json_member(journal, "modelName"), get_json_member(journal, "modelId"));
+    record["modelName"] = text_or(get_json_member(journal, "modelName"), get_json_member(journal, "modelId"));
     record["mediaKind"] = journal_media_kind(journal);
     record["startedAt"] = get_json_member(journal, "submittedAt");
     record["status"] = call_status(journal);

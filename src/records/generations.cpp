@@ -57,7 +57,7 @@ Json load_user_generation_with_assets(AppState& state, std::string_view generati
 {
     const ApiError missing(404, "生成结果不存在");
     if (!is_uuid_text(generation_id)) throw missing;
-    const SharedJson document = load_app_data_locked(state);
+    const SharedJson document = load_app_data(state);
     const auto user_id = find_local_user_id(*document);
     if (!user_id) throw ApiError(404, "本机用户不存在");
 
@@ -156,8 +156,7 @@ std::string read_asset_file(AppState& state, std::string_view file_path)
 
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
 {
-    const ImageSize size
-        = check_image_decodes(poster_jpeg, large_pixel_cap);
+    const ImageSize size = check_image_decodes(poster_jpeg, large_pixel_cap);
     const std::string path = "generated/" + new_uuid() + ".jpg";
     save_generation_asset(state, path, poster_jpeg);
     return {{"filePath", path}, {"mimeType", "image/jpeg"}, {"width", size.width}, {"height", size.height}};
@@ -183,9 +182,9 @@ void save_video_poster_asset(
     const Json* const video = find_video_record(state, *stored, video_path);
     if (!video || !lacks_poster(get_json_array(*stored, "assets"), *video)) return;
 
-    Json poster = build_output_record(save_poster_file(state, poster_jpeg),
-        get_json_member(*video, "generationId"), *as_unsigned((*video)["sortOrder"]) - 1,
-        format_now_rfc3339());
+    Json poster
+        = build_output_record(save_poster_file(state, poster_jpeg), get_json_member(*video, "generationId"),
+            *as_unsigned((*video)["sortOrder"]) - 1, format_now_rfc3339());
     Json document = *stored;
     document["assets"].push_back(std::move(poster));
     save_app_data(lock, std::move(document));

@@ -158,7 +158,8 @@ private:
 
 /// What the table knows of a file, else what `read` finds in it.
 template <class Read>
-std::optional<JournalFacts> find_facts(AppState& state, const std::filesystem::path& path, const Read& read)
+std::optional<JournalFacts> find_facts(
+    const AppState& state, const std::filesystem::path& path, const Read& read)
 {
     // Taken before reading: a journal that changes in between is read again the next time.
     const auto identity = identify_file(path);
@@ -273,13 +274,13 @@ bool is_output_undelivered(const Json& output)
     return get_json_member(output, "pendingImageUrl").is_string() && !is_output_delivered(output);
 }
 
-std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path)
+std::optional<JournalFacts> find_journal_facts(const AppState& state, const std::filesystem::path& path)
 {
     return find_facts(state, path, [&] { return read_json_guarded(path); });
 }
 
 std::optional<JournalFacts> find_known_journal(
-    AppState& state, std::string_view user_id, const std::string& generation_id)
+    const AppState& state, std::string_view user_id, const std::string& generation_id)
 {
     const auto path = state.shared<FactTable>().path_of(generation_id);
     if (path.empty()) return std::nullopt;
@@ -288,7 +289,7 @@ std::optional<JournalFacts> find_known_journal(
     return fits ? std::move(facts) : std::nullopt;
 }
 
-std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder)
+std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_view folder)
 {
     const auto root = validate_data_root(state.data_root, folder);
     const DataFolder journals(root);

@@ -24,8 +24,7 @@ std::optional<Json> find_journal_by_generation(AppState& state, const Json& gene
     const std::string& user_id = require_str_field(generation, "userId");
     const std::string& id = require_str_field(generation, "id");
     auto imported = import_legacy_h3_task(state, user_id, [&](const Json& entry) {
-        return get_json_str(entry, "generationId") == id
-            || get_json_str(entry, "plannedGenerationId") == id;
+        return get_json_str(entry, "generationId") == id || get_json_str(entry, "plannedGenerationId") == id;
     });
     if (imported) return imported;
 

@@ -109,8 +109,7 @@ std::optional<Json> import_legacy_h3_task(
     AppState& state, std::string_view user_id, const std::function<bool(const Json&)>& fits)
 {
     const DataLock lock(state);
-    const auto list
-        = read_if_there(validate_data_root(state.data_root, "minimax-h3-recovery-tasks.json"));
+    const auto list = read_if_there(validate_data_root(state.data_root, "minimax-h3-recovery-tasks.json"));
     if (!list) return std::nullopt;
     const Json& entries = get_json_array(*list, "tasks");
     const auto entry = std::ranges::find_if(entries, [&](const Json& candidate) {

@@ -64,8 +64,7 @@ std::string query_url(const UpstreamRoute& route, const Json& task, const std::s
 
 Json ask_provider(AppState& state, const UpstreamRoute& route, const Json& task)
 {
-    const std::string& task_id
-        = require_str_field(task, "taskId");
+    const std::string& task_id = require_str_field(task, "taskId");
     if (route.protocol == "adai-v3-async-image") return find_adai_task(state, route, task_id);
     return get_upstream_json(query_url(route, task, task_id), route);
 }

@@ -237,7 +237,7 @@ Json recover_generation(AppState& state, Json journal)
         throw ApiError(409, refusal.get<std::string>());
     }
     const Json& canvas_id = get_json_member(journal, "aiCanvasId");
-    if (canvas_id.is_string()) load_edit_canvas_locked(state, canvas_id.get<std::string>());
+    if (canvas_id.is_string()) load_edit_canvas(state, canvas_id.get<std::string>());
     if (is_submitting) return nothing_delivered_answer(journal);
     return Recovery(state, journal).run();
 }
