@@ -90,11 +90,11 @@ void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& jour
     const FormFilePart sent = make_png("source", "source.png", encode_png(source));
     order.files.references.front() = sent;
 
-    order.canvas_job["nativePrecisionCoverage"] = true;
-    order.canvas_job["precisionFrame"] = {{"x", 0}, {"y", 0}, {"width", width}, {"height", height},
-        {"sourceWidth", width}, {"sourceHeight", height}, {"outputWidth", width}, {"outputHeight", height},
-        {"version", 3}, {"nativeMask", takes_mask(order.route.protocol)}};
-    save_canvas_job(state, order.canvas_job);
+    const Json frame{{"x", 0}, {"y", 0}, {"width", width}, {"height", height}, {"sourceWidth", width},
+        {"sourceHeight", height}, {"outputWidth", width}, {"outputHeight", height}, {"version", 3},
+        {"nativeMask", takes_mask(order.route.protocol)}};
+    order.canvas_job = change_job_record(
+        state, "jobs", order.canvas_job, {{"nativePrecisionCoverage", true}, {"precisionFrame", frame}});
 
     journal["nativeOutputSize"] = size_text(width, height);
     const std::string path

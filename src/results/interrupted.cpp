@@ -5,11 +5,6 @@
 
 namespace {
 
-bool is_empty_array(const Json& value)
-{
-    return value.is_array() && value.empty();
-}
-
 /// Whether a task with this status and without a result is over; nothing for protocols whose status does not
 /// tell.
 std::optional<bool> has_ended(std::string_view protocol, std::string_view status, const Json& reply)
@@ -24,14 +19,9 @@ std::optional<bool> has_ended(std::string_view protocol, std::string_view status
 
 std::optional<std::string> explain_interrupted_journal(const Json& journal)
 {
-    const std::string& state = get_json_str(journal, "state");
-    if (!is_empty_array(get_json_member(journal, "tasks"))
-        || !is_empty_array(get_json_member(journal, "outputs")) || state == "finalized") {
-        return std::nullopt;
-    }
-    const bool restarted = state == "running" && get_json_str(journal, "instance") != process_instance_id();
-    if (!restarted && !get_json_flag(journal, "outcomeUnknown")) return std::nullopt;
-
+    if (!is_journal_interrupted(journal)) return std::nullopt;
+    const bool restarted = get_json_str(journal, "state") == "running"
+        && get_json_str(journal, "instance") != process_instance_id();
     std::string reason = restarted ? "应用已重启，原请求连接已结束" : "中转未返回有效结果";
     const Json& errors = get_json_array(journal, "errors");
     if (!errors.empty() && errors.back().is_string()) reason = errors.back();

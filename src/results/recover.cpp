@@ -12,12 +12,12 @@
 #include "records/canvases.h"
 #include "records/generations.h"
 #include "records/journals.h"
+#include "records/running.h"
 #include "results/download.h"
 #include "results/interrupted.h"
 #include "results/legacy_tasks.h"
 #include "results/posters.h"
 #include "results/query.h"
-#include "results/running.h"
 #include "results/save.h"
 
 namespace {
@@ -240,6 +240,14 @@ Json recover_generation(AppState& state, Json journal)
     if (canvas_id.is_string()) load_edit_canvas(state, canvas_id.get<std::string>());
     if (is_submitting) return nothing_delivered_answer(journal);
     return Recovery(state, journal).run();
+}
+
+Json nothing_delivered_answer(const Json& journal)
+{
+    const Json& problem = get_json_member(journal, "lastRecoveryError");
+    return {{"state", "pending"}, {"clientRequestId", get_json_member(journal, "requestId")},
+        {"message", problem.is_string() ? problem : Json("原任务仍在处理，已保留恢复记录；不会自动重新生成")},
+        {"outcomeUnknown", false}};
 }
 
 http::Response json_response_202_if_pending(const Json& body)

@@ -9,6 +9,7 @@
 #include "providers/call.h"
 #include "providers/services.h"
 #include "records/canvas_assets.h"
+#include "records/running.h"
 #include "speech/audio_field.h"
 #include "speech/job_record.h"
 #include "speech/service_status.h"
@@ -167,6 +168,7 @@ Json run_speech_job(
     const bool speaks = get_json_str(body, "action") == "speech";
     Order order = speaks ? order_speech(job) : order_transcript(job);
     if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
+    const RunningSubmission running(state, order.route.request_id);
     record.begin();
     Json reply = send_order(order, record);
     const Json billing = get_json_member(reply, "_billing");
