@@ -4,6 +4,7 @@
 
 #include "base/describe_failure.h"
 #include "base/error.h"
+#include "base/hash.h"
 #include "base/ids.h"
 #include "records/canvases.h"
 #include "store/files.h"
@@ -93,6 +94,21 @@ Json load_job_record(
     AppState& state, std::string_view canvas_id, std::string_view kind, std::string_view request_id)
 {
     return load(DataLock(state), canvas_id, kind, request_id);
+}
+
+Json reload_job_record(AppState& state, std::string_view kind, const Json& record)
+{
+    return load_job_record(state, get_json_str(record, "canvasId"), kind, get_json_str(record, "requestId"));
+}
+
+std::string canvas_job_key(std::string_view canvas_id, std::string_view request_id)
+{
+    return hash_id_pair(canvas_id, request_id);
+}
+
+std::string canvas_job_key(const Json& record)
+{
+    return canvas_job_key(get_json_str(record, "canvasId"), get_json_str(record, "requestId"));
 }
 
 Json load_canvas_job(AppState& state, std::string_view canvas_id, std::string_view request_id)

@@ -53,6 +53,13 @@ void write_new_job_record(const DataLock& lock, std::string_view kind, const Jso
 Json load_job_record(
     AppState& state, std::string_view canvas_id, std::string_view kind, std::string_view request_id);
 
+/// The same record again, with what others have changed meanwhile.
+Json reload_job_record(AppState& state, std::string_view kind, const Json& record);
+
+/// The key of the record for records/running.h and records/record_lock.h.
+std::string canvas_job_key(std::string_view canvas_id, std::string_view request_id);
+std::string canvas_job_key(const Json& record);
+
 /// The record of a picture edit.
 Json load_canvas_job(AppState& state, std::string_view canvas_id, std::string_view request_id);
 

@@ -5,7 +5,7 @@
 #include "store/state.h"
 
 /// The orders that requests of this process are placing right now, by their key: a generation has the one of
-/// its journal, work on a canvas hash_id_pair(canvas id, request id). While an order is in the set, its
+/// its journal, work on a canvas that of canvas_job_key. While an order is in the set, its
 /// request holds the record and would overwrite what others write. A record that says "running" without
 /// being in the set was cut off: nobody waits for its answer any more.
 

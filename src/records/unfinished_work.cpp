@@ -5,7 +5,6 @@
 #include <filesystem>
 
 #include "base/error.h"
-#include "base/hash.h"
 #include "base/time.h"
 #include "records/jobs.h"
 #include "records/journals.h"
@@ -44,7 +43,7 @@ bool is_awaited(const AppState& state, const fs::path& file, const Json& record)
     const fs::path folder = file.parent_path();
     if (folder.filename() == "dataflow-jobs") {
         const std::string canvas_id = folder.parent_path().filename();
-        return is_submission_running(state, hash_id_pair(canvas_id, file.stem().native()));
+        return is_submission_running(state, canvas_job_key(canvas_id, file.stem().native()));
     }
     const std::string& ordered_at = get_json_str(record, "submissionStartedAt");
     if (is_older_than_a_day(ordered_at.empty() ? get_json_str(record, "createdAt") : ordered_at))

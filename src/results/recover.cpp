@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <mutex>
 #include <set>
 
 #include "base/error.h"
@@ -12,6 +11,7 @@
 #include "records/canvases.h"
 #include "records/generations.h"
 #include "records/journals.h"
+#include "records/record_lock.h"
 #include "records/running.h"
 #include "results/download.h"
 #include "results/interrupted.h"
@@ -21,20 +21,6 @@
 #include "results/save.h"
 
 namespace {
-
-/// One lock for each journal that was recovered in this run of the program.
-class RecoveryLocks {
-public:
-    std::mutex& of(const std::string& key)
-    {
-        const std::lock_guard lock(mutex_);
-        return locks_[key];
-    }
-
-private:
-    std::mutex mutex_;
-    std::map<std::string, std::mutex> locks_;
-};
 
 Json answer_from_history(AppState& state, const Json& journal)
 {
@@ -222,7 +208,7 @@ std::optional<Json> find_recovery_journal(
 Json recover_generation(AppState& state, Json journal)
 {
     const std::string key = require_str_field(journal, "key");
-    const std::lock_guard lock(state.shared<RecoveryLocks>().of(key));
+    const RecordLock lock(state, key);
     // Asked first: the journal of a run that ends in between would be older than its last one.
     const bool is_submitting = is_submission_running(state, key);
     auto stored = load_generation_journal(

@@ -9,6 +9,7 @@
 #include "providers/call.h"
 #include "providers/services.h"
 #include "records/canvas_assets.h"
+#include "records/jobs.h"
 #include "records/running.h"
 #include "speech/audio_field.h"
 #include "speech/job_record.h"
@@ -42,7 +43,7 @@ struct Order {
 Order make_order(const Job& job, std::string_view service, std::optional<std::string_view> model_id)
 {
     Order order{.route = resolve_service_route(job.state, service, model_id)};
-    order.route.request_id = hash_id_pair(get_json_str(job.canvas, "id"), job.request_id);
+    order.route.request_id = canvas_job_key(get_json_str(job.canvas, "id"), job.request_id);
     order.call.method = "POST";
     order.call.paid = true;
     return order;
