@@ -1,12 +1,10 @@
 #include "models/routes.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "base/text.h"
 #include "base/url.h"
 #include "models/migrate.h"
-#include "models/upgrade.h"
 
 namespace {
 
@@ -68,9 +66,8 @@ std::string_view capability_of(std::string_view kind)
     return kind == "video" || kind == "audio" ? kind : "image";
 }
 
-/// The effective settings of the latest document. The document itself is not kept alive.
+/// The effective settings of the latest document, which is not kept alive. Used under the data lock only.
 struct LatestSettings {
-    std::mutex mutex;
     std::weak_ptr<const Json> document;
     std::shared_ptr<const EffectiveSettings> settings;
 };
@@ -106,11 +103,10 @@ const Json* EffectiveSettings::find_connection(std::string_view id) const
     return found == connections_.end() ? nullptr : found->second;
 }
 
-std::shared_ptr<const EffectiveSettings> compute_effective_api_settings(
-    AppState& state, const SharedJson& document)
+std::shared_ptr<const EffectiveSettings> load_effective_api_settings(const DataLock& lock)
 {
-    auto& latest = state.shared<LatestSettings>();
-    const std::lock_guard lock(latest.mutex);
+    const SharedJson document = load_and_migrate_model_settings(lock);
+    auto& latest = lock.state().shared<LatestSettings>();
     if (!latest.settings || latest.document.lock() != document) {
         latest.settings = std::make_shared<const EffectiveSettings>(*document);
         latest.document = document;
@@ -120,11 +116,8 @@ std::shared_ptr<const EffectiveSettings> compute_effective_api_settings(
 
 std::shared_ptr<const EffectiveSettings> load_effective_api_settings(AppState& state)
 {
-    const auto load = [&] {
-        const DataLock lock(state);
-        return load_and_migrate_model_settings(lock);
-    };
-    return compute_effective_api_settings(state, load());
+    const DataLock lock(state);
+    return load_effective_api_settings(lock);
 }
 
 std::optional<ResolvedModel> resolve_model_route(const EffectiveSettings& settings, std::string_view model_id)

@@ -40,13 +40,9 @@ private:
     std::unordered_map<std::string_view, const Json*> connections_;
 };
 
-/// The effective settings of a loaded document, worked out once for as long as that document is the
-/// current one.
-std::shared_ptr<const EffectiveSettings> compute_effective_api_settings(
-    AppState& state, const SharedJson& document);
-
-/// The effective settings of the stored data, its older settings brought up to date first. Takes the data
-/// lock. Throws InternalError.
+/// The effective settings of the stored data, its older settings brought up to date first. Worked out once
+/// for as long as the data stay the same. Throws InternalError.
+std::shared_ptr<const EffectiveSettings> load_effective_api_settings(const DataLock& lock);
 std::shared_ptr<const EffectiveSettings> load_effective_api_settings(AppState& state);
 
 /// One way to reach a model: a usable connection and what the model is called there.

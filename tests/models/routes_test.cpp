@@ -140,10 +140,11 @@ TEST(ModelRoutes, AHostedAccountDecidesAlone)
 TEST(ModelRoutes, SettingsAreWorkedOutOncePerDocument)
 {
     TestState state;
-    const auto first = std::make_shared<const Json>(with_settings("{}"));
-    const auto settings = compute_effective_api_settings(state, first);
-    EXPECT_EQ(compute_effective_api_settings(state, first), settings);
-    EXPECT_NE(compute_effective_api_settings(state, std::make_shared<const Json>(*first)), settings);
+    const auto settings = load_effective_api_settings(state);
+    EXPECT_EQ(load_effective_api_settings(state), settings);
+    const DataLock lock(state);
+    save_app_data(lock, with_settings(R"({"connections": [{"id": "new"}]})"));
+    EXPECT_NE(load_effective_api_settings(lock)->find_connection("new"), nullptr);
 }
 
 TEST(NativeVideo, IsKnownByProtocolNameAndPath)

@@ -1,4 +1,4 @@
-#include "models/legacy_migrations.h"
+#include "models/legacy/import.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -10,8 +10,8 @@
 #include "base/time.h"
 #include "base/url.h"
 #include "models/catalog.h"
-#include "models/legacy_records.h"
-#include "models/migrate_ids.h"
+#include "models/legacy/configs.h"
+#include "models/legacy/ids.h"
 #include "store/files.h"
 
 namespace {

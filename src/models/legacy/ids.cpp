@@ -1,4 +1,4 @@
-#include "models/migrate_ids.h"
+#include "models/legacy/ids.h"
 
 #include <algorithm>
 #include <optional>

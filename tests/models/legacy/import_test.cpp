@@ -1,10 +1,11 @@
-#include "models/upgrade.h"
+#include "models/legacy/import.h"
 
 #include <algorithm>
 
 #include <gtest/gtest.h>
 
-#include "models/legacy_import.h"
+#include "models/legacy/fields.h"
+#include "models/migrate.h"
 
 namespace {
 

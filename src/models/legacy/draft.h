@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 #include "base/json.h"
-#include "models/legacy_import.h"
+#include "models/legacy/fields.h"
 
 /// The settings document while the upgrade puts it together.
 struct LegacyDraft {

@@ -1,4 +1,4 @@
-#include "models/upgrade.h"
+#include "models/legacy/import.h"
 
 #include <algorithm>
 #include <set>
@@ -10,11 +10,11 @@
 #include "base/time.h"
 #include "base/url.h"
 #include "models/catalog.h"
-#include "models/legacy_draft.h"
-#include "models/legacy_import.h"
-#include "models/legacy_pool.h"
-#include "models/legacy_services.h"
-#include "models/migrate_ids.h"
+#include "models/legacy/draft.h"
+#include "models/legacy/fields.h"
+#include "models/legacy/ids.h"
+#include "models/legacy/pool.h"
+#include "models/legacy/services.h"
 #include "models/records.h"
 #include "models/settings.h"
 
@@ -145,14 +145,5 @@ Json build_api_settings_from_legacy(const Json& document)
     };
     normalize_settings_models(settings);
     prune_retired_models(settings);
-    return settings;
-}
-
-Json read_api_settings_v2(const Json& document)
-{
-    const Json& stored = get_json_member(document, "apiSettingsV2");
-    if (!is_api_settings_v2(stored)) return build_api_settings_from_legacy(document);
-    Json settings = stored;
-    repair_api_settings(settings);
     return settings;
 }

@@ -1,4 +1,4 @@
-#include "models/legacy_pool.h"
+#include "models/legacy/pool.h"
 
 #include <algorithm>
 #include <string>
@@ -7,8 +7,8 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "models/catalog.h"
-#include "models/legacy_images.h"
-#include "models/legacy_import.h"
+#include "models/legacy/fields.h"
+#include "models/names.h"
 #include "models/records.h"
 #include "models/settings.h"
 
@@ -122,6 +122,18 @@ struct LivingIds {
     }
 };
 
+bool is_in_catalog(const Json& config)
+{
+    const std::string upstream = legacy_upstream_id(config);
+    for (const char* versions : {"imageVersions", "legacyImageVersions"}) {
+        for (const Json& version : get_json_array(builtin_catalog(), versions)) {
+            if (equal_ignoring_ascii_case(get_json_str(version, "upstreamModelId"), upstream)) return true;
+        }
+    }
+    return false;
+}
+
+/// Relay pools once collected every image model that a provider named.
 LivingIds classify_ids(const Json& configs)
 {
     LivingIds ids;
@@ -129,7 +141,7 @@ LivingIds classify_ids(const Json& configs)
         const std::string& id = get_json_str(config, "id");
         const bool is_image = get_json_str(config, "mediaKind") == "image";
         if (is_image && is_excluded_catalog_model(config)) ids.excluded.insert(id);
-        if (!is_image || is_kept_legacy_image(config)) ids.kept.insert(id);
+        if (!is_image || is_legacy_image_tool(config) || is_in_catalog(config)) ids.kept.insert(id);
     }
     return ids;
 }

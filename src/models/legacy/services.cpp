@@ -1,4 +1,4 @@
-#include "models/legacy_services.h"
+#include "models/legacy/services.h"
 
 #include <algorithm>
 #include <string>
@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "models/catalog.h"
+#include "models/names.h"
 #include "models/records.h"
 #include "models/settings.h"
 

@@ -1,4 +1,4 @@
-#include "models/legacy_records.h"
+#include "models/legacy/configs.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
-#include "models/legacy_import.h"
+#include "models/legacy/fields.h"
 
 #include <algorithm>
 
 #include "base/text.h"
 #include "base/url.h"
 #include "models/catalog.h"
-#include "models/legacy_records.h"
+#include "models/legacy/configs.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "models/legacy_draft.h"
+#include "models/legacy/draft.h"
 
 #include "base/text.h"
 
