@@ -1,8 +1,9 @@
 #include "base/text.h"
+#include "base/url.h"
 #include "providers/call.h"
 #include "providers/image_protocols.h"
 
-Json build_apimart_request(Submission& submission)
+Json order_apimart(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const bool is_gpt_image = route.upstream_model_id.starts_with("gpt-image-");
@@ -20,4 +21,10 @@ Json build_apimart_request(Submission& submission)
         body["image_urls"].push_back(require_str_field(reply, "url"));
     }
     return post_upstream_json(join_api_url(route.base, "/v1/images/generations"), std::move(body), route);
+}
+
+Json ask_apimart(AppState&, const UpstreamRoute& route, const Json& task)
+{
+    const std::string id = form_encode(get_json_str(task, "taskId"));
+    return get_upstream_json(join_api_url(route.base, "/v1/tasks/" + id + "?language=zh"), route);
 }

@@ -5,6 +5,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "providers/protocols.h"
 
 namespace {
 
@@ -99,7 +100,8 @@ void apply_route_headers(http::Call& call, const UpstreamRoute& route)
         call.headers.add("X-Client-Request-Id", route.request_id);
         return;
     }
-    if (route.protocol == "google-interactions-image") call.headers.add("Api-Revision", "2026-05-20");
+    const ProviderProtocol& protocol = find_provider_protocol(route.protocol);
+    if (protocol.version_header) call.headers.add(protocol.version_header, protocol.version);
     for (const auto& [name, value] : route.auth_headers) call.headers.add(name, value);
 }
 

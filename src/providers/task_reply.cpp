@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "base/resources.h"
 #include "base/text.h"
 #include "providers/call.h"
+#include "providers/protocols.h"
 
 std::optional<std::string> extract_upstream_task_id(const Json& reply)
 {
@@ -36,48 +36,15 @@ bool is_upstream_task_failed(const Json& reply)
     return code.is_number_integer() && code != 0;
 }
 
-bool is_only_query_id(const http::Pairs& query, std::string_view id)
+std::optional<std::string> explain_missing_output(const UpstreamRoute& route, const Json& reply)
 {
-    const auto is_id = [](const auto& pair) { return pair.first == "id"; };
-    const auto first = std::ranges::find_if(query, is_id);
-    return std::ranges::count_if(query, is_id) == 1 && first->second == id;
-}
+    const auto has_ended = find_provider_protocol(route.protocol).has_ended;
+    if (!has_ended) return std::nullopt;
 
-std::string build_interactions_url(const UpstreamRoute& route)
-{
-    const bool has_version = trim_end(route.base, '/').ends_with("/v1beta");
-    return route_url(route, has_version ? "/interactions" : "/v1/interactions");
-}
-
-std::string adai_result_url(const std::string& path)
-{
-    constexpr std::string_view stored = "upload/";
-    if (!path.starts_with(stored)) return path;
-    static const Json hosts = parse_json(resource_text("providers/hosts.json"));
-    return get_json_str(hosts, "adaiFileStore") + "/" + path;
-}
-
-std::optional<std::string> adai_item_url(const Json& item)
-{
-    const std::string* const url = find_json_text(item, {"", "/cos_url", "/download_url"});
-    return url ? std::optional(*url) : std::nullopt;
-}
-
-std::optional<std::string> adai_preview_url(const Json& item)
-{
-    for (const char* path : {"", "/url", "/cos_url", "/previewPath"}) {
-        const std::string* const url = find_json_text(item, {path});
-        if (url && !url->empty()) return *url;
+    if (is_upstream_task_failed(reply) || get_json_member(reply, "error").is_object()) {
+        return extract_upstream_error_text(reply, route);
     }
-    return std::nullopt;
-}
-
-std::vector<std::string> adai_item_ids(const Json& items)
-{
-    std::vector<std::string> ids;
-    if (!items.is_array()) return ids;
-    for (const Json& item : items) {
-        if (const std::string* id = find_json_text(item, {"/id"})) ids.push_back(*id);
-    }
-    return ids;
+    if (!has_ended(extract_upstream_task_status(reply), reply)) return std::nullopt;
+    if (get_json_member(reply, "message").is_string()) return extract_upstream_error_text(reply, route);
+    return "任务已结束，但没有返回图片，请检查模型和请求协议";
 }

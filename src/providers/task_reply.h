@@ -3,10 +3,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/json.h"
-#include "http/request.h"
 #include "providers/route.h"
 
 /// What providers say about a task, each under keys of its own.
@@ -22,18 +20,6 @@ std::string extract_upstream_task_status(const Json& reply);
 /// False as well for a reply without a status: the task may still run.
 bool is_upstream_task_failed(const Json& reply);
 
-/// True when a query has exactly one pair named "id" and this value is it.
-bool is_only_query_id(const http::Pairs& query, std::string_view id);
-
-/// The address of Google's interactions, to which "/" and an id are added for a query.
-std::string build_interactions_url(const UpstreamRoute& route);
-
-/// An ADAI result path as an address: "upload/…" lies in the provider's file store.
-std::string adai_result_url(const std::string& path);
-
-/// The result and the preview of one item of an ADAI task, which is a text or an object.
-std::optional<std::string> adai_item_url(const Json& item);
-std::optional<std::string> adai_preview_url(const Json& item);
-
-/// The ids of the objects in an ADAI list that have one.
-std::vector<std::string> adai_item_ids(const Json& items);
+/// Why a provider's answer without a result has ended without one; nothing while its task still runs. Fit to
+/// be stored and shown.
+std::optional<std::string> explain_missing_output(const UpstreamRoute& route, const Json& reply);

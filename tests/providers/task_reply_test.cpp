@@ -40,29 +40,33 @@ TEST(TaskReply, IsReadInTheFormOfEveryProvider)
     }
 }
 
-TEST(TaskReply, AddressesOfTasksAndResults)
+TEST(MissingOutputs, AreExplainedOnceTheTaskHasEnded)
 {
-    EXPECT_TRUE(is_only_query_id({{"a", "1"}, {"id", "t"}}, "t"));
-    EXPECT_FALSE(is_only_query_id({{"id", "t"}, {"id", "t"}}, "t"));
-    EXPECT_FALSE(is_only_query_id({{"id", "u"}}, "t"));
-    EXPECT_FALSE(is_only_query_id({}, "t"));
-
-    EXPECT_EQ(build_interactions_url(make_route("https://a.b/v1beta/")), "https://a.b/v1beta/interactions");
-    EXPECT_EQ(build_interactions_url(make_route("https://a.b")), "https://a.b/v1/interactions");
-
-    EXPECT_TRUE(adai_result_url("upload/1.png").ends_with("/upload/1.png"));
-    EXPECT_TRUE(adai_result_url("upload/1.png").starts_with("https://"));
-    EXPECT_EQ(adai_result_url("uploads/1.png"), "uploads/1.png");
-
-    const Json item{{"url", ""}, {"cos_url", "c"}, {"download_url", "d"}, {"id", "i"}};
-    EXPECT_EQ(adai_item_url(item), "c");
-    EXPECT_EQ(adai_preview_url(item), "c");
-    EXPECT_EQ(adai_item_url(""), "");
-    EXPECT_EQ(adai_preview_url(""), std::nullopt);
-    EXPECT_EQ(adai_item_url(nullptr), std::nullopt);
-    EXPECT_EQ(
-        adai_item_ids({item, "text", {{"id", 7}}, {{"id", "j"}}}), (std::vector<std::string>{"i", "j"}));
-    EXPECT_TRUE(adai_item_ids(nullptr).empty());
+    const std::string silent = "任务已结束，但没有返回图片，请检查模型和请求协议";
+    const struct {
+        const char* protocol;
+        Json reply;
+        std::string reason;
+    } cases[] = {
+        {"bfl-flux2-image", {{"status", "Ready"}}, silent},
+        {"bfl-flux2-image", {{"status", "Ready"}, {"message", "no image for sk-secret"}},
+            "no image for [已隐藏]"},
+        {"bfl-flux2-image", {{"status", "Pending"}}, ""},
+        {"bfl-flux2-image", {{"status", "Request Moderated"}}, "上游任务失败"},
+        {"google-interactions-image", Json::object(), silent},
+        {"google-interactions-image", {{"status", "in_progress"}}, ""},
+        {"google-interactions-image", {{"status", "queued"}, {"error", {{"message", "no"}}}}, "no"},
+        {"dashscope-native-image", {{"output", {{"task_status", "SUCCEEDED"}}}, {"message", "empty"}},
+            "empty"},
+        {"dashscope-native-image", {{"output", {{"task_status", "UNKNOWN"}}}}, silent},
+        {"dashscope-native-image", {{"output", {{"task_status", "RUNNING"}}}}, ""},
+        {"dashscope-native-image", {{"code", "Throttling"}, {"message", "slow"}}, "slow"},
+        {"apimart-v1-async-image", {{"status", "failed"}, {"message", "x"}}, ""},
+    };
+    for (const auto& [protocol, reply, reason] : cases) {
+        const UpstreamRoute route = make_route("https://a.test", {{"protocol", protocol}});
+        EXPECT_EQ(explain_missing_output(route, reply).value_or(""), reason) << protocol << reply;
+    }
 }
 
 }

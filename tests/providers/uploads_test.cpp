@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "providers/adai_login.h"
-#include "providers/adai_modes.h"
+#include "providers/adai/login.h"
+#include "providers/adai/modes.h"
 #include "providers/submit.h"
 #include "support/refusal.h"
 #include "support/route.h"

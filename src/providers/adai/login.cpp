@@ -1,4 +1,4 @@
-#include "providers/adai_login.h"
+#include "providers/adai/login.h"
 
 #include <algorithm>
 #include <chrono>

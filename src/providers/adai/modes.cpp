@@ -1,4 +1,4 @@
-#include "providers/adai_modes.h"
+#include "providers/adai/modes.h"
 
 #include <algorithm>
 

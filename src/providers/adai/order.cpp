@@ -1,7 +1,7 @@
 #include "base/text.h"
 #include "base/url.h"
-#include "providers/adai_login.h"
-#include "providers/adai_modes.h"
+#include "providers/adai/login.h"
+#include "providers/adai/modes.h"
 #include "providers/call.h"
 #include "providers/image_protocols.h"
 #include "providers/shrink.h"
@@ -106,7 +106,7 @@ bool is_out_of_coins(const Json& reply, const UpstreamRoute& route)
 
 }
 
-Json build_adai_request(Submission& submission)
+Json order_adai(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const AdaiMode mode = select_adai_mode(route.upstream_model_id, files.references.size(), settings.prompt,

@@ -1,10 +1,10 @@
-#include "results/adai_task.h"
+#include <algorithm>
 
-#include "base/error.h"
 #include "base/url.h"
-#include "providers/adai_login.h"
+#include "providers/adai/login.h"
 #include "providers/call.h"
-#include "providers/task_reply.h"
+#include "providers/hosts.h"
+#include "providers/image_protocols.h"
 
 namespace {
 
@@ -31,11 +31,45 @@ Json read_progress(const Json& item)
     }
 }
 
+/// "upload/…" lies in the provider's file store.
+std::string result_url(const std::string& path)
+{
+    constexpr std::string_view stored = "upload/";
+    if (!path.starts_with(stored)) return path;
+    return provider_host("adaiFileStore") + "/" + path;
+}
+
+/// The result and the preview of one item of a task, which is a text or an object.
+std::optional<std::string> item_url(const Json& item)
+{
+    const std::string* const url = find_json_text(item, {"", "/cos_url", "/download_url"});
+    return url ? std::optional(*url) : std::nullopt;
+}
+
+std::optional<std::string> preview_url(const Json& item)
+{
+    for (const char* path : {"", "/url", "/cos_url", "/previewPath"}) {
+        const std::string* const url = find_json_text(item, {path});
+        if (url && !url->empty()) return *url;
+    }
+    return std::nullopt;
+}
+
+std::vector<std::string> item_ids(const Json& items)
+{
+    std::vector<std::string> ids;
+    if (!items.is_array()) return ids;
+    for (const Json& item : items) {
+        if (const std::string* id = find_json_text(item, {"/id"})) ids.push_back(*id);
+    }
+    return ids;
+}
+
 Json result_urls(const Json& items, std::optional<std::string> (*url_of)(const Json&))
 {
     Json urls = Json::array();
     for (const Json& item : items) {
-        if (const auto url = url_of(item)) urls.push_back({{"url", adai_result_url(*url)}});
+        if (const auto url = url_of(item)) urls.push_back({{"url", result_url(*url)}});
     }
     return urls;
 }
@@ -43,14 +77,13 @@ Json result_urls(const Json& items, std::optional<std::string> (*url_of)(const J
 /// The pictures in full size; nothing when the provider does not give them.
 Json ask_for_originals(const Json& pictures, const UpstreamRoute& route)
 {
-    const std::vector<std::string> ids = adai_item_ids(pictures);
+    const std::vector<std::string> ids = item_ids(pictures);
     if (ids.empty()) return Json::array();
     try {
         const Json reply = post_upstream_json(
             join_api_url(route.base, "/v3/download_image"), Json{{"imgIds", ids}}, route);
         const Json& data = get_json_member(reply, "data");
-        return result_urls(
-            data.is_string() ? Json::array({data}) : get_json_array(reply, "data"), adai_item_url);
+        return result_urls(data.is_string() ? Json::array({data}) : get_json_array(reply, "data"), item_url);
     } catch (const ApiError&) {
         return Json::array();
     }
@@ -58,8 +91,9 @@ Json ask_for_originals(const Json& pictures, const UpstreamRoute& route)
 
 }
 
-Json find_adai_task(AppState& state, const UpstreamRoute& original_route, const std::string& task_id)
+Json ask_adai(AppState& state, const UpstreamRoute& original_route, const Json& task)
 {
+    const std::string& task_id = get_json_str(task, "taskId");
     const UpstreamRoute route = login_adai(state, original_route);
     Json item;
     for (const std::string& path :
@@ -71,7 +105,7 @@ Json find_adai_task(AppState& state, const UpstreamRoute& original_route, const 
 
     const Json progress = read_progress(item);
     const Json& pictures = get_json_array(progress, "image_urls");
-    Json urls = result_urls(pictures, adai_preview_url);
+    Json urls = result_urls(pictures, preview_url);
     if (!urls.empty()) {
         Json originals = ask_for_originals(pictures, route);
         return {{"state", "completed"}, {"data", originals.empty() ? std::move(urls) : std::move(originals)}};
