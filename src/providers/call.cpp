@@ -29,7 +29,18 @@ Json read_billing_info(const http::Headers& headers)
     return info;
 }
 
-/// {"events", "streamContent"} from the "data:" lines of a stream; nothing without a usable event.
+/// Takes what the event adds to the answer's text.
+std::string take_delta(Json& event)
+{
+    if (get_json_array(event, "choices").empty()) return {};
+    Json& choice = event["choices"][0];
+    std::string text = get_json_str(get_json_member(choice, "delta"), "content");
+    if (!text.empty()) choice["delta"].erase("content");
+    return text;
+}
+
+/// {"events", "streamContent"} from the "data:" lines of a stream; nothing without a usable event. The text
+/// of the answer stands only in "streamContent": its pieces would show halves of addresses.
 std::optional<Json> read_event_stream(std::string body)
 {
     const std::string text = make_valid_utf8(std::move(body));
@@ -45,8 +56,7 @@ std::optional<Json> read_event_stream(std::string body)
         } catch (const InternalError&) {
             continue;
         }
-        const Json& choices = get_json_array(event, "choices");
-        if (!choices.empty()) content += get_json_str(get_json_member(choices[0], "delta"), "content");
+        content += take_delta(event);
         events.push_back(std::move(event));
     }
     if (events.empty()) return std::nullopt;

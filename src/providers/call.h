@@ -41,8 +41,9 @@ Json get_upstream_json(const std::string& url, const UpstreamRoute& route);
 /// errors for an answer that breaks off or passes 128 MiB.
 http::Answer send_upstream(http::Call call, const ApiError& unanswered);
 
-/// The reply of a 2xx answer: its JSON, or {"events", "streamContent"} for a stream of events. Throws for
-/// every other answer, with the provider's text where it gave one.
+/// The reply of a 2xx answer: its JSON, or {"events", "streamContent"} for a stream of events, whose texts
+/// (`delta.content`) are joined there and stand no longer in the events. Throws for every other answer, with
+/// the provider's text where it gave one.
 Json read_upstream_response(http::Answer answer, const UpstreamRoute& route);
 
 /// Replaces every occurrence of the key.

@@ -37,7 +37,7 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
         {{{"text",
              ": comment\ndata: {\"choices\":[{\"delta\":{\"content\":\"he\"}}]}\r\n\ndata: no JSON\n"
              "data:{\"choices\":[{\"delta\":{\"content\":\"llo\"}}]}\ndata: [DONE]\n"}},
-            R"({"events":[{"choices":[{"delta":{"content":"he"}}]},{"choices":[{"delta":{"content":"llo"}}]}],)"
+            R"({"events":[{"choices":[{"delta":{}}]},{"choices":[{"delta":{}}]}],)"
             R"("streamContent":"hello"})"},
         {{{"text", "data: {\"a\":\"甲\"}"}}, R"({"events":[{"a":"甲"}],"streamContent":""})"},
         {{{"text", ""}}, "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
