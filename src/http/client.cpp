@@ -427,7 +427,13 @@ Answer send(Call call)
     const auto end = Clock::now() + call.timeout;
     for (int hop = 0; hop <= most_redirects; ++hop) {
         Answer answer;
-        auto target = Exchange(call, end).run(answer);
+        std::optional<std::string> target;
+        try {
+            target = Exchange(call, end).run(answer);
+        } catch (CallError& error) {
+            error.arrived = std::move(answer);
+            throw;
+        }
         if (!target) return answer;
         follow(call, answer.status, std::move(*target));
     }

@@ -88,6 +88,7 @@ public:
     Failure failure;
     bool head_arrived; // the answer broke off after its headers
     bool timed_out = false; // a time limit ended the call, be it that for connecting
+    Answer arrived; // as far as it came
 };
 
 /// Sends a call and waits for the answer. Any HTTP status is an answer. Throws CallError. Idle

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/protocols.h"
+#include "providers/unpack.h"
 
 namespace {
 
@@ -69,6 +70,17 @@ std::optional<Json> parse_reply(std::string body)
         return parse_json(body);
     } catch (const InternalError&) {
         return read_event_stream(std::move(body));
+    }
+}
+
+/// Some relays close the connection after the last event of a stream without ending the answer.
+http::Answer send_whole(http::Call call)
+{
+    try {
+        return http::send(std::move(call));
+    } catch (http::CallError& error) {
+        if (!trim(error.arrived.body).ends_with("[DONE]")) throw;
+        return std::move(error.arrived);
     }
 }
 
@@ -150,7 +162,9 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     if (const auto url = parse_http_url(call.url)) call.url = url->text();
     call.most_bytes = most_answer_bytes;
     try {
-        return http::send(std::move(call));
+        http::Answer answer = send_whole(std::move(call));
+        answer.body = unpack_answer(std::move(answer.body), most_answer_bytes);
+        return answer;
     } catch (const http::CallError& error) {
         if (!error.head_arrived) throw unanswered;
         if (error.failure == http::CallError::Failure::too_large) {

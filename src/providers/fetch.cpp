@@ -5,6 +5,7 @@
 #include "base/number.h"
 #include "base/url.h"
 #include "http/client.h"
+#include "providers/unpack.h"
 
 namespace {
 
@@ -55,9 +56,9 @@ std::string fetch_result_bytes(std::string_view ref, std::uint64_t limit, const 
     };
     try {
         http::send(std::move(call));
+        return unpack_answer(std::move(bytes), limit);
     } catch (const http::CallError& error) {
         if (error.failure == http::CallError::Failure::too_large) throw failed(too_large);
         throw failed(error.head_arrived ? "结果下载中断，已保留原任务供恢复" : download_failed);
     }
-    return bytes;
 }

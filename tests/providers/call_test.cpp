@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "providers/fetch.h"
 #include "support/impatient_server.h"
 #include "support/refusal.h"
 #include "support/route.h"
@@ -67,6 +68,34 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
     }
     // Redirects are not followed: they would send the order again.
     EXPECT_EQ(services.requests().size(), std::size(cases));
+}
+
+TEST(UpstreamCall, TakesWholeAnswersThatLackTheirEndOrComeCompressed)
+{
+    // {"a":"xxx…"}, 300 times "x", as `gzip` packs a file.
+    const std::string packed = "H4sICAAAAAAC/2EuanNvbgCrVkpUslKqGAVEA6VaAHlKYs80AQAA";
+    const std::string unpacked = R"({"a":")" + std::string(300, 'x') + "\"}";
+    const std::string interrupted = "502 UPSTREAM_UNCERTAIN 上游响应中断，请恢复原任务，避免重复提交";
+    const std::pair<Json, std::string> cases[] = {
+        {{{"text", "data: {\"a\":1}\n\ndata: [DONE]\n\n"}, {"breaksOff", true}},
+            R"({"events":[{"a":1}],"streamContent":""})"},
+        {{{"text", "data: {\"a\":1}\n\n"}, {"breaksOff", true}}, interrupted},
+        {{{"base64", packed}, {"headers", {{"Content-Encoding", "aws-chunked"}}}}, unpacked},
+        {{{"base64", packed.substr(0, 40)}}, interrupted},
+    };
+    support::AiServices services;
+    const UpstreamRoute route = make_route(services.origin());
+    for (const auto& [answer, judgement] : cases) {
+        services.answer(answer);
+        std::string reply;
+        const std::string refusal = refusal_of(
+            [&] { reply = json_value_to_string(post_upstream_json(route.base, Json(1), route)); });
+        EXPECT_EQ(reply + refusal, judgement);
+    }
+    services.answer({{"base64", packed}, {"times", 2}});
+    EXPECT_EQ(fetch_result_bytes(services.origin() + "/a", unpacked.size()), unpacked);
+    EXPECT_EQ(refusal_of([&] { fetch_result_bytes(services.origin() + "/a", unpacked.size() - 1); }),
+        "502  结果文件超过大小限制");
 }
 
 TEST(UpstreamCall, SaysWhatANoAnswerMeans)
