@@ -41,6 +41,7 @@ struct Call {
 
     std::chrono::milliseconds connect_timeout{20'000};
     std::chrono::milliseconds timeout{600'000}; // until the whole answer is there
+    std::chrono::seconds silence{0}; // the longest time without a byte; 0: any
 
     /// An order that costs money: a connection of its own, so that libcurl never sends it twice, no
     /// redirects, and no waiting for "100 Continue".

@@ -9,6 +9,8 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr const char* download_failed = "结果下载失败，已保留原任务供恢复";
 constexpr const char* too_large = "结果文件超过大小限制";
 
@@ -41,7 +43,8 @@ std::string fetch_result_bytes(std::string_view ref, std::uint64_t limit, const 
 
     std::string bytes;
     std::optional<std::uint64_t> total;
-    http::Call call{.url = url->text(), .most_bytes = limit};
+    // A film on a slow line takes as long as it takes.
+    http::Call call{.url = url->text(), .timeout = 24h, .silence = 60s, .most_bytes = limit};
     call.on_head = [&](int status, const http::Headers& headers) {
         if (status < 200 || status > 299) throw failed(download_failed);
         total = parse_u64(headers.get("Content-Length").value_or(""));
