@@ -86,7 +86,8 @@ http::Answer send_whole(http::Call call)
 
 ApiError refused_answer(int status, const Json& reply, const UpstreamRoute& route)
 {
-    const std::string* const text = find_json_text(reply, {"/error/message", "/message"});
+    const std::string* const text
+        = find_json_text(reply, {"/error/message", "/message", "/error", "/detail"});
     const std::string message = "AI 接口 HTTP " + std::to_string(status) + "："
         + (text ? show_upstream_text(*text, route) : "服务暂不可用");
     if (status < 400 || status > 499) return upstream_uncertain_error(message);

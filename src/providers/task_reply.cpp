@@ -16,7 +16,8 @@ std::optional<std::string> extract_upstream_task_id(const Json& reply)
 std::string extract_upstream_error_text(const Json& reply, const UpstreamRoute& route)
 {
     const std::string* const text = find_json_text(reply,
-        {"/output/message", "/error/message", "/base_resp/status_msg", "/data/error/message", "/message"});
+        {"/output/message", "/error/message", "/base_resp/status_msg", "/data/error/message", "/message",
+            "/error", "/detail"});
     return text ? show_upstream_text(*text, route) : "上游任务失败";
 }
 
