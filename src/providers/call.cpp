@@ -162,13 +162,18 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     // Addresses are kept as the user typed them; the client wants them encoded.
     if (const auto url = parse_http_url(call.url)) call.url = url->text();
     call.most_bytes = most_answer_bytes;
+    const bool is_order = call.paid && unanswered.code() != error_code::upstream_rejected;
     try {
         http::Answer answer = send_whole(std::move(call));
         answer.body = unpack_answer(std::move(answer.body), most_answer_bytes);
         return answer;
     } catch (const http::CallError& error) {
+        using Failure = http::CallError::Failure;
+        if (is_order && (error.failure == Failure::unreachable || error.failure == Failure::bad_request)) {
+            throw upstream_rejected_error("无法连接 AI 服务，此次未发送收费请求，请检查网络和 API 地址");
+        }
         if (!error.head_arrived) throw unanswered;
-        if (error.failure == http::CallError::Failure::too_large) {
+        if (error.failure == Failure::too_large) {
             throw ApiError(502, "上游响应超过大小限制");
         }
         throw upstream_uncertain_error("上游响应中断，请恢复原任务，避免重复提交");

@@ -102,12 +102,12 @@ TEST(UpstreamCall, TakesWholeAnswersThatLackTheirEndOrComeCompressed)
         "502  结果文件超过大小限制");
 }
 
-TEST(UpstreamCall, SaysWhatANoAnswerMeans)
+TEST(UpstreamCall, ThatWasNeverSentIsARefusal)
 {
     // Nobody listens on port 1.
     const UpstreamRoute route = make_route("http://127.0.0.1:1");
     EXPECT_EQ(refusal_of([&] { post_upstream_json(route.base, Json(1), route); }),
-        "502 UPSTREAM_UNCERTAIN AI 服务连接失败或超时，请恢复原任务，避免重复提交");
+        "400 UPSTREAM_REJECTED 无法连接 AI 服务，此次未发送收费请求，请检查网络和 API 地址");
     EXPECT_EQ(
         refusal_of([&] { get_upstream_json(route.base, route); }), "502  任务暂时无法查询，请稍后恢复原任务");
 }

@@ -111,8 +111,9 @@ Json order_adai(Submission& submission)
     const auto& [files, state, route, journal, settings] = submission;
     const AdaiMode mode = select_adai_mode(route.upstream_model_id, files.references.size(), settings.prompt,
         settings.aspect_ratio, get_json_str(journal, "resolution"));
-    const UpstreamRoute signed_in = login_adai(state, route);
-    const Json addresses = upload_references(submission, mode.number, signed_in);
+    const UpstreamRoute signed_in = before_order([&] { return login_adai(state, route); });
+    const Json addresses
+        = before_order([&] { return upload_references(submission, mode.number, signed_in); });
 
     const std::string task_id = prepared_task_id(journal);
     Json body{{"taskId", task_id}, {"id_task", task_id}, {"busiTreeCodes", mode.busi_tree_codes},
