@@ -168,15 +168,20 @@ private:
         }
         if (!references.empty()) return true;
 
-        if (const auto explanation = explain_missing_output(route_, reply)) {
-            journal_["errors"].push_back(*explanation);
-            return true;
-        }
-        if (auto task_id = extract_upstream_task_id(reply)) {
+        if (const auto reason = explain_failed_order(route_, reply))
+            return note_failure(index, *reason, true);
+        if (auto task_id = extract_upstream_task_id(route_, reply)) {
             Json& task = add_task(index, std::move(*task_id));
             if (protocol_.gives_polling_url) task["pollingUrl"] = get_json_member(reply, "polling_url");
             save();
             return true;
+        }
+        if (journal_["mediaKind"] == "image") {
+            const std::string words = extract_words_for_picture(route_, reply);
+            if (!words.empty()) {
+                note_failure(index, words, true);
+                return false; // the next answer would be paid as well, and would hardly differ
+            }
         }
         return note_failure(index, "上游没有返回结果或任务编号，请核对原请求；不会自动重新提交", false);
     }

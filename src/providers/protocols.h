@@ -23,6 +23,7 @@ struct ProviderProtocol {
     /// Whether a reply without a result is the last word on the task. Null where only a failure ends it.
     bool (*has_ended)(std::string_view status, const Json& reply) = nullptr;
 
+    bool is_conversation = false; // the id of an answer names the answer, no task
     bool takes_mask = false; // beside the picture; the others only see the prompt
     bool cuts_sizes_down = false; // to multiples of 16; the others get the nearest one
     bool is_told_task_id = false; // the order carries an id of ours, so the journal has it before

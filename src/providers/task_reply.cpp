@@ -5,12 +5,28 @@
 #include "base/text.h"
 #include "providers/call.h"
 #include "providers/protocols.h"
+#include "providers/reply_text.h"
 
-std::optional<std::string> extract_upstream_task_id(const Json& reply)
+namespace {
+
+bool has_error(const Json& reply)
 {
-    const std::string* const id = find_json_text(
-        reply, {"/output/task_id", "/data/0/task_id", "/task_id", "/id", "/data/task_id", "/data/id"});
-    return id ? std::optional(*id) : std::nullopt;
+    const Json& error = get_json_member(reply, "error");
+    return !error.empty() && (error.is_object() || (error.is_string() && error != ""));
+}
+
+}
+
+std::optional<std::string> extract_upstream_task_id(const UpstreamRoute& route, const Json& reply)
+{
+    const bool id_is_task = !find_provider_protocol(route.protocol).is_conversation;
+    for (const std::string_view path :
+        {"/output/task_id", "/data/0/task_id", "/task_id", "/id", "/data/task_id", "/data/id"}) {
+        if (path.ends_with("/id") && !id_is_task) continue;
+        const std::string* const id = find_json_text(reply, {path.data()});
+        if (id && !trim(*id).empty()) return *id;
+    }
+    return std::nullopt;
 }
 
 std::string extract_upstream_error_text(const Json& reply, const UpstreamRoute& route)
@@ -35,6 +51,31 @@ bool is_upstream_task_failed(const Json& reply)
     if (std::ranges::find(failures, extract_upstream_task_status(reply)) != std::end(failures)) return true;
     const Json& code = get_json_member(get_json_member(reply, "base_resp"), "status_code");
     return code.is_number_integer() && code != 0;
+}
+
+std::optional<std::string> explain_failed_order(const UpstreamRoute& route, const Json& reply)
+{
+    if (is_upstream_task_failed(reply) || has_error(reply)) return extract_upstream_error_text(reply, route);
+    for (const Json& event : get_json_array(reply, "events")) {
+        if (has_error(event)) return extract_upstream_error_text(event, route);
+    }
+    return explain_missing_output(route, reply);
+}
+
+std::string extract_words_for_picture(const UpstreamRoute& route, const Json& reply)
+{
+    std::string words = extract_model_reply_text(reply);
+    if (words.empty()) {
+        const std::string* const refusal
+            = find_json_text(reply, {"/choices/0/message/refusal", "/output/0/content/0/refusal"});
+        if (refusal) words = *refusal;
+    }
+    for (const Json& candidate : get_json_array(reply, "candidates")) {
+        for (const Json& part : get_json_array(get_json_member(candidate, "content"), "parts")) {
+            words += get_json_str(part, "text");
+        }
+    }
+    return show_upstream_text(std::move(words), route);
 }
 
 std::optional<std::string> explain_missing_output(const UpstreamRoute& route, const Json& reply)

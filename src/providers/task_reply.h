@@ -9,7 +9,8 @@
 
 /// What providers say about a task, each under keys of its own.
 
-std::optional<std::string> extract_upstream_task_id(const Json& reply);
+/// The id of the task that an order has started; nothing when the reply names none.
+std::optional<std::string> extract_upstream_task_id(const UpstreamRoute& route, const Json& reply);
 
 /// Why a task failed, fit to be stored and shown: without the keys of the route, at most 500 characters.
 std::string extract_upstream_error_text(const Json& reply, const UpstreamRoute& route);
@@ -19,6 +20,14 @@ std::string extract_upstream_task_status(const Json& reply);
 
 /// False as well for a reply without a status: the task may still run.
 bool is_upstream_task_failed(const Json& reply);
+
+/// Why nothing will come of an order that was answered, but without a result: the provider speaks of a
+/// failure. Fit to be stored and shown.
+std::optional<std::string> explain_failed_order(const UpstreamRoute& route, const Json& reply);
+
+/// What a language model says in the place of a picture, fit to be stored and shown; empty when it says
+/// nothing.
+std::string extract_words_for_picture(const UpstreamRoute& route, const Json& reply);
 
 /// Why a provider's answer without a result has ended without one; nothing while its task still runs. Fit to
 /// be stored and shown.
