@@ -61,6 +61,6 @@ Json ask_apimart(AppState& state, const UpstreamRoute& route, const Json& task);
 
 Json order_adai(Submission& submission);
 /// Looks the task up in ADAI's task lists, since it has no request for a single one. Gives a reply like those
-/// of other providers: {"state": "completed", "data": [{"url"}, …]}, "failed" with a "message", or "running",
-/// also for a task that the lists do not hold.
+/// of other providers: {"state": "completed", "data": [{"url"}, …]}, "failed" with a "message", "running", or
+/// "unlisted" for a task that the lists do not hold.
 Json ask_adai(AppState& state, const UpstreamRoute& route, const Json& task);

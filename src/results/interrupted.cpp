@@ -1,5 +1,7 @@
 #include "results/interrupted.h"
 
+#include <algorithm>
+
 #include "records/journals.h"
 
 namespace {
@@ -9,13 +11,22 @@ bool is_empty_array(const Json& value)
     return value.is_array() && value.empty();
 }
 
+/// An order may carry the id of its task, so that the task stands in the journal before the provider has
+/// heard of it.
+bool has_known_task(const Json& journal)
+{
+    const Json& tasks = get_json_member(journal, "tasks");
+    return !tasks.is_array()
+        || std::ranges::any_of(tasks, [](const Json& task) { return !get_json_flag(task, "unlisted"); });
+}
+
 }
 
 std::optional<std::string> explain_interrupted_journal(const Json& journal)
 {
     const std::string& state = get_json_str(journal, "state");
-    if (!is_empty_array(get_json_member(journal, "tasks"))
-        || !is_empty_array(get_json_member(journal, "outputs")) || state == "finalized") {
+    if (has_known_task(journal) || !is_empty_array(get_json_member(journal, "outputs"))
+        || state == "finalized") {
         return std::nullopt;
     }
     const bool restarted = state == "running" && get_json_str(journal, "instance") != process_instance_id();

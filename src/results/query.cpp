@@ -45,6 +45,7 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
         return TaskProgress{};
     };
 
+    task.erase("unlisted");
     Json reply;
     try {
         reply = ask_provider(state, route, task);
@@ -59,5 +60,6 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
     auto results = extract_output_refs(reply, journal_media_kind(journal));
     if (!results.empty()) return {.results = std::move(results)};
     if (const auto reason = explain_missing_output(route, reply)) return failed(*reason);
+    if (extract_upstream_task_status(reply) == "unlisted") task["unlisted"] = true;
     return {.running = true};
 }

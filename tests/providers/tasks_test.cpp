@@ -69,7 +69,23 @@ TEST_F(Tasks, OfAdaiStandInItsLists)
 
     EXPECT_EQ(ask_for("lost")["state"], "failed");
     EXPECT_EQ(ask_for("new")["state"], "running");
-    EXPECT_EQ(ask_for("unknown")["state"], "running");
+    EXPECT_EQ(ask_for("unknown")["state"], "unlisted");
+}
+
+TEST_F(Tasks, OfAdaiAreAskedForWithANewTokenAfterARefusal)
+{
+    const auto ask_with = [&](const char* token) {
+        services.answer({{"path", "/v1/token"}, {"json", {{"success", true}, {"data", {{"token", token}}}}}});
+        return refusal_of([&] { ask({{"protocol", "adai-v3-async-image"}}, {{"taskId", "t"}}); });
+    };
+    services.answer(
+        {{"path", "/v1/get_tasks"}, {"json", {{"code", 401}, {"msg", "令牌失效"}}}, {"times", 2}});
+    EXPECT_EQ(ask_with("old"), "400 UPSTREAM_REJECTED 令牌失效");
+    services.answer({{"path", "/v1/get_tasks"}, {"status", 401}});
+    EXPECT_EQ(ask_with("older"), "400 UPSTREAM_REJECTED AI 接口 HTTP 401：服务暂不可用");
+    services.answer({{"path", "/v1/get_tasks"}, {"json", {{"code", 200}}}, {"times", 2}});
+    EXPECT_EQ(ask_with("new"), "");
+    EXPECT_EQ(services.requests().back()["headers"]["authorization"], "Bearer new");
 }
 
 TEST(Flux2PollingAddress, LiesWhereTheTaskWasOrdered)

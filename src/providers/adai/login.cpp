@@ -38,10 +38,21 @@ public:
         tokens_.insert_or_assign(key, Token{std::move(text), Clock::now() + lifetime});
     }
 
+    void forget(const std::string& key)
+    {
+        const std::lock_guard lock(mutex_);
+        tokens_.erase(key);
+    }
+
 private:
     std::mutex mutex_;
     std::unordered_map<std::string, Token> tokens_;
 };
+
+std::string cache_key(const UpstreamRoute& route)
+{
+    return sha256_hex(route.base + "\n" + route.api_key);
+}
 
 http::Answer send_login(http::Call call)
 {
@@ -78,8 +89,7 @@ seconds token_lifetime(const Json& data)
 UpstreamRoute login_adai(AppState& state, const UpstreamRoute& route)
 {
     auto& tokens = state.shared<AdaiTokenCache>();
-    const std::string cache_key = sha256_hex(route.base + "\n" + route.api_key);
-    std::optional<std::string> token = tokens.find(cache_key);
+    std::optional<std::string> token = tokens.find(cache_key(route));
     if (!token) {
         const Json reply = ask_for_token(route);
         if (!is_adai_success(reply)) {
@@ -90,13 +100,28 @@ UpstreamRoute login_adai(AppState& state, const UpstreamRoute& route)
         const Json& data = get_json_member(reply, "data");
         token = get_trimmed_str(get_json_member(data, "token"));
         if (token->empty()) throw upstream_rejected_error("ADAI 登录响应缺少 token");
-        tokens.store(cache_key, *token, token_lifetime(data));
+        tokens.store(cache_key(route), *token, token_lifetime(data));
     }
     UpstreamRoute signed_in = route;
     signed_in.api_key = *token;
     signed_in.auth_headers = build_auth_headers(nullptr, *token, "");
     signed_in.former_keys.push_back(route.api_key);
     return signed_in;
+}
+
+Json with_adai_token(
+    AppState& state, const UpstreamRoute& route, const std::function<Json(const UpstreamRoute&)>& work)
+{
+    const UpstreamRoute signed_in = login_adai(state, route);
+    try {
+        return work(signed_in);
+    } catch (const ApiError& error) {
+        // Providers have many codes for a stale token, so every refusal counts as one.
+        if (error.code() == error_code::upstream_rejected) {
+            state.shared<AdaiTokenCache>().forget(cache_key(route));
+        }
+        throw;
+    }
 }
 
 bool is_adai_success(const Json& reply)

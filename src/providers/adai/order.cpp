@@ -104,23 +104,16 @@ bool is_out_of_coins(const Json& reply, const UpstreamRoute& route)
     return message.find("金币") != std::string::npos && message.find("不足") != std::string::npos;
 }
 
-}
-
-Json order_adai(Submission& submission)
+Json place_order(const Submission& submission, const AdaiMode& mode, const UpstreamRoute& signed_in)
 {
-    const auto& [files, state, route, journal, settings] = submission;
-    const AdaiMode mode = select_adai_mode(route.upstream_model_id, files.references.size(), settings.prompt,
-        settings.aspect_ratio, get_json_str(journal, "resolution"));
-    const UpstreamRoute signed_in = before_order([&] { return login_adai(state, route); });
     const Json addresses
         = before_order([&] { return upload_references(submission, mode.number, signed_in); });
-
-    const std::string task_id = prepared_task_id(journal);
+    const std::string task_id = prepared_task_id(submission.journal);
     Json body{{"taskId", task_id}, {"id_task", task_id}, {"busiTreeCodes", mode.busi_tree_codes},
-        {"parameterJson", {{"input_prompt", trim(settings.prompt)}}}};
+        {"parameterJson", {{"input_prompt", trim(submission.settings.prompt)}}}};
     if (!addresses.empty()) body["resourceJson"] = addresses;
 
-    const std::string url = join_api_url(route.base, "/v3/generate_img");
+    const std::string url = join_api_url(signed_in.base, "/v3/generate_img");
     Json reply = post_upstream_json(url, body, signed_in);
     if (is_out_of_coins(reply, signed_in)) {
         // Refused for want of coins: the account's diamonds pay instead.
@@ -132,4 +125,15 @@ Json order_adai(Submission& submission)
     const std::string* const own_id
         = find_json_text(reply, {"/data/taskId", "/data/id_task", "/data/idTask"});
     return {{"output", {{"task_id", own_id && !trim(*own_id).empty() ? *own_id : task_id}}}};
+}
+
+}
+
+Json order_adai(Submission& submission)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    const AdaiMode mode = select_adai_mode(route.upstream_model_id, files.references.size(), settings.prompt,
+        settings.aspect_ratio, get_json_str(journal, "resolution"));
+    return with_adai_token(state, route,
+        [&](const UpstreamRoute& signed_in) { return place_order(submission, mode, signed_in); });
 }

@@ -89,20 +89,29 @@ Json ask_for_originals(const Json& pictures, const UpstreamRoute& route)
     }
 }
 
-}
-
-Json ask_adai(AppState& state, const UpstreamRoute& original_route, const Json& task)
+/// Null when no list holds the task.
+Json find_task(const std::string& task_id, const UpstreamRoute& route)
 {
-    const std::string& task_id = get_json_str(task, "taskId");
-    const UpstreamRoute route = login_adai(state, original_route);
-    Json item;
+    std::string refusal;
+    bool was_listed = false;
     for (const std::string& path :
         {"/v1/get_tasks?taskId=" + form_encode(task_id), std::string("/v1/get_tasks")}) {
         const Json reply = get_upstream_json(join_api_url(route.base, path), route);
-        if (is_adai_success(reply)) item = find_item(reply, task_id);
-        if (!item.is_null()) break;
+        if (!is_adai_success(reply)) {
+            refusal = adai_error_message(reply, route);
+            continue;
+        }
+        was_listed = true;
+        Json item = find_item(reply, task_id);
+        if (!item.is_null()) return item;
     }
+    if (!was_listed) throw upstream_rejected_error(refusal);
+    return nullptr;
+}
 
+Json describe_task(const Json& item, const UpstreamRoute& route)
+{
+    if (item.is_null()) return {{"state", "unlisted"}};
     const Json progress = read_progress(item);
     const Json& pictures = get_json_array(progress, "image_urls");
     Json urls = result_urls(pictures, preview_url);
@@ -114,4 +123,13 @@ Json ask_adai(AppState& state, const UpstreamRoute& original_route, const Json& 
         return {{"state", "failed"}, {"message", "ADAI 上游任务已失败"}};
     }
     return {{"state", "running"}};
+}
+
+}
+
+Json ask_adai(AppState& state, const UpstreamRoute& route, const Json& task)
+{
+    return with_adai_token(state, route, [&](const UpstreamRoute& signed_in) {
+        return describe_task(find_task(get_json_str(task, "taskId"), signed_in), signed_in);
+    });
 }
