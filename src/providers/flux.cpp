@@ -18,7 +18,7 @@ bool is_loopback(const std::string& host)
 /// The provider answers from several hosts below its domain.
 bool is_flux2_host(const std::string& host)
 {
-    const std::string& domain = provider_host("flux2Domain");
+    const std::string domain = provider_host("flux2Domain");
     return host == domain || host.ends_with("." + domain);
 }
 

@@ -6,21 +6,12 @@
 #include "base/resources.h"
 #include "store/files.h"
 
-namespace {
-
-Json read_hosts()
+std::string provider_host(const char* name)
 {
-    Json hosts = parse_json(resource_text("providers/hosts.json"));
     if (const char* const file = std::getenv("LUMETRA_PROVIDER_HOSTS")) {
-        hosts.update(parse_json(read_file(file)));
+        const Json hosts = parse_json(read_file(file));
+        if (hosts.contains(name)) return get_json_str(hosts, name);
     }
-    return hosts;
-}
-
-}
-
-const std::string& provider_host(const char* name)
-{
-    static const Json hosts = read_hosts();
-    return get_json_str(hosts, name);
+    static const Json built_in = parse_json(resource_text("providers/hosts.json"));
+    return get_json_str(built_in, name);
 }

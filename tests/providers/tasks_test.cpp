@@ -67,6 +67,12 @@ TEST_F(Tasks, OfAdaiStandInItsLists)
         ask_for("done")["data"], parse_json(R"([{"url":"https://files.adai.invalid/upload/large.png"}])"));
     EXPECT_EQ(services.requests().back()["json"], parse_json(R"({"imgIds":["7"]})"));
 
+    put_file(state.folder / "hosts.json", R"({"adaiFileStore":"http://127.0.0.1:7"})");
+    setenv("LUMETRA_PROVIDER_HOSTS", (state.folder / "hosts.json").c_str(), 1);
+    services.answer({{"path", "/v3/download_image"}, {"status", 500}});
+    EXPECT_EQ(ask_for("done")["data"][0]["url"], "http://127.0.0.1:7/upload/small.png");
+    unsetenv("LUMETRA_PROVIDER_HOSTS");
+
     EXPECT_EQ(ask_for("lost")["state"], "failed");
     EXPECT_EQ(ask_for("new")["state"], "running");
     EXPECT_EQ(ask_for("unknown")["state"], "unlisted");
