@@ -27,7 +27,7 @@ void first_load(benchmark::State& run)
     for (auto _ : run) {
         AppState restarted;
         restarted.data_root = state.data_root;
-        benchmark::DoNotOptimize(load_app_data_locked(restarted));
+        benchmark::DoNotOptimize(load_app_data(restarted));
     }
     run.counters["MB"] = std::filesystem::file_size(state.data_root / "app-data.json") / 1e6;
 }
@@ -40,7 +40,7 @@ void two_hundred_users(benchmark::State& run)
     for (auto _ : run) {
         for (int i = 0; i < 200; ++i) {
             benchmark::DoNotOptimize(ensure_local_user(state));
-            benchmark::DoNotOptimize(load_app_data_locked(state));
+            benchmark::DoNotOptimize(load_app_data(state));
         }
     }
 }

@@ -104,7 +104,7 @@ void delete_generation(benchmark::State& run)
     Archive& state = archive();
     for (auto _ : run) {
         run.PauseTiming();
-        const std::string id = get_json_str((*load_app_data_locked(state))["generations"].back(), "id");
+        const std::string id = get_json_str((*load_app_data(state))["generations"].back(), "id");
         run.ResumeTiming();
         state.send(state, "DELETE", "/" + id);
     }

@@ -55,7 +55,7 @@ TestState& state_with_models()
 
 const SharedJson& document_with_models()
 {
-    static const SharedJson document = load_app_data_locked(state_with_models());
+    static const SharedJson document = load_app_data(state_with_models());
     return document;
 }
 

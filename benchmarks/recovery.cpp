@@ -37,7 +37,7 @@ public:
     Json work(std::size_t number) { return stored_work(number); }
 
 private:
-    Json stored_work(std::size_t number) { return (*load_app_data_locked(*this))["generations"][number]; }
+    Json stored_work(std::size_t number) { return (*load_app_data(*this))["generations"][number]; }
 };
 
 Archive& archive()

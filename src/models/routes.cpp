@@ -1,4 +1,4 @@
-#include "models/routes.h"
+#include "models/effective.h"
 
 #include <algorithm>
 

@@ -33,7 +33,7 @@ Json order_apimart(Submission& submission)
     return post_upstream_json(join_api_url(route.base, "/v1/images/generations"), std::move(body), route);
 }
 
-Json ask_apimart(AppState&, const UpstreamRoute& route, const Json& task)
+Json ask_apimart(const AppState&, const UpstreamRoute& route, const Json& task)
 {
     const std::string id = form_encode(get_json_str(task, "taskId"));
     return get_upstream_json(join_api_url(route.base, "/v1/tasks/" + id + "?language=zh"), route);

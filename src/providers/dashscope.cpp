@@ -75,7 +75,7 @@ Json order_dashscope_outpaint(Submission& submission)
     throw upstream_rejected_error("此版本尚不支持画布扩图，此次未发送收费请求");
 }
 
-Json ask_dashscope(AppState&, const UpstreamRoute& route, const Json& task)
+Json ask_dashscope(const AppState&, const UpstreamRoute& route, const Json& task)
 {
     return get_upstream_json(
         join_api_url(route.base, "/api/v1/tasks/" + form_encode(get_json_str(task, "taskId"))), route);

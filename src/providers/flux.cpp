@@ -74,7 +74,7 @@ std::string resolve_flux2_polling_url(std::string_view base, const Json& task)
     return polling->text();
 }
 
-Json ask_flux2(AppState&, const UpstreamRoute& route, const Json& task)
+Json ask_flux2(const AppState&, const UpstreamRoute& route, const Json& task)
 {
     return get_upstream_json(resolve_flux2_polling_url(route.base, task), route);
 }

@@ -49,7 +49,7 @@ Json order_google_interactions(Submission& submission)
     return post_upstream_json(interactions_url(route), std::move(body), route);
 }
 
-Json ask_google_interactions(AppState&, const UpstreamRoute& route, const Json& task)
+Json ask_google_interactions(const AppState&, const UpstreamRoute& route, const Json& task)
 {
     const std::string url = interactions_url(route);
     return get_upstream_json(

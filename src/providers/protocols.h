@@ -18,7 +18,7 @@ struct ProviderProtocol {
     Json (*order)(Submission& submission) = nullptr;
 
     /// Asks once for a task of a journal. The reply holds its results or its status. Throws ApiError.
-    Json (*ask)(AppState& state, const UpstreamRoute& route, const Json& task);
+    Json (*ask)(const AppState& state, const UpstreamRoute& route, const Json& task);
 
     /// Whether a reply without a result is the last word on the task. Null where only a failure ends it.
     bool (*has_ended)(std::string_view status, const Json& reply) = nullptr;

@@ -14,7 +14,7 @@ UpstreamRoute build_upstream_route(
     const Json& model_view, const ResolvedModelRoute& resolved, std::string_view model_id)
 {
     UpstreamRoute route;
-    route.base = with_shown_errors([&] { return check_api_base_url(resolved.base_url); });
+    route.base = check_api_base_url(resolved.base_url);
     route.request_id = new_uuid();
     route.api_key = resolved.api_key;
     route.protocol = resolved.protocol.empty() ? "openai-v1-images-generations" : resolved.protocol;
@@ -71,8 +71,7 @@ bool has_scheme(std::string_view address)
 
 std::vector<UpstreamRoute> resolve_upstream_routes(AppState& state, std::string_view model_id)
 {
-    return with_shown_errors(
-        [&] { return build_upstream_routes(*load_effective_api_settings(state), model_id); });
+    return build_upstream_routes(*load_effective_api_settings(state), model_id);
 }
 
 UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id, const Json* snapshot)
@@ -94,7 +93,7 @@ UpstreamRoute resolve_route_for_protocol(
         if (route.protocol != protocol) throw ApiError(400, "模型协议与任务不匹配");
         return route;
     }
-    const auto settings = with_shown_errors([&] { return load_effective_api_settings(state); });
+    const auto settings = load_effective_api_settings(state);
     for (const Json& model : settings->models()) {
         try {
             for (UpstreamRoute& route : build_upstream_routes(*settings, get_json_str(model, "id"))) {
@@ -102,7 +101,7 @@ UpstreamRoute resolve_route_for_protocol(
                     return std::move(route);
                 }
             }
-        } catch (const ApiError&) {
+        } catch (const InternalError&) {
             // A model that cannot be reached is no candidate.
         }
     }

@@ -11,5 +11,5 @@
 Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& route, const Json& journal);
 
 /// Ask for a task below the path that took its order; the videos API's own way serves most protocols.
-Json ask_videos_api(AppState& state, const UpstreamRoute& route, const Json& task);
-Json ask_minimax_video(AppState& state, const UpstreamRoute& route, const Json& task);
+Json ask_videos_api(const AppState& state, const UpstreamRoute& route, const Json& task);
+Json ask_minimax_video(const AppState& state, const UpstreamRoute& route, const Json& task);

@@ -62,7 +62,7 @@ Json send_minimax_video(const VideoOrder& order)
     return post_upstream_json(order.url, std::move(body), order.route);
 }
 
-Json ask_minimax_video(AppState&, const UpstreamRoute& route, const Json& task)
+Json ask_minimax_video(const AppState&, const UpstreamRoute& route, const Json& task)
 {
     std::string path = route_upstream_path_or(route, minimax_video_path);
     if (path.ends_with(minimax_video_path)) {

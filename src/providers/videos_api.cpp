@@ -129,7 +129,7 @@ Json send_videos_api(const VideoOrder& order)
                                                                 : send_json(order, frames, reference_field);
 }
 
-Json ask_videos_api(AppState&, const UpstreamRoute& route, const Json& task)
+Json ask_videos_api(const AppState&, const UpstreamRoute& route, const Json& task)
 {
     const std::string path = route_upstream_path_or(route, "/v1/videos");
     return get_upstream_json(

@@ -30,7 +30,7 @@ UpstreamRoute find_task_route(
 
 Json ask_provider(AppState& state, const UpstreamRoute& route, const Json& task)
 {
-    with_shown_errors([&] { require_str_field(task, "taskId"); });
+    require_str_field(task, "taskId");
     return find_provider_protocol(route.protocol).ask(state, route, task);
 }
 
@@ -49,9 +49,10 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
     Json reply;
     try {
         reply = ask_provider(state, route, task);
-    } catch (const ApiError& error) {
-        if (error.status() == 402 || error.status() == 422) return failed(error.message());
-        journal["lastRecoveryError"] = error.message();
+    } catch (const InternalError& error) {
+        const auto* const answer = dynamic_cast<const ApiError*>(&error);
+        if (answer && (answer->status() == 402 || answer->status() == 422)) return failed(error.message());
+        journal["lastRecoveryError"] = error.full_text();
         return {.running = true};
     }
     merge_hosted_billing(journal, reply);

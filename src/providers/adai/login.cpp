@@ -86,7 +86,7 @@ seconds token_lifetime(const Json& data)
 
 }
 
-UpstreamRoute login_adai(AppState& state, const UpstreamRoute& route)
+UpstreamRoute login_adai(const AppState& state, const UpstreamRoute& route)
 {
     auto& tokens = state.shared<AdaiTokenCache>();
     std::optional<std::string> token = tokens.find(cache_key(route));
@@ -110,7 +110,7 @@ UpstreamRoute login_adai(AppState& state, const UpstreamRoute& route)
 }
 
 Json with_adai_token(
-    AppState& state, const UpstreamRoute& route, const std::function<Json(const UpstreamRoute&)>& work)
+    const AppState& state, const UpstreamRoute& route, const std::function<Json(const UpstreamRoute&)>& work)
 {
     const UpstreamRoute signed_in = login_adai(state, route);
     try {

@@ -127,7 +127,7 @@ Json describe_task(const Json& item, const UpstreamRoute& route)
 
 }
 
-Json ask_adai(AppState& state, const UpstreamRoute& route, const Json& task)
+Json ask_adai(const AppState& state, const UpstreamRoute& route, const Json& task)
 {
     return with_adai_token(state, route, [&](const UpstreamRoute& signed_in) {
         return describe_task(find_task(get_json_str(task, "taskId"), signed_in), signed_in);
