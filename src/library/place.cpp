@@ -58,7 +58,7 @@ fs::path storage_settings_path(const AppState& state)
 
 }
 
-LibraryContext open_shared_library(AppState& state)
+LibraryContext open_shared_library(const AppState& state)
 {
     const Json settings = read_storage_settings(state);
     const fs::path root = get_json_str(settings, "sharedLibraryRoot");
@@ -72,7 +72,7 @@ LibraryContext open_shared_library(AppState& state)
     return {root, get_json_str(settings, "authorName"), get_json_str(settings, "sharedPublisherId")};
 }
 
-bool is_library_root_answering(AppState& state, const fs::path& root)
+bool is_library_root_answering(const AppState& state, const fs::path& root)
 {
     try {
         state.shared<PatientReader>().ask(root, [root] { return Json(identify_file(root).has_value()); });

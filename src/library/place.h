@@ -22,11 +22,11 @@ struct LibraryContext {
 };
 
 /// Throws ApiError 400: no library is set, its folder does not answer within seconds, it is no library.
-LibraryContext open_shared_library(AppState& state);
+LibraryContext open_shared_library(const AppState& state);
 
 /// True when the folder answers within seconds. A call to a network share that hangs does not return for
 /// minutes.
-bool is_library_root_answering(AppState& state, const std::filesystem::path& root);
+bool is_library_root_answering(const AppState& state, const std::filesystem::path& root);
 
 /// The publisher id, which is made and stored at the first call. Takes the data lock. Throws ApiError, else
 /// InternalError when the settings cannot be written.

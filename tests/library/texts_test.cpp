@@ -15,16 +15,12 @@ std::string repeat(const std::string& text, int count)
 
 TEST(LibraryTexts, KeysAddressesAndPathsStayAtHome)
 {
-    const std::string key = "sk-"; // what a key begins with
-    for (const std::string& text :
-        {"task-list", "Ask-me", "the bearer", "a:b", "/user/", "TOKEN =", "12:30"}) {
+    for (const char* text : {"task-list", "Ask-me", "the bearer", "a:b", "/user/", "TOKEN =", "12:30"}) {
         EXPECT_EQ(check_share_text(text, 20), text);
     }
-    for (const std::string& text : {key + "1", "my " + key, "(" + key, "猫" + key, "_SK-1", "task-" + key,
-             std::string("Bearer x"), std::string("API_KEY"), std::string("apikey"), std::string("api-key"),
-             std::string("Authorization: x"), std::string("token=1"), std::string("C:\\x"),
-             std::string("HTTPS://x"), std::string("\\\\server"), std::string("a/Users/b"),
-             std::string("/HOME/b"), std::string("/tmp/b"), std::string("file:b")}) {
+    for (const char* text : {"sk-1", "my sk-", "(sk-", "猫sk-", "_SK-1", "task-sk-", "Bearer x", "API_KEY",
+             "apikey", "api-key", "Authorization: x", "token=1", "C:\\x", "HTTPS://x", "\\\\server",
+             "a/Users/b", "/HOME/b", "/tmp/b", "file:b"}) {
         EXPECT_EQ(refusal_of([&] { check_share_text(text, 20); }),
             "400  内容可能包含密钥、网址或本机路径，请移除后再发布")
             << text;
