@@ -10,7 +10,7 @@ struct GatewayAnswer {
     Json body;
 };
 
-GatewayAnswer send(http::Call call)
+GatewayAnswer ask_gateway(http::Call call)
 {
     try {
         const http::Answer answer = http::send(std::move(call));
@@ -37,7 +37,7 @@ Json call_billing_gateway(
         call.body = json_value_to_string(*body);
         call.paid = true; // it may be a purchase
     }
-    GatewayAnswer answer = send(std::move(call));
+    GatewayAnswer answer = ask_gateway(std::move(call));
     if (answer.status >= 200 && answer.status < 300) return std::move(answer.body);
     const Json& message = get_json_member(answer.body, "message");
     throw ApiError(answer.status, message.is_string() ? message.get<std::string>() : "账户操作失败");
