@@ -17,7 +17,7 @@ void store_hosted_models(const DataLock& lock, Json models)
     save_app_data(lock, std::move(document));
 }
 
-Json read_usable_wallet(AppState& state)
+Json read_usable_wallet(const AppState& state)
 {
     try {
         return read_wallet(state);
@@ -83,7 +83,7 @@ http::Response choose_hosted_mode(AppState& state, const http::Request& request)
     if (models.empty()) throw bad_request_error("暂无可用托管模型");
 
     const DataLock lock(state);
-    require_same_account(lock, state, token);
+    require_same_account(lock, token);
     store_hosted_models(lock, models);
     return http::json(200, Json::object());
 }

@@ -13,7 +13,7 @@
 namespace {
 
 http::Response ask_wallet(
-    AppState& state, const std::string& path, const std::optional<Json>& body = std::nullopt)
+    const AppState& state, const std::string& path, const std::optional<Json>& body = std::nullopt)
 {
     const std::string token = read_hosted_token(state);
     return http::json(200, call_billing_gateway(state, path, token, body));
@@ -74,7 +74,7 @@ http::Response get_ledger_page(AppState& state, const http::Request& request)
     } catch (const ApiError& failure) {
         if (number != 1) throw;
         const DataLock lock(state);
-        require_same_account(lock, state, token);
+        require_same_account(lock, token);
         if (failure.status() < 500 || failure.status() > 599) throw;
         const auto kept = read_kept_page(state, key);
         if (!kept) throw;
@@ -82,7 +82,7 @@ http::Response get_ledger_page(AppState& state, const http::Request& request)
     }
     if (number == 1) {
         const DataLock lock(state);
-        require_same_account(lock, state, token);
+        require_same_account(lock, token);
         write_protected_json_file(lock, ledger_file, {{"data", page}, {"key", key}});
     }
     return http::json(200, page);

@@ -23,7 +23,7 @@ GatewayAnswer ask_gateway(http::Call call)
 }
 
 Json call_billing_gateway(
-    AppState& state, const std::string& path, const std::string& token, const std::optional<Json>& body)
+    const AppState& state, const std::string& path, const std::string& token, const std::optional<Json>& body)
 {
     const auto& address = state.shared<BillingGateway>().address;
     if (!address) throw ApiError(400, "此版本尚未配置计费网关");

@@ -13,5 +13,5 @@ struct BillingGateway {
 
 /// Sends `body` by POST, or asks by GET without one. Returns what the gateway answers. Throws ApiError with
 /// the gateway's own status and message, 502 when there is no answer, 400 when there is no gateway.
-Json call_billing_gateway(AppState& state, const std::string& path, const std::string& token,
+Json call_billing_gateway(const AppState& state, const std::string& path, const std::string& token,
     const std::optional<Json>& body = std::nullopt);

@@ -57,7 +57,7 @@ struct Account : CanvasApi {
     {
         return parse_json(unprotect_bytes(file_text(state.data_root / file)));
     }
-    Json hosted_models() { return get_json_member(*load_app_data_locked(state), "hostedModels"); }
+    Json hosted_models() { return get_json_member(*load_app_data(state), "hostedModels"); }
 };
 
 const Answer done{200, Json::object()};
@@ -74,7 +74,7 @@ TEST_F(Account, WithoutAGatewayItSaysSo)
     for (const Json& own : {Json{{"hosted", false}}, Json{{"hosted", "true"}}, Json::array({true})}) {
         EXPECT_EQ(ask("POST", "billing/mode", own), done);
     }
-    EXPECT_FALSE(load_app_data_locked(state)->contains("hostedModels"));
+    EXPECT_FALSE(load_app_data(state)->contains("hostedModels"));
     const char* const reads[] = {"billing/summary", "billing/point-packs", "billing/ledger",
         "billing/ledger?page=2", "billing/topup-orders/a-1", "stats?view=billing"};
     for (const char* path : reads) EXPECT_EQ(ask("GET", path), logged_out) << path;
