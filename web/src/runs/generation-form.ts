@@ -17,7 +17,7 @@ export interface FormMedia {
 }
 
 export function outpaintMargins(node: DataflowNode): Margins {
-  const margin = (side: string) => dataNumber(node, side) ?? 256
+  const margin = (side: keyof Margins) => dataNumber(node, side) ?? 256
   return {
     left: margin('left'),
     right: margin('right'),

@@ -3,7 +3,7 @@ import { estimatedHeight, portRows, portSpacing } from '../../model/geometry/car
 import type { Corner } from '../../model/geometry/gestures'
 import { isMediaKind } from '../../model/nodes/kinds'
 import type { DataflowNode } from '../../model/types'
-import { contentOf } from '../../nodes/contents'
+import { lookOf } from '../../nodes/contents'
 import { classes } from '../../ui/classes'
 import { useEditor, useEditorState } from '../editor'
 import type { SceneCard } from '../scene'
@@ -40,7 +40,7 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
 
   const isMedia = isMediaKind(node.kind)
   const isText = node.kind === 'text-display'
-  const Content = contentOf(node.kind)
+  const { Content } = lookOf(node.kind)
   const content = (
     <Content
       node={node}

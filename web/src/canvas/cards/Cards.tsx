@@ -1,5 +1,7 @@
 import { useSession } from '../../store/use-session'
+import { FaultBoundary } from '../../ui/FaultBoundary'
 import { useEditable, useEditor, useScene } from '../editor'
+import type { SceneCard } from '../scene'
 import { Card } from './Card'
 
 export function Cards() {
@@ -10,14 +12,28 @@ export function Cards() {
   return (
     <div>
       {[...cards.values()].map(card => (
-        <Card
-          key={card.node.id}
-          card={card}
-          isEditable={isEditable}
-          isSelected={selection.has(card.node.id)}
-          hasActions={selection.size < 2}
-        />
+        <FaultBoundary key={card.node.id} fallback={<BrokenCard card={card} />}>
+          <Card
+            card={card}
+            isEditable={isEditable}
+            isSelected={selection.has(card.node.id)}
+            hasActions={selection.size < 2}
+          />
+        </FaultBoundary>
       ))}
     </div>
+  )
+}
+
+/** Keeps the place of a node whose card failed, so that it can still be moved and removed. */
+function BrokenCard({ card: { node, width } }: { card: SceneCard }) {
+  return (
+    <article
+      className="card is-ticket"
+      data-id={node.id}
+      style={{ left: node.x, top: node.y, width }}
+    >
+      <p className="card-fault">此节点无法显示，内容已保留。</p>
+    </article>
   )
 }

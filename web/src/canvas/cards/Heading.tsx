@@ -1,9 +1,14 @@
 import { CircleAlert, Maximize2, Minimize2 } from 'lucide-react'
-import { categoryOf } from '../../model/document/cover'
 import { portRows } from '../../model/geometry/cards'
 import { updateNode } from '../../model/graph/edit'
 import { mediaOfKind } from '../../model/models/series'
-import { cardHeading, shownStatus, statusLabels } from '../../model/nodes/kinds'
+import {
+  cardHeading,
+  categoryOf,
+  mayFold,
+  shownStatus,
+  statusLabels,
+} from '../../model/nodes/kinds'
 import { cutText } from '../../model/text'
 import type { DataflowNode } from '../../model/types'
 import type { RunProgress } from '../../store/session'
@@ -14,9 +19,7 @@ import { Icon } from '../../ui/Icon'
 import { useEditor } from '../editor'
 import { FamilyChoice, useFamilies } from './FamilyChoice'
 import './heading.css'
-import { kindIcon } from './icons'
-
-const neverCollapsed = new Set(['mask-editor', 'image-expand'])
+import { lookOf } from '../../nodes/contents'
 
 /** How much of the result has arrived; the whole line while nobody knows. */
 function partOf({ receivedBytes = 0, totalBytes }: Partial<RunProgress> = {}): string {
@@ -39,7 +42,7 @@ export function Heading({ node, isEditable }: Props) {
   const isGenerator = mediaOfKind(node.kind) !== undefined
   const isOneRow = portRows(node) === 1
   const family = families.current?.label ?? (node.kind === 'ai-tts' ? subtitle : '')
-  const icon = kindIcon(node.kind)
+  const { icon } = lookOf(node.kind)
 
   const toggle = () =>
     editor.edit(graph =>
@@ -66,7 +69,7 @@ export function Heading({ node, isEditable }: Props) {
           {statusLabels[status]}
         </p>
       )}
-      {!neverCollapsed.has(node.kind) && (
+      {mayFold(node.kind) && (
         <IconButton
           className="fold"
           icon={node.collapsed ? Maximize2 : Minimize2}

@@ -14,11 +14,12 @@ const parts = '.note-text, .selection-bar, .floating'
 /** The field in which a note is written. It ends when the user turns to something else. */
 export function NoteText({ note }: { note: DataflowNote }) {
   const editor = useEditor()
-  const [text, setText] = useState(note.text)
+  const stored = note.text ?? ''
+  const [text, setText] = useState(stored)
 
   const leave = (written: string) => {
     editor.state.setState({ editedNote: null })
-    if (written === note.text) return
+    if (written === stored) return
     editor.edit(graph => updateNote(graph, note.id, { text: written }))
     const { fontFamily, fontSize } = note
     if (written.trim()) keepNoteTypography({ fontFamily, fontSize })
@@ -53,7 +54,7 @@ export function NoteText({ note }: { note: DataflowNote }) {
         onKeyDown={event => {
           event.stopPropagation()
           if (isComposing(event)) return
-          if (event.key === 'Escape') leave(note.text)
+          if (event.key === 'Escape') leave(stored)
           if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) leave(text)
         }}
       />

@@ -16,12 +16,12 @@ import { useRef, useState } from 'react'
 import { CanvasLimits } from '../../model/limits'
 import { shortLabel } from '../../model/nodes/kinds'
 import type { NodeKind } from '../../model/types'
+import { lookOf } from '../../nodes/contents'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/Button'
 import { classes } from '../../ui/classes'
 import { Icon } from '../../ui/Icon'
 import { Menu, type MenuEntry } from '../../ui/Menu'
-import { kindIcon } from '../cards/icons'
 import { createNode, createNote } from '../commands/create'
 import { pickAndImport } from '../commands/import'
 import { useEditable, useEditor, useEditorState } from '../editor'
@@ -108,7 +108,7 @@ function Entries({ dock }: { dock: Dock }) {
     section.map(
       (kind, at): MenuEntry => ({
         label: menuLabels[kind] ?? shortLabel(kind),
-        icon: kindIcon(kind),
+        icon: lookOf(kind).icon,
         separated: index > 0 && at === 0,
         onChoose: () => createNode(editor, kind),
       }),

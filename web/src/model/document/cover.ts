@@ -2,7 +2,7 @@ import { indexOf } from '../flow/graph-index'
 import { activeIndexIn, ownAssets } from '../flow/values'
 import { boundsOf } from '../geometry/box'
 import { wirePath } from '../geometry/wires'
-import { defaultTitle, isImageKind, isVideoKind, mediaPortType } from '../nodes/kinds'
+import { type Category, categoryOf, defaultTitle } from '../nodes/kinds'
 import { dataText } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Box, CanvasState, Dataflow, DataflowNode, Id } from '../types'
@@ -39,27 +39,12 @@ export function coverMedia({ dataflow, items = [] }: CanvasState): CoverMedia[] 
   return [...found.values()].slice(0, candidates)
 }
 
-export type Category = 'image' | 'video' | 'audio' | 'chat'
-
-const imageNodes = new Set(['image-display', 'image-expand', 'image-local-edit'])
-
-export function categoryOf(node: DataflowNode): Category {
-  const { kind } = node
-  if (kind === 'file-link') {
-    const type = node.assetId ? mediaPortType(node.data?.mimeType) : 'Text'
-    return ({ Image: 'image', Video: 'video', Audio: 'audio', Text: 'chat' } as const)[type]
-  }
-  if (isVideoKind(kind) || kind === 'video-display') return 'video'
-  if (kind === 'ai-tts' || kind === 'audio-display') return 'audio'
-  return isImageKind(kind) || imageNodes.has(kind) ? 'image' : 'chat'
-}
-
 /** The note that a canvas of mostly text shows: its first line, and the rest. */
 export function coverNote({
   dataflow,
   objects,
 }: CanvasState): { title: string; text: string } | null {
-  const notes = (dataflow?.notes ?? []).filter(({ text }) => text.trim())
+  const notes = (dataflow?.notes ?? []).filter(({ text }) => text?.trim())
   if (notes.length < (dataflow?.nodes.length ?? 0)) return null
   const top = notes.toSorted((a, b) => a.y - b.y || a.x - b.x).at(0)
   const legacy = objects?.find(({ kind, text }) => kind === 'note' && String(text ?? '').trim())

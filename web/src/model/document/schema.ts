@@ -4,8 +4,9 @@ import { checkLinkIn } from '../flow/links'
 import { CanvasLimits } from '../limits'
 import { audioEditFault } from '../media/audio-edit'
 import { nodeKinds } from '../nodes/kinds'
+import type { NodeDataKey } from '../nodes/node-data'
 import { characterCount } from '../text'
-import type { AudioEdit, CanvasState, Dataflow, NodeDataValue } from '../types'
+import type { AudioEdit, CanvasState, Dataflow } from '../types'
 import { boardFault, boardFields } from './board-schema'
 import {
   areUnique,
@@ -26,7 +27,7 @@ import {
 const optional = v.optional
 
 /** Keys that hold a serialised record; all others are short values. */
-const recordKeys = new Set([
+const recordKeys: ReadonlySet<string> = new Set<NodeDataKey>([
   'expandTask',
   'imageEditJob',
   'markDraft',
@@ -37,7 +38,7 @@ const recordKeys = new Set([
   'localImageMarks',
 ])
 
-const hasShortTexts = (data: Record<string, NodeDataValue>) =>
+const hasShortTexts = (data: Record<string, string | number | boolean | null>) =>
   Object.entries(data).every(
     ([key, value]) =>
       typeof value !== 'string' || recordKeys.has(key) || characterCount(value) <= 4000,

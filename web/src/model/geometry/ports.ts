@@ -1,6 +1,6 @@
 import { indexOf } from '../flow/graph-index'
 import { shownAssets } from '../flow/values'
-import { isMediaKind, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
+import { hasPicture, isMediaKind, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
 import { dataText } from '../nodes/node-data'
 import type { Box, Dataflow, DataflowNode, Id, Point } from '../types'
 import { firstPortOffset, portSpacing } from './cards'
@@ -48,7 +48,7 @@ function portOffset(
   card: Box,
   pictureHeight?: number,
 ): number {
-  if (node.kind === 'image-display' || node.kind === 'image-expand') {
+  if (hasPicture(node.kind)) {
     const height = pictureHeight ?? (card.width * 9) / 16
     const aside = Math.min(28, height / 4)
     const isUpper = port.direction === 'input' && port.id === 'image'

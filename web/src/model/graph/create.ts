@@ -6,7 +6,14 @@ import { cardBox } from '../geometry/cards'
 import { findFreeSpot } from '../geometry/free-spot'
 import { layoutItems, type Measures } from '../geometry/items'
 import { clampPlace } from '../limits'
-import { type DisplayKind, mediaPortType, newNode, type PortType, portsOf } from '../nodes/kinds'
+import {
+  type DisplayKind,
+  hasPicture,
+  mediaPortType,
+  newNode,
+  type PortType,
+  portsOf,
+} from '../nodes/kinds'
 import { withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, DataflowNode, Id, Point, PortRef } from '../types'
 import { hasRoomFor, type NewIds } from './edit'
@@ -90,7 +97,7 @@ export function openToolNode(
 ): { graph: Dataflow; nodeId: Id } | undefined {
   const index = indexOf(graph)
   const node = index.nodes.get(nodeId)
-  if (node?.kind !== 'image-display' && node?.kind !== 'image-expand') return undefined
+  if (!node || !hasPicture(node.kind)) return undefined
   const from = { nodeId, portId: 'output' }
   const assetId = portValue(graph, nodeId, 'output').assetIds[0]
   if (!assetId) return undefined

@@ -46,7 +46,7 @@ const assetData = [
   'localImageTaskMaskAssetId',
   'localImagePreviewMaskAssetId',
   'localImagePreviewAssetId',
-]
+] as const
 
 function nodeAssets(node: DataflowNode): unknown[] {
   return [

@@ -144,7 +144,7 @@ export interface ImageOptions {
 
 export function imageOptionsOf(node: DataflowNode): ImageOptions {
   const splits = dataText(node, 'imageOperation') === 'layers'
-  const layers = node.data?.layerMaxImages
+  const layers: unknown = node.data?.layerMaxImages
   return {
     operation: splits ? 'layers' : undefined,
     background: dataText(node, 'imageBackground') === 'transparent' ? 'transparent' : undefined,

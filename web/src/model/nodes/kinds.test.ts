@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { node } from '../sample-graph'
-import { cardHeading, imageDisplaySize, portsOf } from './kinds'
+import type { NodeKind } from '../types'
+import { cardHeading, imageDisplaySize, isAiKind, isImageKind, portsOf } from './kinds'
 
 test('a file offers what its type can give', () => {
   const outputs = (fields: object) =>
@@ -36,4 +37,12 @@ test('pictures keep their shape and fit the card', () => {
   expect(large.width).toBeCloseTo(560)
   expect(large.height).toBeCloseTo(420)
   expect(imageDisplaySize(1000, 4000).height).toBeCloseTo(440)
+})
+
+test('a kind of another version is drawn plainly and never runs', () => {
+  const kind = 'ai-image-hologram' as NodeKind
+  const unknown = { id: 'u', kind, x: 0, y: 0, width: 240, height: 148, collapsed: false }
+  expect(portsOf(unknown)).toEqual([])
+  expect(cardHeading(unknown).title).toBe('无法识别的节点')
+  expect([isImageKind(kind), isAiKind(kind)]).toEqual([false, false])
 })

@@ -77,15 +77,28 @@ const output = (id: string, label: string, type: PortType): Port => ({
   type,
 })
 
+/** What a node is about; each has its colour. */
+export type Category = 'image' | 'video' | 'audio' | 'chat'
+
 interface KindFacts {
   title: string
   /** Heading of media cards and palette entries; the title when absent. */
   short?: string
+  category: Category
+  /** Of a new node. */
+  width: number
+  /** The palette gives more room to some. */
+  paletteWidth?: number
+  /** `medium` shows its content itself, `ticket` has a heading with ports beside it. */
+  look: 'medium' | 'ticket'
+  mayFold?: boolean
+  /** Shows pictures and takes their shape. */
+  hasPicture?: boolean
   ports: readonly Port[]
 }
 
-type ImageKind = `ai-image-${ImageSeries}`
-type VideoKind = `ai-video-${VideoSeries}`
+export type ImageKind = `ai-image-${ImageSeries}`
+export type VideoKind = `ai-video-${VideoSeries}`
 
 const imageKindFacts = Object.fromEntries(
   Object.entries(imageSeriesLabels).map(([series, label]) => [
@@ -93,6 +106,11 @@ const imageKindFacts = Object.fromEntries(
     {
       title: `AI 生图 · ${label}`,
       short: 'AI 生图',
+      category: 'image',
+      width: 240,
+      paletteWidth: 320,
+      look: 'ticket',
+      mayFold: true,
       ports: [
         input('prompt', '提示词', 'Text'),
         input('source', '原图', 'Image'),
@@ -110,6 +128,11 @@ const videoKindFacts = Object.fromEntries(
     {
       title: `AI 视频 · ${label}`,
       short: 'AI 视频',
+      category: 'video',
+      width: 240,
+      paletteWidth: 320,
+      look: 'ticket',
+      mayFold: true,
       ports: [
         input('prompt', '提示词', 'Text'),
         input('image', '首帧', 'Image'),
@@ -130,6 +153,11 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
   ...videoKindFacts,
   'ai-chat': {
     title: 'AI 对话',
+    category: 'chat',
+    width: 240,
+    paletteWidth: 320,
+    look: 'ticket',
+    mayFold: true,
     ports: [
       input('text', '提示词', 'Text'),
       inputs('images', '图像上下文', 'Images'),
@@ -138,16 +166,30 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
   },
   'ai-tts': {
     title: 'AI 语音',
+    category: 'audio',
+    width: 240,
+    paletteWidth: 320,
+    look: 'ticket',
+    mayFold: true,
     ports: [input('text', '朗读文本', 'Text'), output('audio', '生成音频', 'Audio')],
   },
   'image-prompt-extract': {
     title: '图像提示词',
     short: '提示词',
+    category: 'chat',
+    width: 240,
+    paletteWidth: 320,
+    look: 'ticket',
+    mayFold: true,
     ports: [input('image', '图像', 'Image'), output('output', '提示词', 'Text')],
   },
   'image-display': {
     title: '图像展示',
     short: '图像',
+    category: 'image',
+    width: 560,
+    look: 'medium',
+    hasPicture: true,
     ports: [
       input('image', '图像', 'Image'),
       inputs('images', '图像组', 'Images'),
@@ -158,25 +200,48 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
   'text-display': {
     title: '文本展示',
     short: '文本',
+    category: 'chat',
+    width: 240,
+    paletteWidth: 280,
+    look: 'medium',
     ports: [inputs('text', '文本', 'Text'), output('output', '文本', 'Text')],
   },
   'video-display': {
     title: '视频展示',
     short: '视频',
+    category: 'video',
+    width: 240,
+    paletteWidth: 280,
+    look: 'medium',
     ports: [input('video', '视频', 'Video'), output('output', '视频', 'Video'), frameOutput],
   },
   'audio-display': {
     title: '音频展示',
     short: '音频',
+    category: 'audio',
+    width: 240,
+    paletteWidth: 280,
+    look: 'medium',
     ports: [
       input('audio', '音频', 'Audio'),
       output('output', '音频', 'Audio'),
       output('transcript', '转写文本', 'Text'),
     ],
   },
-  'file-link': { title: '本地文件', ports: [fileOutput] },
+  'file-link': {
+    title: '本地文件',
+    category: 'chat',
+    width: 240,
+    paletteWidth: 280,
+    look: 'medium',
+    ports: [fileOutput],
+  },
   'mask-editor': {
     title: '蒙版',
+    category: 'chat',
+    width: 240,
+    paletteWidth: 320,
+    look: 'ticket',
     ports: [
       input('source', '原图', 'Image'),
       output('source-output', '原图透传', 'Image'),
@@ -186,10 +251,20 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
   },
   'image-expand': {
     title: '图像扩充',
+    category: 'image',
+    width: 560,
+    paletteWidth: 320,
+    look: 'medium',
+    hasPicture: true,
     ports: [input('source', '原图', 'Image'), output('output', '扩充结果', 'Image')],
   },
   'image-local-edit': {
     title: '局部编辑',
+    category: 'image',
+    width: 280,
+    paletteWidth: 320,
+    look: 'ticket',
+    mayFold: true,
     ports: [
       input('source', '原图', 'Image'),
       input('edited', '局部结果', 'Images'),
@@ -199,6 +274,9 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
   },
   model3d: {
     title: '已移除的节点',
+    category: 'chat',
+    width: 240,
+    look: 'ticket',
     ports: [
       input('model-input', '已移除的节点', 'Model3D'),
       input('json', '文本', 'Text'),
@@ -210,28 +288,48 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
   },
   'ai-model3d': {
     title: '已移除的节点',
+    category: 'chat',
+    width: 240,
+    look: 'ticket',
     ports: [output('model', '已移除的节点', 'Model3D')],
   },
 }
 
 export const nodeKinds = Object.keys(kindFacts) as NodeKind[]
 
-export const isImageKind = (kind: string): kind is ImageKind => kind.startsWith('ai-image-')
-export const isVideoKind = (kind: string): kind is VideoKind => kind.startsWith('ai-video-')
-export const isAiKind = (kind: string): boolean => kind.startsWith('ai-')
-export const isRemovedKind = (kind: string): boolean => kind === 'model3d' || kind === 'ai-model3d'
+/** Canvases of other versions may hold kinds that this one does not know. They get a plain card and lose nothing. */
+const unknownKind: KindFacts = {
+  title: '无法识别的节点',
+  category: 'chat',
+  width: 240,
+  look: 'ticket',
+  ports: [],
+}
 
-const mediaKinds: ReadonlySet<string> = new Set<NodeKind>([
-  'image-display',
-  'image-expand',
-  'text-display',
-  'video-display',
-  'audio-display',
-  'file-link',
-])
+export const isKnownKind = (kind: string): kind is NodeKind => Object.hasOwn(kindFacts, kind)
+
+const factsOf = (kind: NodeKind): KindFacts => (isKnownKind(kind) ? kindFacts[kind] : unknownKind)
+
+export const isImageKind = (kind: string): kind is ImageKind =>
+  kind.startsWith('ai-image-') && isKnownKind(kind)
+export const isVideoKind = (kind: string): kind is VideoKind =>
+  kind.startsWith('ai-video-') && isKnownKind(kind)
+export const isAiKind = (kind: string): boolean => kind.startsWith('ai-') && isKnownKind(kind)
+export type RemovedKind = 'model3d' | 'ai-model3d'
+export const isRemovedKind = (kind: string): kind is RemovedKind =>
+  kind === 'model3d' || kind === 'ai-model3d'
 
 /** Cards that show their content itself, without a heading. */
-export const isMediaKind = (kind: string): boolean => mediaKinds.has(kind)
+export const isMediaKind = (kind: NodeKind): boolean => factsOf(kind).look === 'medium'
+export const hasPicture = (kind: NodeKind): boolean => factsOf(kind).hasPicture === true
+export const mayFold = (kind: NodeKind): boolean => factsOf(kind).mayFold === true
+
+/** A file is about what it holds. */
+export function categoryOf({ kind, assetId, data }: DataflowNode): Category {
+  if (kind !== 'file-link') return factsOf(kind).category
+  const type = assetId ? mediaPortType(data?.mimeType) : 'Text'
+  return ({ Image: 'image', Video: 'video', Audio: 'audio', Text: 'chat' } as const)[type]
+}
 
 export type DisplayKind = 'image-display' | 'text-display' | 'video-display' | 'audio-display'
 
@@ -245,9 +343,9 @@ export const mainInputs: Readonly<Record<DisplayKind, readonly string[]>> = {
 
 export const isDisplayKind = (kind: string): kind is DisplayKind => Object.hasOwn(mainInputs, kind)
 
-export const defaultTitle = (kind: NodeKind): string => kindFacts[kind].title
+export const defaultTitle = (kind: NodeKind): string => factsOf(kind).title
 
-export const shortLabel = (kind: NodeKind): string => kindFacts[kind].short ?? kindFacts[kind].title
+export const shortLabel = (kind: NodeKind): string => factsOf(kind).short ?? factsOf(kind).title
 
 /** The port type of a media file; everything without a picture or sound is text. */
 export function mediaPortType(mimeType: unknown): 'Image' | 'Video' | 'Audio' | 'Text' {
@@ -260,7 +358,7 @@ export function mediaPortType(mimeType: unknown): 'Image' | 'Video' | 'Audio' | 
 
 /** Inputs first, then outputs. The caller may change the answer. */
 export function portsOf(node: DataflowNode): Port[] {
-  const ports = kindFacts[node.kind].ports.map(port => ({ ...port }))
+  const ports = factsOf(node.kind).ports.map(port => ({ ...port }))
   if (node.kind === 'file-link' && node.assetId) {
     const type = mediaPortType(node.data?.mimeType)
     ports.push(output('output', type === 'Text' ? '文本' : '媒体', type))
@@ -295,9 +393,10 @@ export function cardHeading(
   }
 }
 
-function defaultWidth(kind: NodeKind): number {
-  if (kind === 'image-display' || kind === 'image-expand') return 560
-  return kind === 'image-local-edit' ? 280 : 240
+/** How wide the palette makes a node. */
+export function paletteWidth(kind: NodeKind): number {
+  const { paletteWidth: wide, width } = factsOf(kind)
+  return wide ?? width
 }
 
 export function newNode(kind: NodeKind, id: Id, at: Point): DataflowNode {
@@ -306,7 +405,7 @@ export function newNode(kind: NodeKind, id: Id, at: Point): DataflowNode {
     kind,
     x: at.x,
     y: at.y,
-    width: defaultWidth(kind),
+    width: factsOf(kind).width,
     height: 148,
     collapsed: false,
     title: defaultTitle(kind),

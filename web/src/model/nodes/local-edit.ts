@@ -1,5 +1,6 @@
 import { clamp } from '../limits'
-import type { Box, DataflowNode, Id, NodeDataValue } from '../types'
+import type { Box, DataflowNode, Id } from '../types'
+import type { NodeData, NodeDataKey } from './node-data'
 
 /** The rectangle of an image that is worked on, and where it was made from. Kept flat in `data`. */
 export interface LocalEditState {
@@ -27,7 +28,7 @@ const defaultFeather = 5
 
 export const rectKey = ({ x, y, width, height }: Box): string => [x, y, width, height].join()
 
-function readCrop(data: Record<string, unknown>, width?: number, height?: number) {
+function readCrop(data: NodeData, width?: number, height?: number) {
   const [x, y] = [data.localEditCropX, data.localEditCropY].map(v => whole(v, 0))
   const [w, h] = [data.localEditCropWidth, data.localEditCropHeight].map(v => whole(v, 1))
   if (x === undefined || y === undefined || !w || !h || !width || !height) return undefined
@@ -61,20 +62,35 @@ export function readLocalEdit(node: DataflowNode): LocalEditState {
   }
 }
 
+const keys = {
+  sourceAssetId: 'localEditSourceAssetId',
+  sourceWidth: 'localEditSourceWidth',
+  sourceHeight: 'localEditSourceHeight',
+  featherPercent: 'localEditFeatherPercent',
+  variantIndex: 'localEditVariantIndex',
+  stitchedSourceAssetId: 'localEditStitchedSourceAssetId',
+  stitchedEditedAssetId: 'localEditStitchedEditedAssetId',
+  stitchedRectKey: 'localEditStitchedRectKey',
+  stitchedFeatherPercent: 'localEditStitchedFeatherPercent',
+} as const satisfies Record<Exclude<keyof LocalEditState, 'crop'>, NodeDataKey>
+
 /** The `data` keys for the given fields only; an absent value clears its key. */
-export function localEditData(state: Partial<LocalEditState>): Record<string, NodeDataValue> {
-  const data: Record<string, NodeDataValue> = {}
-  for (const [field, value] of Object.entries(state)) {
-    const name = field[0].toUpperCase() + field.slice(1)
-    if (field !== 'crop') data[`localEdit${name}`] = (value as NodeDataValue | undefined) ?? null
+export function localEditData(state: Partial<LocalEditState>): NodeData {
+  const { crop, ...fields } = state
+  const data: NodeData = Object.fromEntries(
+    Object.entries(fields).map(([field, value]) => [
+      keys[field as keyof typeof keys],
+      value ?? null,
+    ]),
+  )
+  if (!('crop' in state)) return data
+  return {
+    ...data,
+    localEditCropX: crop?.x ?? null,
+    localEditCropY: crop?.y ?? null,
+    localEditCropWidth: crop?.width ?? null,
+    localEditCropHeight: crop?.height ?? null,
   }
-  if ('crop' in state) {
-    data.localEditCropX = state.crop?.x ?? null
-    data.localEditCropY = state.crop?.y ?? null
-    data.localEditCropWidth = state.crop?.width ?? null
-    data.localEditCropHeight = state.crop?.height ?? null
-  }
-  return data
 }
 
 /** The region a display node keeps for one of its images. */

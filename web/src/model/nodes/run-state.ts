@@ -1,6 +1,6 @@
 import { ownAssets } from '../flow/values'
-import type { Dataflow, DataflowNode, NodeDataValue } from '../types'
-import { dataText, withData } from './node-data'
+import type { Dataflow, DataflowNode } from '../types'
+import { dataText, type NodeData, type NodeDataKey, withData } from './node-data'
 
 /** The `data` keys of a paid request under way. Undo leaves them alone, a pasted copy has none. */
 export const runStateKeys = [
@@ -28,14 +28,14 @@ const unfinishedStatus = new Set(['running', 'queued', 'error'])
 function hasRun(node: DataflowNode): boolean {
   return (
     unfinishedStatus.has(node.status ?? '') ||
-    ['requestId', 'expandTask', 'localImageTask'].some(key => dataText(node, key) !== '')
+    (['requestId', 'expandTask', 'localImageTask'] as const).some(key => dataText(node, key) !== '')
   )
 }
 
 function keptInNode(restored: DataflowNode, current: DataflowNode): DataflowNode {
   if (restored === current) return restored
-  const changes: Record<string, NodeDataValue> = {}
-  const keep = (key: string, value: NodeDataValue) => {
+  const changes: NodeData = {}
+  const keep = <Key extends NodeDataKey>(key: Key, value: NodeData[Key]) => {
     if (value !== (restored.data?.[key] ?? null)) changes[key] = value
   }
   // A card whose results were taken back does not wait for them.
