@@ -1,11 +1,11 @@
 import { indexOf } from '../flow/graph-index'
 import { ownAssets } from '../flow/values'
 import { updateNode } from '../graph/edit'
-import { paletteWidth } from '../graph/palette'
+
 import { capabilityProfile } from '../models/capabilities'
 import { mediaOfKind, modelSeries } from '../models/series'
 import { nodeResolution } from '../models/traits'
-import { defaultTitle, isAiKind, newNode } from '../nodes/kinds'
+import { defaultTitle, isAiKind, newNode, paletteWidth } from '../nodes/kinds'
 import { dataText, type NodeData, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id, Point } from '../types'
 import { chooseOffered, hasResolution, type OfferedModels } from './offered-models'
@@ -21,9 +21,7 @@ export const isBusy = (node: DataflowNode): boolean =>
 
 /** The next free place below the one that a new node would get. */
 function freePlace(graph: Dataflow, { x, y }: Point): Point {
-  const isTaken = graph.nodes.some(
-    node => Math.abs(node.x - x) < 960 && Math.abs(node.y - y) < 500,
-  )
+  const isTaken = graph.nodes.some(node => Math.abs(node.x - x) < 960 && Math.abs(node.y - y) < 500)
   return isTaken ? freePlace(graph, { x, y: y + rowHeight }) : { x, y }
 }
 

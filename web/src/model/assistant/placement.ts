@@ -37,8 +37,7 @@ function placeBeside(
     ...graph,
     nodes: graph.nodes.filter(({ id }) => id !== node.id && id !== result?.id),
   })
-  const boxOf = (item: DataflowNode) =>
-    cardBox(graph, item, measures?.sizes, measures?.pictures)
+  const boxOf = (item: DataflowNode) => cardBox(graph, item, measures?.sizes, measures?.pictures)
   const own = boxOf(node)
   const besideSource = boxOf(source)
   const wanted = {

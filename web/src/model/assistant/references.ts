@@ -1,6 +1,6 @@
 import { indexOf } from '../flow/graph-index'
 import { portValue, unique } from '../flow/values'
-import { defaultTitle, isRemovedKind, portsOf } from '../nodes/kinds'
+import { defaultTitle, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, DataflowNode, Id, NodeKind } from '../types'
 import { mentionsImages, wantsComparison } from './intent'
@@ -16,19 +16,21 @@ export interface ReferenceImage {
   index: number
 }
 
+/** The ports through which pictures leave a node. */
+export const imageOutputs = (node: DataflowNode): Port[] =>
+  isRemovedKind(node.kind)
+    ? []
+    : portsOf(node).filter(
+        ({ direction, type }) => direction === 'output' && (type === 'Image' || type === 'Images'),
+      )
+
 /**
  * The pictures that leave a node. The server numbers the attached pictures by the same walk
  * (`src/assistant/context.cpp`): in another order the model would edit another picture than the one meant.
  */
 export function nodeImages(graph: Dataflow, node: DataflowNode, activeOnly = false): Id[] {
-  if (isRemovedKind(node.kind)) return []
   const onlyActive = activeOnly && node.kind === 'image-display'
-  const outputs = portsOf(node).filter(
-    ({ id, direction, type }) =>
-      direction === 'output' &&
-      (type === 'Image' || type === 'Images') &&
-      (!onlyActive || id === 'output'),
-  )
+  const outputs = imageOutputs(node).filter(({ id }) => !onlyActive || id === 'output')
   return unique(outputs.flatMap(({ id }) => portValue(graph, node.id, id).assetIds))
 }
 

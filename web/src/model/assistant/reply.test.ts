@@ -24,9 +24,16 @@ test.each([
   expect([reply.questions, reply.nodes, reply.deleteLinks, reply.groups]).toEqual([[], [], [], []])
 })
 
-test.each(['', '好的', '[]', '{}', '{"reply":" "}', '<think>{"reply":"好"}', '```json\n{"reply":"好"}'])(
-  'everything else is refused: %s',
-  answer => expect(() => parseWorkflowReply(answer)).toThrow('AI 返回的工作流无效，请重新发送'),
+test.each([
+  '',
+  '好的',
+  '[]',
+  '{}',
+  '{"reply":" "}',
+  '<think>{"reply":"好"}',
+  '```json\n{"reply":"好"}',
+])('everything else is refused: %s', answer =>
+  expect(() => parseWorkflowReply(answer)).toThrow('AI 返回的工作流无效，请重新发送'),
 )
 
 describe('limits', () => {

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { coordinate, id as storedId, list, number, text, whole } from '../document/schema-values'
+import { coordinate, list, number, id as storedId, text, whole } from '../document/schema-values'
 import { isDisplayKind, isImageKind, isRemovedKind, isVideoKind, nodeKinds } from '../nodes/kinds'
 import type { NodeKind } from '../types'
 
@@ -13,7 +13,7 @@ export const isCreatable = (kind: NodeKind): boolean =>
   isImageKind(kind) || isVideoKind(kind) || kind === 'ai-tts' || isDisplayKind(kind)
 
 /** Nodes that it may change. */
-const workflowKinds = nodeKinds.filter(
+const workflowKinds: NodeKind[] = nodeKinds.filter(
   kind => kind !== 'image-prompt-extract' && !isRemovedKind(kind),
 )
 
@@ -54,9 +54,7 @@ const node = v.strictObject({
   title: v.optional(text(120)),
   prompt: v.optional(text(7000)),
   modelId: v.optional(name),
-  aspectRatio: v.optional(
-    v.picklist(['auto', '1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3']),
-  ),
+  aspectRatio: v.optional(v.picklist(['auto', '1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'])),
   resolution: v.optional(text(50)),
   quantity: v.optional(whole(1, 4)),
   position: v.optional(v.strictObject({ x: coordinate, y: coordinate })),
