@@ -1,7 +1,6 @@
 import { indexOf } from '../flow/graph-index'
 import { ownAssets } from '../flow/values'
 import { updateNode } from '../graph/edit'
-
 import { capabilityProfile } from '../models/capabilities'
 import { mediaOfKind, modelSeries } from '../models/series'
 import { nodeResolution } from '../models/traits'

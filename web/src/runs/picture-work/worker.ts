@@ -1,26 +1,6 @@
-import {
-  composeErase,
-  drawMarks,
-  drawSelection,
-  drawVeil,
-  exportMask,
-  flatten,
-  makeNativeMask,
-  previewFeather,
-  stitchRegion,
-} from './jobs'
+import * as all from './jobs'
 
-const jobs = {
-  composeErase,
-  drawMarks,
-  drawSelection,
-  drawVeil,
-  exportMask,
-  flatten,
-  makeNativeMask,
-  previewFeather,
-  stitchRegion,
-}
+const jobs = { ...all }
 
 export type Jobs = typeof jobs
 
