@@ -1,11 +1,12 @@
+import { useEditor } from '../canvas/editor'
 import { inputAssets, portValue } from '../model/flow/values'
 import { useGraph } from '../store/use-session'
-import { type CardProps, useCardHost } from './card'
+import type { CardProps } from './card'
 import './sheet.css'
 
 /** The picture of which a region is worked on, with the edited region once it is back in place. */
 export function LocalEditCard({ node }: CardProps) {
-  const { session, assetUrl } = useCardHost()
+  const { session, assetUrl } = useEditor()
   const source = useGraph(session, graph => inputAssets(graph, node.id, 'source')[0])
   const whole = useGraph(session, graph => portValue(graph, node.id, 'output').assetIds[0])
   const shown = whole ?? source

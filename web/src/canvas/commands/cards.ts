@@ -23,6 +23,11 @@ export function changeNode(
   }, options)
 }
 
+/** Puts another picture of a card on top. */
+export function showPicture(editor: Editor, nodeId: Id, activeIndex: number): void {
+  changeNode(editor, nodeId, node => ({ ...node, activeIndex }))
+}
+
 /** Puts a frame or clip taken from a node's media on a card beside it. */
 export async function addExtracted(
   editor: Editor,
@@ -90,5 +95,5 @@ export function takeOffStack(editor: Editor, nodeId: Id, assetId: Id, at: Point)
   if (!graph.nodes.some(node => node.id === id)) return
   editor.select([id])
   const rest = graph.nodes.find(node => node.id === nodeId)
-  if (!rest || shownAssets(graph, rest).length < 2) editor.state.setState({ spread: null })
+  if (!rest || shownAssets(graph, rest).length < 2) editor.close(nodeId)
 }

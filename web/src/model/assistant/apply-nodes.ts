@@ -5,7 +5,8 @@ import { capabilityProfile } from '../models/capabilities'
 import { mediaOfKind, modelSeries } from '../models/series'
 import { nodeResolution } from '../models/traits'
 import { defaultTitle, isAiKind, newNode, paletteWidth } from '../nodes/kinds'
-import { dataText, type NodeData, withData } from '../nodes/node-data'
+import { type NodeData, withData } from '../nodes/node-data'
+import { busyState } from '../nodes/run-state'
 import type { Dataflow, DataflowNode, Id, Point } from '../types'
 import { chooseOffered, hasResolution, type OfferedModels } from './offered-models'
 import { isCreatable, type WorkflowNode } from './reply'
@@ -15,8 +16,9 @@ const columns = 3
 const columnWidth = 1040
 const rowHeight = 560
 
+/** Whether a change could lose or pay twice for what a node has ordered. */
 export const isBusy = (node: DataflowNode): boolean =>
-  node.status === 'running' || dataText(node, 'requestId') !== ''
+  busyState(node, node.status === 'running') !== 'no'
 
 /** The next free place below the one that a new node would get. */
 function freePlace(graph: Dataflow, { x, y }: Point): Point {

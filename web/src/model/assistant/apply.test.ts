@@ -211,7 +211,7 @@ describe('refused as a whole', () => {
       { nodes: [entry(photoId, 'image-display')], deleteNodes: [photoId] },
     ],
     ['要删除的画布内容已不存在', empty, { deleteLinks: [photoId] }],
-    ['请先停止等待所选节点的任务', graphOf([running]), { deleteNodes: [photoId] }],
+    ['已有任务等待完成，请在节点中查询结果', graphOf([running]), { deleteNodes: [photoId] }],
     ['工作流包含重复节点', empty, { nodes: [entry('n'), entry('n')] }],
     ['此类节点由专用编辑器创建，AI 不能创建', empty, { nodes: [entry('n', 'mask-editor')] }],
     [

@@ -8,7 +8,7 @@ import { removeItems } from '../graph/remove'
 import { dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, Id, Point, PortRef } from '../types'
 import { applyGroups, applyNotes } from './apply-items'
-import { applyNodes } from './apply-nodes'
+import { applyNodes, isBusy } from './apply-nodes'
 import { prepareRuns } from './apply-runs'
 import type { OfferedModels } from './offered-models'
 import { placeNewNodes } from './placement'
@@ -42,9 +42,9 @@ function removeNamed(graph: Dataflow, { nodes, deleteNodes, deleteLinks }: Workf
   const isThere =
     deleteNodes.every(id => index.nodes.has(id)) && deleteLinks.every(id => index.linkIds.has(id))
   if (!isThere) throw new Error('要删除的画布内容已不存在')
-  if (deleteNodes.some(id => index.nodes.get(id)?.status === 'running')) {
-    throw new Error('请先停止等待所选节点的任务')
-  }
+  const removed = graph.nodes.filter(({ id }) => deleteNodes.includes(id))
+  // Nobody could ask for a paid result any more.
+  if (removed.some(isBusy)) throw new Error('已有任务等待完成，请在节点中查询结果')
   return removeItems(removeLinks(graph, deleteLinks), deleteNodes)
 }
 

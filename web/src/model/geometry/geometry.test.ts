@@ -10,8 +10,8 @@ import { itemsInMarquee, pointsNearWire, resizeTextBox, tracePoints } from './ge
 import { contentBoxes, layoutItems } from './items'
 import { passesThrough } from './polyline'
 import { portPoints, shownPorts } from './ports'
-import { routeWire } from './router'
 import { backgroundPattern, fitAll, fitBox, revealCard, zoomAt, zoomLabel } from './view'
+import { routeWire } from './wire-route'
 import { wirePath } from './wires'
 
 const box = (x: number, y: number, width: number, height: number): Box => ({ x, y, width, height })

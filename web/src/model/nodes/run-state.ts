@@ -27,9 +27,13 @@ const unfinishedStatus = new Set(['running', 'queued', 'error'])
 
 /** A paid order is known by what its node has stored; without it nobody can ask for the result. */
 function hasRequest(node: DataflowNode): boolean {
-  return (['requestId', 'expandTask', 'localImageTask'] as const).some(
+  const holdsOrder = (['requestId', 'expandTask', 'localImageTask'] as const).some(
     key => dataText(node, key) !== '',
   )
+  // Finished results keep the job that they came from.
+  const isUnfinishedJob =
+    dataText(node, 'imageEditJob') !== '' && unfinishedStatus.has(node.status ?? '')
+  return holdsOrder || isUnfinishedJob
 }
 
 function hasRun(node: DataflowNode): boolean {
@@ -110,4 +114,15 @@ export function withoutRunState(node: DataflowNode): DataflowNode {
   const copy = data ? { ...node, data } : node
   if (!unfinishedStatus.has(node.status ?? '')) return copy
   return { ...copy, status: ownAssets(node).length > 0 ? 'ready' : 'idle', error: undefined }
+}
+
+/**
+ * Whether a node is at work: this window waits for something, or an order is stored for which nobody waits, whose
+ * result can still be asked for.
+ */
+export type Busy = 'no' | 'waiting' | 'ordered'
+
+export function busyState(node: DataflowNode, isWaiting: boolean): Busy {
+  if (isWaiting) return 'waiting'
+  return hasRequest(node) ? 'ordered' : 'no'
 }
