@@ -18,6 +18,7 @@ constexpr std::string_view file_name = "app-data.json";
 constexpr std::string_view last_good_name = "app-data.json.last-good.bak";
 constexpr std::string_view import_backup_name = "app-data.backup-before-import";
 constexpr std::string_view corrupt_prefix = "app-data.json.corrupt.";
+constexpr std::string_view local_email = "desktop-local";
 constexpr const char* works_key = "generations";
 constexpr const char* files_key = "assets";
 constexpr const char* other_lists[] = {"users", "projects"};
@@ -112,7 +113,7 @@ void keep_corrupt_copy(const fs::path& root, const std::string& bytes)
     write_file(validate_data_root(root, name), bytes);
 }
 
-void restore_backup(AppState& state, const fs::path& path, const InternalError& damage)
+void restore_backup(const AppState& state, const fs::path& path, const InternalError& damage)
 {
     check_data_path(path);
     keep_corrupt_copy(state.data_root, read_file(path));
@@ -134,7 +135,7 @@ void restore_backup(AppState& state, const fs::path& path, const InternalError& 
 
 KeptAppData& load(const DataLock& lock)
 {
-    AppState& state = lock.state();
+    const AppState& state = lock.state();
     const fs::path path = validate_data_root(state.data_root, file_name);
     KeptAppData& kept = state.shared<KeptAppData>();
     try {
@@ -195,7 +196,7 @@ void save(const DataLock& lock, std::optional<Json> document, std::optional<Work
     }
     if (works) next.works = std::make_shared<const Works>(std::move(*works));
 
-    AppState& state = lock.state();
+    const AppState& state = lock.state();
     const auto pieces = put_together(next.text, *next.works);
     next.identity = StagedFile(validate_data_root(state.data_root, file_name), pieces).commit();
     StagedFile(validate_data_root(state.data_root, last_good_name), pieces, Flush::later).commit();
@@ -220,6 +221,16 @@ SharedWorks load_works(const DataLock& lock)
     return load(lock).works;
 }
 
+SharedJson load_app_data(AppState& state)
+{
+    return load_app_data(DataLock(state));
+}
+
+SharedWorks load_works(AppState& state)
+{
+    return load_works(DataLock(state));
+}
+
 void save_app_data(const DataLock& lock, Json document)
 {
     save(lock, std::move(document), std::nullopt);
@@ -240,26 +251,6 @@ void clear_stored_key(const DataLock& lock, std::string_view record_id)
     KeptAppData& kept = lock.state().shared<KeptAppData>();
     forget_locked_keys(kept.locked, record_id);
     kept.text.clear();
-}
-
-SharedJson load_app_data_locked(AppState& state)
-{
-    const DataLock lock(state);
-    try {
-        return load_app_data(lock);
-    } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
-    }
-}
-
-SharedWorks load_works(AppState& state)
-{
-    const DataLock lock(state);
-    try {
-        return load_works(lock);
-    } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
-    }
 }
 
 std::string ensure_local_user(AppState& state)
