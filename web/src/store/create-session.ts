@@ -1,11 +1,10 @@
 import { createStore } from 'zustand/vanilla'
 import { createCanvas, readCanvas, StaleRevisionError, saveCanvas } from '../api/canvases'
 import { messageOf } from '../api/request'
-import { convertCanvasToDataflow } from '../model/convert'
+import { convertCanvasToDataflow } from '../model/document/convert'
 import { followInputs } from '../model/graph/links'
+import { keepRunState } from '../model/nodes/run-state'
 import { reuseEqual } from '../model/reuse'
-import { keepRunState } from '../model/run-state'
-import { itemOf } from '../model/selection'
 import type { CanvasDocument, Dataflow, Id } from '../model/types'
 import type { CanvasSession, CanvasSessionState } from './session'
 
@@ -19,6 +18,9 @@ const undoSteps = 30
 const viewRest = 500
 const empty: Dataflow = { nodes: [], links: [] }
 
+/** The session that holds each canvas of this window, and when its saves so far have ended. */
+const holders = new Map<Id, { saved(): Promise<unknown> }>()
+
 export function createCanvasSession({ request, onCreated }: Options): CanvasSession {
   const state = createStore<CanvasSessionState>(() => ({
     canvasId: null,
@@ -30,7 +32,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     future: [],
     background: 'dots',
     view: { x: 0, y: 0, scale: 1 },
-    selection: new Set(),
+    selectedId: null,
     status: '',
     saveError: null,
     pendingSaves: 0,
@@ -46,9 +48,15 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   /** The number of local changes, and how many of them the server holds. A save sends all so far. */
   let edits = 0
   let storedEdits = 0
+  let pendingWork = 0
   let viewTimer: ReturnType<typeof setTimeout> | undefined
 
-  const mayEdit = () => get().editable && !get().opening
+  const holder = { saved: () => chain }
+  const isTakenOver = () => {
+    const { canvasId } = get()
+    return canvasId !== null && holders.get(canvasId) !== holder
+  }
+  const mayEdit = () => get().editable && !get().opening && !isTakenOver()
 
   function inTurn<T>(task: () => Promise<T>): Promise<T> {
     const result = chain.then(task)
@@ -106,6 +114,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     creating ??= inTurn(async () => {
       try {
         saved = await createCanvas(request)
+        holders.set(saved.id, holder)
         set({ canvasId: saved.id, title: saved.title })
         onCreated?.(saved.id)
         return saved.id
@@ -132,9 +141,8 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     const { canvas, editable } = await readCanvas(request, canvasId)
     const converted = convertCanvasToDataflow(canvas)
     take(converted, true)
-    const { view, selectedId, dataflow = empty } = converted.state
-    const selection = new Set(selectedId ? [itemOf(dataflow, selectedId)] : [])
-    set({ canvasId, editable, view, selection, past: [], future: [], saveError: null })
+    const { view, selectedId } = converted.state
+    set({ canvasId, editable, view, selectedId, past: [], future: [], saveError: null })
     if (converted === canvas || !editable) return
     await send(converted, edits).catch(error => {
       set({ status: messageOf(error, '新版节点布局暂未保存') })
@@ -183,13 +191,15 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
       save()
     },
 
-    select: ids => set({ selection: new Set(ids) }),
     setStatus: status => set({ status }),
 
     open(canvasId) {
       set({ opening: true, status: '' })
+      const before = holders.get(canvasId)
+      holders.set(canvasId, holder)
       return inTurn(async () => {
         try {
+          if (before !== holder) await before?.saved()
           await load(canvasId)
           return true
         } catch (error) {
@@ -206,13 +216,23 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
 
     adopt: call =>
       inTurn(async () => {
+        if (isTakenOver()) return
         const canvas = await call()
         if (!canvas || canvas.id !== saved?.id || get().saveError?.conflict) return
         const isNewest = storedEdits === edits
         take({ ...canvas, state: reuseEqual(saved.state, canvas.state) }, isNewest)
       }),
 
-    hasUnsavedChanges: () => get().pendingSaves > 0 || storedEdits < edits,
+    async await(work) {
+      pendingWork += 1
+      try {
+        return await work
+      } finally {
+        pendingWork -= 1
+      }
+    },
+
+    hasUnsavedChanges: () => get().pendingSaves > 0 || storedEdits < edits || pendingWork > 0,
 
     leave() {
       if (viewTimer !== undefined) saveView()
