@@ -15,16 +15,14 @@ struct Month : CanvasState {
     Month()
     {
         routes.add(stats_routes());
-        const DataLock lock(*this);
-        Json document = *load_app_data(lock);
-        document.update(make_history(20'000));
-        Json &works = document["generations"], &files = document["assets"];
+        Json history = make_history(20'000);
+        Json &works = history["generations"], &files = history["assets"];
         for (std::size_t i = 0; i < works.size(); ++i) {
             works[i]["userId"] = user;
             files.push_back(files[2 * i]);
             put_call(i, get_json_str(works[i], "id"));
         }
-        save_app_data(lock, std::move(document));
+        put_history(works, files);
     }
 
     void put_call(std::size_t number, const std::string& id)

@@ -34,13 +34,13 @@ StatsQuery read_query(const http::Request& request)
 
 struct StoredUsage {
     std::vector<RecordText> files;
-    SharedJson app_data;
+    SharedWorks works;
 };
 
 StoredUsage read_stored_usage(AppState& state, const char* folder, const DayWindow& window)
 {
     const DataLock lock(state);
-    return {read_record_texts(lock, folder, window), load_app_data(lock)};
+    return {read_record_texts(lock, folder, window), load_works(lock)};
 }
 
 Json count_usage(AppState& state, bool tokens, const DayWindow& window)
@@ -50,7 +50,7 @@ Json count_usage(AppState& state, bool tokens, const DayWindow& window)
     const UsageRecords usage
         = parse_records(stored.files, tokens ? validate_token_usage_record : validate_call_log_record);
     Json stats = tokens ? build_token_usage_stats(usage.records, user, window)
-                        : build_image_usage_stats(usage.records, *stored.app_data, user, window);
+                        : build_image_usage_stats(usage.records, *stored.works, user, window);
     stats["unreadable"] = usage.unreadable;
     return stats;
 }

@@ -6,7 +6,6 @@
 #include <unordered_map>
 
 #include "stats/model_provider.h"
-#include "stats/works.h"
 
 namespace {
 
@@ -134,15 +133,15 @@ bool is_picture(const Json& file)
 }
 
 /// "1024 × 1536" of the first result whose size is known, else the resolution that was ordered.
-std::string describe_size(const Work& work)
+std::string describe_size(const Json& generation, const Json& files)
 {
-    std::string size = get_json_str(*work.generation, "resolution");
+    std::string size = get_json_str(generation, "resolution");
     std::optional<std::int64_t> first;
-    for (const Json* file : work.files) {
-        const auto width = as_unsigned(get_json_member(*file, "width")).value_or(0);
-        const auto height = as_unsigned(get_json_member(*file, "height")).value_or(0);
-        if (!is_picture(*file) || get_json_str(*file, "kind") != "output" || !width || !height) continue;
-        const std::int64_t order = as_signed(get_json_member(*file, "sortOrder")).value_or(0);
+    for (const Json& file : files) {
+        const auto width = as_unsigned(get_json_member(file, "width")).value_or(0);
+        const auto height = as_unsigned(get_json_member(file, "height")).value_or(0);
+        if (!is_picture(file) || get_json_str(file, "kind") != "output" || !width || !height) continue;
+        const std::int64_t order = as_signed(get_json_member(file, "sortOrder")).value_or(0);
         if (first && order >= *first) continue;
         first = order;
         size = std::to_string(width) + " × " + std::to_string(height);
@@ -150,10 +149,10 @@ std::string describe_size(const Work& work)
     return size;
 }
 
-bool has_reference(const Work& work)
+bool has_reference(const Json& files)
 {
-    return std::ranges::any_of(work.files,
-        [](const Json* file) { return is_picture(*file) && get_json_str(*file, "kind") == "input"; });
+    return std::ranges::any_of(
+        files, [](const Json& file) { return is_picture(file) && get_json_str(file, "kind") == "input"; });
 }
 
 std::optional<double> read_cost(const Json& log)
@@ -170,14 +169,7 @@ Json finite_or_null(double number)
     return std::isfinite(number) ? Json(number) : Json();
 }
 
-Works find_works_of(const std::vector<Call>& calls, const Json& app_data, std::string_view user_id)
-{
-    std::vector<const Json*> ids;
-    for (const Call& call : calls) ids.push_back(&get_json_member(*call.log, "generationId"));
-    return find_works(app_data, user_id, ids);
-}
-
-Json write_call(const Call& call, const Work& work, const CallTable& table)
+Json write_call(const Call& call, const CallTable& table, const Works& works, std::string_view user_id)
 {
     const auto cost = read_cost(*call.log);
     Json row{
@@ -186,10 +178,12 @@ Json write_call(const Call& call, const Work& work, const CallTable& table)
         {"model", model_label(*call.log)},
         {"estimatedCostYuan", cost ? Json(*cost) : Json()},
     };
-    if (work.generation) {
-        row["mode"] = has_reference(work) ? "图生图" : "文生图";
-        row["size"] = describe_size(work);
-        row["status"] = get_json_str(*work.generation, "status");
+    const std::string& id = get_json_str(*call.log, "generationId");
+    if (const Work* work = id.empty() ? nullptr : works.find(id, user_id)) {
+        const Json generation = work->record(), files = works.file_records(id);
+        row["mode"] = has_reference(files) ? "图生图" : "文生图";
+        row["size"] = describe_size(generation, files);
+        row["status"] = get_json_str(generation, "status");
     } else {
         row["mode"] = "生图";
         row["size"] = "";
@@ -201,7 +195,7 @@ Json write_call(const Call& call, const Work& work, const CallTable& table)
 }
 
 Json build_image_usage_stats(
-    const std::vector<Json>& logs, const Json& app_data, std::string_view user_id, const DayWindow& window)
+    const std::vector<Json>& logs, const Works& works, std::string_view user_id, const DayWindow& window)
 {
     CallTable table;
     for (const Json& log : logs) {
@@ -214,12 +208,11 @@ Json build_image_usage_stats(
     const std::size_t model_count = models.size();
     join_rare_models(models);
 
-    const Works works = find_works_of(calls, app_data, user_id);
     Json rows = Json::array();
     double sum = 0;
     std::uint64_t priced = 0;
     for (const Call& call : calls) {
-        rows.push_back(write_call(call, works.at(&get_json_member(*call.log, "generationId")), table));
+        rows.push_back(write_call(call, table, works, user_id));
         if (const auto cost = read_cost(*call.log)) {
             sum += *cost;
             ++priced;

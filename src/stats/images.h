@@ -4,8 +4,9 @@
 #include <vector>
 
 #include "stats/records.h"
+#include "store/works.h"
 
 /// The user's picture generations: how many, with which models and at what cost, by day and call by call. The
-/// logs have passed validate_call_log_record; `app_data` tells what became of each call.
+/// logs have passed validate_call_log_record; `works` tells what became of each call.
 Json build_image_usage_stats(
-    const std::vector<Json>& logs, const Json& app_data, std::string_view user_id, const DayWindow& window);
+    const std::vector<Json>& logs, const Works& works, std::string_view user_id, const DayWindow& window);

@@ -17,9 +17,9 @@ Json log(const std::string& id, int hour = 0, const Json& changes = Json::object
     return record;
 }
 
-Json count(const std::vector<Json>& logs, const Json& app_data = Json::object())
+Json count(const std::vector<Json>& logs, const Works& works = {})
 {
-    return build_image_usage_stats(logs, app_data, "u", window);
+    return build_image_usage_stats(logs, works, "u", window);
 }
 
 std::vector<std::string> texts(const Json& rows, const char* key)
@@ -76,26 +76,25 @@ TEST(ImageUsage, TheHistoryTellsWhatBecameOfACall)
         record.update(changes);
         return record;
     };
-    const auto work = [](const Json& id, const char* user, const char* status) {
+    const auto work = [](const char* id, const char* user, const char* status) {
         return Json{{"id", id}, {"userId", user}, {"status", status}, {"resolution", "2K"}};
     };
-    const Json app_data{
-        {"generations",
-            {work("edit", "v", "foreign"), work("edit", "u", "success"), work("edit", "u", "second"),
-                work("text", "u", "partial"), work(5, "u", "number")}},
-        {"assets",
-            {file("edit", {{"kind", "input"}, {"width", 9}}), file("edit", {{"sortOrder", 2}}),
-                file("edit", {{"sortOrder", -1}, {"height", 0}}),
-                file("edit", {{"sortOrder", 1}, {"height", 1536}}), file("edit", {{"sortOrder", 1}}),
-                file("text", {{"kind", "input"}, {"mimeType", "video/mp4"}}),
-                file("text", {{"width", 1024.0}}), file("text", {{"mimeType", "video/mp4"}})}},
-    };
-    const Json stats = count({log("edit", 4), log("text", 3), log("number", 2, {{"generationId", 5}}),
-                                 log("fraction", 1, {{"generationId", 5.0}})},
-        app_data);
-    EXPECT_EQ(texts(stats["calls"], "mode"), (Texts{"图生图", "文生图", "文生图", "生图"}));
-    EXPECT_EQ(texts(stats["calls"], "size"), (Texts{"1024 × 1536", "2K", "2K", ""}));
-    EXPECT_EQ(texts(stats["calls"], "status"), (Texts{"success", "partial", "number", "failed"}));
+    Works works;
+    for (const Json& record :
+        {work("edit", "v", "foreign"), work("edit", "u", "success"), work("text", "u", "partial")}) {
+        works.put(record);
+    }
+    for (const Json& record : {file("edit", {{"kind", "input"}, {"width", 9}}),
+             file("edit", {{"sortOrder", 2}}), file("edit", {{"sortOrder", -1}, {"height", 0}}),
+             file("edit", {{"sortOrder", 1}, {"height", 1536}}), file("edit", {{"sortOrder", 1}}),
+             file("text", {{"kind", "input"}, {"mimeType", "video/mp4"}}), file("text", {{"width", 1024.0}}),
+             file("text", {{"mimeType", "video/mp4"}})}) {
+        works.add_file(record);
+    }
+    const Json stats = count({log("edit", 4), log("text", 3), log("gone", 2)}, works);
+    EXPECT_EQ(texts(stats["calls"], "mode"), (Texts{"图生图", "文生图", "生图"}));
+    EXPECT_EQ(texts(stats["calls"], "size"), (Texts{"1024 × 1536", "2K", ""}));
+    EXPECT_EQ(texts(stats["calls"], "status"), (Texts{"success", "partial", "failed"}));
 }
 
 TEST(ImageUsage, RareModelsShareARow)
