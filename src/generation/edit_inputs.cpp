@@ -8,6 +8,7 @@
 #include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"
+#include "providers/protocols.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
@@ -51,29 +52,28 @@ private:
     std::string source_id_;
 };
 
-/// The model gets the source within a white frame and fills what is white.
+/// The model gets the source within a white frame and fills what is white. An out-painting service gets the
+/// source itself and the margins.
 void frame_for_outpainting(AppState& state, GenerationOrder& order, Json& journal)
 {
+    const Json& offsets = get_json_member(order.canvas_job, "outpaint");
     const Image source = EditedCanvas(state, order.canvas_job).decode_source();
-    const OutpaintFrame frame = validate_outpaint_offsets(
-        source.width(), source.height(), get_json_member(order.canvas_job, "outpaint"));
-    Image expanded(frame.width, frame.height, 0xFFFFFFFF);
-    draw_over(expanded, source, frame.left, frame.top);
+    const OutpaintFrame frame = validate_outpaint_offsets(source.width(), source.height(), offsets);
+    journal["outpaint"] = offsets;
+    Image expanded;
+    if (!find_provider_protocol(order.route.protocol).adds_margins) {
+        expanded = Image(frame.width, frame.height, 0xFFFFFFFF);
+        draw_over(expanded, source, frame.left, frame.top);
+    }
     auto& references = order.files.references;
-    references.insert(references.begin(), make_png("expanded", "expanded.png", encode_png(expanded)));
+    references.insert(references.begin(),
+        make_png("expanded", "expanded.png", encode_png(expanded.empty() ? source : expanded)));
 
     const std::string size = size_text(frame.width, frame.height);
     journal["nativeOutputSize"] = size;
     journal["prompt"] = "请仅填充新增区域，保留原图内容。目标画幅 " + size
         + "；原图位于 x=" + std::to_string(frame.left) + ",y=" + std::to_string(frame.top) + ",width="
         + std::to_string(source.width()) + ",height=" + std::to_string(source.height()) + "。" + order.prompt;
-}
-
-/// These protocols take a mask beside the picture; the others only see the prompt.
-bool takes_mask(const std::string& protocol)
-{
-    return protocol == "dashscope-image-edit" || protocol == "openai-v1-images-edits"
-        || protocol == "openai-v1-images-generations";
 }
 
 /// The model gets the whole source, and a mask that is transparent where it may change something.
@@ -92,7 +92,7 @@ void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& jour
 
     const Json frame{{"x", 0}, {"y", 0}, {"width", width}, {"height", height}, {"sourceWidth", width},
         {"sourceHeight", height}, {"outputWidth", width}, {"outputHeight", height}, {"version", 3},
-        {"nativeMask", takes_mask(order.route.protocol)}};
+        {"nativeMask", find_provider_protocol(order.route.protocol).takes_mask}};
     order.canvas_job = change_job_record(
         state, "jobs", order.canvas_job, {{"nativePrecisionCoverage", true}, {"precisionFrame", frame}});
 

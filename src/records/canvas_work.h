@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,9 +8,7 @@
 #include "base/json.h"
 #include "records/canvases.h"
 #include "store/state.h"
-
-/// The ids of generations.
-using GenerationIds = std::set<std::string, std::less<>>;
+#include "store/works.h"
 
 /// What the picture edits of a canvas have produced, by the records of their jobs. Only the fields of the
 /// canvas outside of its `state` are asked for. Takes no lock; a caller that acts on the answer holds it.

@@ -99,9 +99,13 @@ private:
     std::vector<Taken> taken_;
 };
 
-bool is_empty_array(const Json& value)
+/// An order may carry the id of its task, so that the task stands in the journal before the provider has
+/// heard of it.
+bool has_known_task(const Json& journal)
 {
-    return value.is_array() && value.empty();
+    const Json& tasks = get_json_member(journal, "tasks");
+    return !tasks.is_array()
+        || std::ranges::any_of(tasks, [](const Json& task) { return !get_json_flag(task, "unlisted"); });
 }
 
 JournalFacts describe(const std::filesystem::path& path, const Json& journal)
@@ -285,8 +289,8 @@ bool is_output_undelivered(const Json& output)
 bool is_journal_interrupted(const Json& journal)
 {
     const std::string& state = get_json_str(journal, "state");
-    return is_empty_array(get_json_member(journal, "tasks"))
-        && is_empty_array(get_json_member(journal, "outputs")) && state != "finalized"
+    const Json& outputs = get_json_member(journal, "outputs");
+    return !has_known_task(journal) && outputs.is_array() && outputs.empty() && state != "finalized"
         && (state == "running" || get_json_flag(journal, "outcomeUnknown"));
 }
 
