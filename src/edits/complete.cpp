@@ -82,7 +82,7 @@ private:
     {
         const Json& mask_id = get_json_member(source_, "rasterMaskAssetId");
         std::optional<std::string> mask;
-        if (mask_id.is_string()) mask = reader()(mask_id);
+        if (mask_id.is_string()) mask = reader()(mask_id.get_ref<const std::string&>());
         const bool marked = get_json_member(source_, "selection").is_object();
         const Json frame{{"selection", get_json_member(job_, "editSelection")}, {"featherPx", 0}};
         picture_ = encode_png(

@@ -7,6 +7,7 @@
 #include "base/time.h"
 #include "edits/complete.h"
 #include "edits/picture_task.h"
+#include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
@@ -68,7 +69,9 @@ Source read_source(AppState& state, const Json& job)
     Source source{.canvas = load_edit_canvas(state, get_json_str(job, "canvasId"))};
     source.picture = read_edit_asset(state, *source.canvas, require_str_field(layer, "assetId")).bytes;
     const Json& mask_id = get_json_member(layer, "rasterMaskAssetId");
-    if (mask_id.is_string()) source.raster_mask = read_edit_asset(state, *source.canvas, mask_id).bytes;
+    if (mask_id.is_string())
+        source.raster_mask
+            = read_edit_asset(state, *source.canvas, mask_id.get_ref<const std::string&>()).bytes;
     return source;
 }
 
