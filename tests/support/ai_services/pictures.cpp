@@ -12,6 +12,7 @@
 #include "image/encode.h"
 #include "image/resample.h"
 #include "store/files.h"
+#include "support/places.h"
 #include "touch_up.h"
 
 namespace {
@@ -74,7 +75,7 @@ std::optional<Place> find_place_of_source(std::string_view prompt, const Image& 
 
 std::string read_own_file(const std::string& name)
 {
-    return read_file(SOURCE_DIR "/tests/support/ai_services/" + name);
+    return read_file(support::source_dir() + "/tests/support/ai_services/" + name);
 }
 
 PictureSize parse_picture_size(std::string_view text)
