@@ -35,7 +35,7 @@ std::string colour(const Image& image, std::uint32_t x, std::uint32_t y)
 TEST_F(Completion, PutsTheResultOntoTheCanvasOnce)
 {
     put_picture(picture(40, 30));
-    reserve({}, Image(40, 30, 0x336699FF));
+    reserve(Json::object(), Image(40, 30, 0x336699FF));
     EXPECT_EQ(report({{"action", "running"}}).body["job"]["status"], "running");
     const Answer done = complete();
     ASSERT_EQ(done.status, 200) << done.body;
@@ -54,7 +54,7 @@ TEST_F(Completion, PutsTheResultOntoTheCanvasOnce)
 TEST_F(Completion, FollowsThePagesReports)
 {
     put_picture(picture(40, 30));
-    reserve({}, Image(40, 30, 0x336699FF));
+    reserve(Json::object(), Image(40, 30, 0x336699FF));
     EXPECT_EQ(report({{"action", "stop"}}), refusal(400, "任务参数无效"));
     EXPECT_EQ(report({{"action", "complete"}}), refusal(400, "参数 generationId 无效"));
     EXPECT_EQ(report({{"action", "failed"}, {"message", std::string(1500, 'x')}}).body["job"]["message"],
@@ -66,7 +66,7 @@ TEST_F(Completion, FollowsThePagesReports)
 TEST_F(Completion, WantsAFinishedPictureOfTheSameModel)
 {
     put_picture(picture(40, 30));
-    reserve({}, Image(40, 30, 0x336699FF), {{"kind", "input"}});
+    reserve(Json::object(), Image(40, 30, 0x336699FF), {{"kind", "input"}});
     EXPECT_EQ(complete(), refusal(409, "生成结果正在保存，请稍后恢复"));
     put_data({{"generations", {{{"id", generation}, {"userId", state.user}, {"modelId", "other"}}}}});
     EXPECT_EQ(complete(), refusal(400, "生成结果不存在或与任务模型不符"));
@@ -110,13 +110,13 @@ TEST_F(Completion, AnEnlargedPictureOfTheWrongShapeStaysAsItCame)
 TEST_F(Completion, GoesOnFromTheStoredResultWhenTheCanvasWasFull)
 {
     put_picture(picture(40, 30));
-    reserve({}, Image(40, 30, 0x336699FF));
+    reserve(Json::object(), Image(40, 30, 0x336699FF));
     Json layers(199, {{"id", "other"}});
     layers.push_back(source);
     put_layers(layers);
     EXPECT_EQ(complete(), refusal(400, "画布已达到 200 个图层，请移除无用图层后重试"));
     const std::size_t assets = count_files("assets");
-    put_layers({source});
+    put_layers(Json::array({source}));
     EXPECT_EQ(complete().body["canvas"]["state"]["items"].size(), 2u);
     EXPECT_EQ(count_files("assets"), assets);
 }
@@ -124,19 +124,19 @@ TEST_F(Completion, GoesOnFromTheStoredResultWhenTheCanvasWasFull)
 TEST_F(Completion, FinishesFromTheJournalAfterARestart)
 {
     put_picture(picture(40, 30));
-    reserve({}, Image(40, 30, 0x336699FF));
+    reserve(Json::object(), Image(40, 30, 0x336699FF));
     EXPECT_EQ(get("jobs/" + request).body["job"]["status"], "reserved") << "nothing was ordered";
     Json journal{{"version", 1}, {"key", hash_id_pair(state.user, request)}, {"userId", state.user},
         {"requestId", request}, {"generationId", generation}, {"modelId", "painter"}, {"state", "finalized"},
         {"historySaved", true}, {"errors", Json::array()}, {"tasks", Json::array()},
-        {"outputs", Json::array()}};
+        {"outputs", Json::array()}, {"submittedAt", format_now_rfc3339()}};
     save_generation_journal(state, journal);
     const Answer done = get("jobs/" + request);
     EXPECT_EQ(done.body["job"]["status"], "completed") << done.body;
     EXPECT_EQ(done.body["canvas"]["state"]["items"].size(), 2u);
 
     put_picture(picture(40, 30));
-    reserve({}, Image(40, 30, 0x336699FF));
+    reserve(Json::object(), Image(40, 30, 0x336699FF));
     journal.update({{"requestId", request}, {"key", hash_id_pair(state.user, request)}});
     save_generation_journal(state, journal);
     put_data({{"generations",

@@ -1,3 +1,6 @@
+#include "base/hash.h"
+#include "generation/edit_inputs.h"
+#include "providers/submit.h"
 #include "records/jobs.h"
 #include "records/running.h"
 #include "support/edit_api.h"
@@ -145,6 +148,28 @@ TEST_F(Outpainting, AnOrderThatWasCutOffIsUnknown)
     const Json task = ask(order).body["task"];
     EXPECT_EQ(task["status"], "unknown");
     EXPECT_EQ(task["message"], "扩图提交状态不明，请恢复原任务，避免重复提交");
+}
+
+TEST_F(Outpainting, AGenerationForACanvasIsOrderedTheSameWay)
+{
+    const std::string request = get_json_str(
+        post("jobs", order({{"modelId", "expander"}, {"tool", "expand"}, {"outpaint", offsets}})).body["job"],
+        "requestId");
+    GenerationOrder generation{.request_id = request,
+        .model_id = "expander",
+        .route = resolve_upstream_route(state, "expander"),
+        .prompt = "加上大海",
+        .canvas_job = load_canvas_job(state, get_json_str(canvas, "id"), request)};
+    Json journal{{"prompt", "加上大海"}, {"aiCanvasId", canvas["id"]}};
+    prepare_edit_inputs(state, generation, journal);
+    const Json reply = submit_generation_upstream(generation.files, state, generation.route, journal);
+    EXPECT_TRUE(reply["output"]["task_id"].is_string());
+    const Json requests = services.requests();
+    const std::string png = base64_decode(get_json_str(requests[1]["parts"].back(), "base64")).value();
+    EXPECT_EQ(read_image_size(png, small_pixel_cap).width, 640u) << "the source without a frame";
+    EXPECT_EQ(requests[2]["json"]["parameters"],
+        Json({{"left_offset", 100}, {"right_offset", 0}, {"top_offset", 0}, {"bottom_offset", 50},
+            {"limit_image_size", true}, {"add_watermark", false}}));
 }
 
 TEST_F(Outpainting, RefusesWhatCannotBeOrdered)

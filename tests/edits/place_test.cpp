@@ -40,7 +40,7 @@ struct Placing : testing::Test {
 
 TEST_F(Placing, PutsTheResultBesideItsSourceOnce)
 {
-    const Json changed = place({source});
+    const Json changed = place(Json::array({source}));
     const Json& items = changed["state"]["items"];
     ASSERT_EQ(items.size(), 2u);
     EXPECT_EQ(items[1],
@@ -56,18 +56,18 @@ TEST_F(Placing, PutsTheResultBesideItsSourceOnce)
 TEST_F(Placing, PassesWhatStandsThere)
 {
     EXPECT_EQ(place_beside(Json::array()), 560);
-    EXPECT_EQ(place_beside({layer(990, 50, 10, 10)}), 560) << "edges that touch";
-    EXPECT_EQ(place_beside({layer(989.5, 50, 10, 10)}), 1059.5);
-    EXPECT_EQ(place_beside({layer(600, 250, 10, 10)}), 560) << "right below";
-    EXPECT_EQ(place_beside({layer(600, 50, 10, 10, {{"visible", false}})}), 560);
-    EXPECT_EQ(place_beside({layer(1100, 50, 100, 10), layer(600, 50, 100, 10)}), 1260);
+    EXPECT_EQ(place_beside(Json::array({layer(990, 50, 10, 10)})), 560) << "edges that touch";
+    EXPECT_EQ(place_beside(Json::array({layer(989.5, 50, 10, 10)})), 1059.5);
+    EXPECT_EQ(place_beside(Json::array({layer(600, 250, 10, 10)})), 560) << "right below";
+    EXPECT_EQ(place_beside(Json::array({layer(600, 50, 10, 10, {{"visible", false}})})), 560);
+    EXPECT_EQ(place_beside(Json::array({layer(1100, 50, 100, 10), layer(600, 50, 100, 10)})), 1260);
 }
 
 TEST_F(Placing, AnEnlargedPictureIsAsMuchLargerOnTheCanvas)
 {
     job["source"]["sourceWidth"] = 200;
     job["outpaint"] = Json::object();
-    const Json item = place({source})["state"]["items"][1];
+    const Json item = place(Json::array({source}))["state"]["items"][1];
     EXPECT_EQ(item["width"], 800);
     EXPECT_EQ(item["height"], 400);
 }
@@ -76,7 +76,7 @@ TEST_F(Placing, ALocalEditHandsItsSelectionOn)
 {
     job["source"].update({{"maskPaths", {1}}, {"featherPx", nullptr}, {"selection", {{"x", 1}}}});
     job.update({{"localSelection", true}, {"editSelection", {{"x", 2}}}});
-    const Json item = place({source})["state"]["items"][1];
+    const Json item = place(Json::array({source}))["state"]["items"][1];
     EXPECT_EQ(item["selection"], Json({{"x", 2}}));
     EXPECT_EQ(item["maskPaths"], Json({1}));
     EXPECT_FALSE(item.contains("featherPx"));

@@ -134,7 +134,7 @@ TEST_F(MaskEdits, APaidResultWaitsForRoomOnTheCanvas)
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(get(path), refusal(400, "画布已达到 200 个图层，请移除无用图层后重试"));
     EXPECT_EQ(count_calls("/api/v1/tasks/"), 1u);
-    put_layers({source});
+    put_layers(Json::array({source}));
     EXPECT_EQ(get(path).body["job"]["status"], "completed");
     EXPECT_EQ(count_files("assets"), 4u) << "the source, the result and their records";
 }
@@ -142,12 +142,9 @@ TEST_F(MaskEdits, APaidResultWaitsForRoomOnTheCanvas)
 TEST_F(MaskEdits, AnEmptySelectionIsNotSent)
 {
     reserve(picture(100, 100), rect(10, 10, 20, 20));
-    const std::string id = path.substr(5, 36);
-    const Image nothing(100, 100, 0x000000FF);
-    const Json mask = save_edit_asset(state, canvas, encode_png(nothing), "image/png")["id"];
-    Json changed = source;
-    changed["rasterMaskAssetId"] = mask;
-    change_job_record(state, "jobs", {{"canvasId", canvas["id"]}, {"requestId", id}}, {{"source", changed}});
+    const Json job{{"canvasId", canvas["id"]}, {"requestId", path.substr(5, 36)}};
+    source["selectionBase"] = "empty"; // and no strokes
+    change_job_record(state, "jobs", job, {{"source", source}});
     EXPECT_EQ(post(path), refusal(400, "选区为空，请重新选择要修改的区域"));
     EXPECT_EQ(get(path).body["job"]["status"], "reserved");
     EXPECT_EQ(count_calls("/"), 0u);

@@ -73,7 +73,7 @@ TEST_F(JobRecords, AreListedOldestFirst)
     const Json newer = put({{"createdAt", "2026-01-02"}}), older = put({{"createdAt", "2026-01-01"}}),
                bare = put({{"ownerId", nullptr}, {"createdAt", "2026-01-03"}});
     put({{"ownerId", "somebody"}});
-    put({}, "outpaint");
+    put(Json::object(), "outpaint");
     const auto folder = state.data_root / "ai-canvases" / id / "jobs";
     write_json_file(folder / (new_uuid() + ".json"), {{"canvasId", new_uuid()}});
     for (const std::string& name : {std::string("short.json"), std::string(36, 'x') + ".json",

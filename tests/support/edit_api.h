@@ -54,7 +54,7 @@ struct EditApi : CanvasApi {
                 {"visible", true}, {"sourceWidth", image.width()}, {"sourceHeight", image.height()},
                 {"assetId", save_edit_asset(state, canvas, encode_png(image), "image/png")["id"]}};
         source.update(changes);
-        put_layers({source});
+        put_layers(Json::array({source}));
     }
 
     void put_layers(const Json& layers)
