@@ -184,10 +184,11 @@ public:
     /// The same number for two paths that name the same file. Throws as resolve_data_file_path does.
     std::size_t identify(std::string_view stored_path)
     {
-        const std::size_t end = stored_path.find_last_of("/\\");
-        if (end != std::string_view::npos) {
-            const Folder& folder = find_folder(stored_path.substr(0, end));
-            const std::string_view name = stored_path.substr(end + 1);
+        std::size_t begin = stored_path.size();
+        while (begin > 0 && stored_path[begin - 1] != '/' && stored_path[begin - 1] != '\\') --begin;
+        if (begin > 0) {
+            const Folder& folder = find_folder(stored_path.substr(0, begin - 1));
+            const std::string_view name = stored_path.substr(begin);
             if (folder.is_sound && is_simple_name(name) && !folder.links.contains(name))
                 return hash(folder.path + ascii_lower(name));
         }
@@ -276,7 +277,6 @@ void ReclaimPass::collect_named_files()
         if (work.names_files) visit_file_paths(work.record(), take);
     }
     visit_file_paths(*document_, take);
-    std::ranges::sort(named_);
 }
 
 void ReclaimPass::refuse_named_file(const fs::path& path)
@@ -288,7 +288,7 @@ void ReclaimPass::refuse_named_file(const fs::path& path)
         works_ = works;
         collect_named_files();
     }
-    if (std::ranges::binary_search(named_, NamedFiles::identify_resolved(path))) {
+    if (std::ranges::find(named_, NamedFiles::identify_resolved(path)) != named_.end()) {
         throw bad_request_error("素材仍被其他记录引用，已保留等待重试");
     }
     if (failure_) std::rethrow_exception(failure_);

@@ -33,7 +33,7 @@ private:
 
     SharedJson document_; // the state that the names are from
     SharedWorks works_;
-    std::vector<std::size_t> named_; // what tells these files from others, in order
+    std::vector<std::size_t> named_; // what tells these files from others
     std::exception_ptr failure_; // of the first name that cannot be resolved; those after it are not known
 };
 

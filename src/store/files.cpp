@@ -217,6 +217,8 @@ StagedFile::~StagedFile()
 FileIdentity StagedFile::commit()
 {
     check_data_path(path_);
+    // What replaces a file reaches the disk at once on many systems. What takes a free name does not.
+    if (flush_ == Flush::later && ::unlink(path_.c_str()) != 0 && errno != ENOENT) throw_last_error();
     if (::rename(temporary_.c_str(), path_.c_str()) != 0) throw_last_error();
     temporary_.clear();
     if (flush_ == Flush::now) sync_folder(path_.parent_path());

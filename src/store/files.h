@@ -63,7 +63,8 @@ void append_json_text(const std::filesystem::path& path, std::string& answer);
 /// folders are made. Returns the state that was written.
 FileIdentity write_file_atomically(const std::filesystem::path& path, std::string_view bytes);
 
-/// `later`: the system may keep the content in memory for a while. For copies of what is on disk already.
+/// `later` is for copies of what is on disk already: the system may keep the content in memory for a while,
+/// and for a moment there is no file of that name.
 enum class Flush { now, later };
 
 /// The same in two steps. A large file is written and flushed first, before its writer takes a lock that
