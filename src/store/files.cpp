@@ -264,8 +264,21 @@ DataFolder::DataFolder(const fs::path& path)
 
 Json DataFolder::read_json(const std::string& name) const
 {
+    return ::read_json(Descriptor(open_file(name))).value;
+}
+
+std::string DataFolder::read_json_text(const std::string& name) const
+{
+    const Descriptor file(open_file(name));
+    std::string text;
+    append_text(file, identify(file).size, text);
+    return text;
+}
+
+int DataFolder::open_file(const std::string& name) const
+{
     const int folder = ::dirfd(static_cast<DIR*>(folder_.get()));
     const int file = ::openat(folder, name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
     if (file < 0 && errno == ELOOP) throw InternalError("数据路径不能包含链接");
-    return ::read_json(Descriptor(file)).value;
+    return file;
 }

@@ -110,8 +110,12 @@ public:
 
     /// As read_json_guarded.
     Json read_json(const std::string& name) const;
+    /// The text of a JSON file, for whoever wants to parse it later.
+    std::string read_json_text(const std::string& name) const;
 
 private:
+    int open_file(const std::string& name) const;
+
     std::shared_ptr<void> folder_; // kept open
     std::vector<std::string> names_;
 };
