@@ -6,6 +6,7 @@
 #include "history.h"
 #include "http/router.h"
 #include "stats/routes.h"
+#include "support/app_data.h"
 #include "support/canvas.h"
 #include "support/request.h"
 
@@ -22,7 +23,7 @@ struct Month : CanvasState {
             files.push_back(files[2 * i]);
             put_call(i, get_json_str(works[i], "id"));
         }
-        put_history(works, files);
+        put_app_data(*this, history);
     }
 
     void put_call(std::size_t number, const std::string& id)
