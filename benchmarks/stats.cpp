@@ -6,13 +6,12 @@
 #include "history.h"
 #include "http/router.h"
 #include "stats/routes.h"
-#include "support/app_data.h"
-#include "support/canvas.h"
+#include "support/journals.h"
 #include "support/request.h"
 
 namespace {
 
-struct Month : CanvasState {
+struct Month : JournalState {
     Month()
     {
         routes.add(stats_routes());
@@ -23,7 +22,7 @@ struct Month : CanvasState {
             files.push_back(files[2 * i]);
             put_call(i, get_json_str(works[i], "id"));
         }
-        put_app_data(*this, history);
+        put_history(works, files);
     }
 
     void put_call(std::size_t number, const std::string& id)
