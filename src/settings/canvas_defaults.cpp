@@ -6,6 +6,7 @@
 #include "models/defaults.h"
 #include "models/entries.h"
 #include "models/services.h"
+#include "store/app_data.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "models/native_video.h"
+#include "store/app_data.h"
 #include "support/state.h"
 
 namespace {
