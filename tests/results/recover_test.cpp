@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "image/encode.h"
-#include "results/running.h"
+#include "records/running.h"
 #include "support/journals.h"
 #include "support/models.h"
 #include "support/refusal.h"

@@ -138,7 +138,8 @@ AiServices::AiServices()
 
 std::vector<std::string> AiServices::secure_environment() const
 {
-    return {"SSL_CERT_FILE=" + (folder_ / "certificate.pem").string()};
+    return {"SSL_CERT_FILE=" + (folder_ / "certificate.pem").string(),
+        "LUMETRA_PROVIDER_HOSTS=" + (folder_ / "hosts.json").string()};
 }
 
 void AiServices::answer(const Json& answer)
