@@ -111,7 +111,6 @@ public:
 
     // --- at the start, on the main thread ---
 
-    /// Throws std::runtime_error.
     virtual void open_window(WindowSettings settings) = 0;
     virtual void open_tray(TraySettings settings) = 0;
     /// A small window for a start that takes long; open_window() closes it. `done` is between 0 and 1.

@@ -88,22 +88,23 @@ void FileOffer::offer_pasted()
 fs::path FileOffer::save_clipboard_picture()
 {
     GtkClipboard* const clipboard = gtk_clipboard_get(GDK_SELECTION_CLIPBOARD);
+    if (!gtk_clipboard_wait_is_image_available(clipboard)) return {};
     const fs::path folder = folder_ / std::to_string(++pasted_);
     const fs::path file = folder / "image.png";
     std::error_code failure;
-    GtkSelectionData* const data
-        = gtk_clipboard_wait_for_contents(clipboard, gdk_atom_intern_static_string("image/png"));
-    if (data) {
-        fs::create_directories(folder, failure);
-        std::ofstream(file, std::ios::binary)
-            .write(reinterpret_cast<const char*>(gtk_selection_data_get_data(data)),
-                gtk_selection_data_get_length(data));
-        gtk_selection_data_free(data);
-        return file;
-    }
-    const Owned<GdkPixbuf> picture(gtk_clipboard_wait_for_image(clipboard));
-    if (!picture) return {};
     fs::create_directories(folder, failure);
-    const bool saved = gdk_pixbuf_save(picture.get(), file.c_str(), "png", nullptr, nullptr);
-    return saved ? file : fs::path();
+
+    const GdkAtom png = gdk_atom_intern_static_string("image/png");
+    if (!gtk_clipboard_wait_is_target_available(clipboard, png)) {
+        const Owned<GdkPixbuf> picture(gtk_clipboard_wait_for_image(clipboard));
+        const bool saved = picture && gdk_pixbuf_save(picture.get(), file.c_str(), "png", nullptr, nullptr);
+        return saved ? file : fs::path();
+    }
+    GtkSelectionData* const data = gtk_clipboard_wait_for_contents(clipboard, png);
+    if (!data) return {};
+    std::ofstream out(file, std::ios::binary);
+    out.write(reinterpret_cast<const char*>(gtk_selection_data_get_data(data)),
+        gtk_selection_data_get_length(data));
+    gtk_selection_data_free(data);
+    return out.flush() ? file : fs::path();
 }

@@ -1,0 +1,9 @@
+#!/bin/sh
+# Prints the name and the Debian package of every shared library that the given files ask for.
+set -eu
+libraries="$(ldd "$@")"
+objdump -p "$@" | awk '$1 == "NEEDED" { print $2 }' | sort -u | while read -r name; do
+    path="$(echo "$libraries" | awk -v name="$name" '$1 == name { print $3; exit }')"
+    [ -n "$path" ] || continue
+    echo "$name $(dpkg -S "$(realpath "$path")" | head -n 1 | cut -d : -f 1)"
+done
