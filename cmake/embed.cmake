@@ -24,9 +24,10 @@ function(embed_files target table root)
     target_sources(${target} PRIVATE ${output})
 endfunction()
 
-# The page: npm builds it below web/dist, then everything there is embedded.
+# The page: npm builds it below the build folder, then everything there is embedded.
 function(embed_page target)
     set(web ${CMAKE_SOURCE_DIR}/web)
+    set(built ${CMAKE_BINARY_DIR}/page)
     set(output ${CMAKE_BINARY_DIR}/page_files.S)
     file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${web}/src/* ${web}/public/*)
     # Data that the page and the server share.
@@ -39,8 +40,8 @@ function(embed_page target)
         COMMENT "Installing the page's packages"
         VERBATIM)
     add_custom_command(OUTPUT ${output}
-        COMMAND ${CMAKE_SOURCE_DIR}/scripts/npm run --silent build
-        COMMAND ${CMAKE_COMMAND} -DOUTPUT=${output} -DROOT=${web}/dist -P ${CMAKE_SOURCE_DIR}/cmake/embed_page.cmake
+        COMMAND ${CMAKE_SOURCE_DIR}/scripts/npm run --silent build -- --outDir ${built} --emptyOutDir
+        COMMAND ${CMAKE_COMMAND} -DOUTPUT=${output} -DROOT=${built} -P ${CMAKE_SOURCE_DIR}/cmake/embed_page.cmake
         DEPENDS ${page_sources} ${shared_facts} ${web}/index.html ${web}/vite.config.ts ${web}/package.json
             ${web}/node_modules/.installed
         WORKING_DIRECTORY ${web}

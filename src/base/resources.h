@@ -11,8 +11,10 @@ struct EmbeddedFile {
     std::string_view content() const { return {begin, end}; }
 };
 
-/// The JSON files of src/ and the built page; each table ends with an entry without a name.
+/// The JSON files of src/. Each table ends with an entry without a name.
 extern "C" const EmbeddedFile resource_files[];
+
+/// The built page. Only the program holds it; the tests have a small one of their own.
 extern "C" const EmbeddedFile page_files[];
 
 /// A JSON file below src/ by its path there. It must exist.

@@ -63,7 +63,7 @@ Response answer(InternalFailures failures, const Work& work)
     } catch (const ApiError& failure) {
         return error(failure);
     } catch (const std::exception& failure) {
-        if (failures == InternalFailures::shown) return error(coded_error_from_internal(failure));
+        if (failures == InternalFailures::shown) return error(shown_error(failure));
         return error(make_local_data_error(failure));
     }
 }

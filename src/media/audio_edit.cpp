@@ -71,7 +71,7 @@ void keep(AppState& state, const Json& canvas, const fs::path& output, const fs:
 RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& request,
     const std::function<bool()>& cancelled)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         const Json& edit = require_edit(canvas, request);
         const double seconds = validate_audio_edit(edit, request.asset_id);
         const EditAssetFile source = find_edit_asset(state, canvas, request.asset_id);

@@ -92,7 +92,7 @@ void keep_poster(const fs::path& path, std::string_view poster)
 std::optional<std::string> extract_video_poster(
     AppState& state, const fs::path& video, MediaTools tools, const std::function<bool()>& cancelled)
 {
-    return with_coded_errors([&]() -> std::optional<std::string> {
+    return with_shown_errors([&]() -> std::optional<std::string> {
         const std::string digest
             = describe_failure("视频无法读取", [&] { return state.shared<DigestTable>().digest(video); });
         const fs::path path = validate_data_root(state.data_root, "media-posters/" + digest + ".jpg");

@@ -72,5 +72,5 @@ Json submit(GenerationFiles& files, AppState& state, const UpstreamRoute& route,
 Json submit_generation_upstream(
     GenerationFiles& files, AppState& state, const UpstreamRoute& route, const Json& journal)
 {
-    return with_coded_errors([&] { return submit(files, state, route, journal); });
+    return with_shown_errors([&] { return submit(files, state, route, journal); });
 }

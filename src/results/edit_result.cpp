@@ -43,7 +43,7 @@ void put_into_source(AppState& state, const Json& journal, EditResult& result)
 
 EditResult finish_edit(AppState& state, const Json& journal, Image picture)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         EditResult result{.png = encode_png(picture), .size = {picture.width(), picture.height()}};
         picture = {}; // the steps below need room for several of this size
         try {

@@ -36,7 +36,7 @@ std::string read_clip(const std::filesystem::path& path)
 Json trim_media(AppState& state, const Json& canvas, const EditAssetFile& source, const Json& range,
     const std::function<bool()>& cancelled)
 {
-    return with_coded_errors([&] {
+    return with_shown_errors([&] {
         const double start = read_seconds(range, "start"), end = read_seconds(range, "end");
         if (!(start >= 0 && end > start && end <= latest_end)) throw InternalError("截取范围无效");
 

@@ -129,7 +129,7 @@ SharedJson load_app_data_locked(AppState& state)
     try {
         return load_app_data(lock);
     } catch (const InternalError& error) {
-        throw coded_error_from_internal(error);
+        throw shown_error(error);
     }
 }
 

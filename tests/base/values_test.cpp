@@ -78,7 +78,7 @@ TEST(Error, KeepsCausesAndTheKindOfRefusal)
     EXPECT_EQ(wrapped.full_text(), "外层: 中层: " + missing.message());
     EXPECT_TRUE(is_not_found_error(wrapped));
     EXPECT_FALSE(is_not_found_error(InternalError("外层")));
-    EXPECT_EQ(coded_error_from_internal(wrapped).message(), wrapped.full_text());
+    EXPECT_EQ(shown_error(wrapped).message(), wrapped.full_text());
     EXPECT_EQ(make_local_data_error(wrapped).status(), 500);
 }
 

@@ -129,11 +129,12 @@ function convertState(state: CanvasState): CanvasState {
 /** Brings a canvas of any age into the form this page edits; the same object when it has it already. */
 export function convertCanvasToDataflow(canvas: CanvasDocument): CanvasDocument {
   const state = convertState(canvas.state)
-  const published = canvas.published && convertState(canvas.published.state)
-  if (state === canvas.state && published === canvas.published?.state) return canvas
+  const { published } = canvas
+  const publishedState = published && convertState(published.state)
+  if (state === canvas.state && (!published || publishedState === published.state)) return canvas
   return {
     ...canvas,
     state,
-    ...(canvas.published && published && { published: { ...canvas.published, state: published } }),
+    ...(published && publishedState && { published: { ...published, state: publishedState } }),
   }
 }

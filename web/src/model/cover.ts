@@ -59,7 +59,7 @@ export function coverNote({
   dataflow,
   objects,
 }: CanvasState): { title: string; text: string } | null {
-  const notes = (dataflow?.notes ?? []).filter(({ text }) => text.trim())
+  const notes = (dataflow?.notes ?? []).filter(({ text }) => text?.trim())
   if (notes.length < (dataflow?.nodes.length ?? 0)) return null
   const top = notes.toSorted((a, b) => a.y - b.y || a.x - b.x).at(0)
   const legacy = objects?.find(({ kind, text }) => kind === 'note' && String(text ?? '').trim())

@@ -25,11 +25,13 @@ const waitingResultKeys = [
 
 const unfinishedStatus = new Set(['running', 'queued', 'error'])
 
+/** A paid order is known by what its node has stored; without it nobody can ask for the result. */
+function hasRequest(node: DataflowNode): boolean {
+  return ['requestId', 'expandTask', 'localImageTask'].some(key => dataText(node, key) !== '')
+}
+
 function hasRun(node: DataflowNode): boolean {
-  return (
-    unfinishedStatus.has(node.status ?? '') ||
-    ['requestId', 'expandTask', 'localImageTask'].some(key => dataText(node, key) !== '')
-  )
+  return unfinishedStatus.has(node.status ?? '') || hasRequest(node)
 }
 
 function keptInNode(restored: DataflowNode, current: DataflowNode): DataflowNode {
@@ -63,6 +65,20 @@ function keptInNode(restored: DataflowNode, current: DataflowNode): DataflowNode
   return sameFields ? restored : { ...restored, ...fields }
 }
 
+/** `graph` with those nodes of `current` that hold a request and would be gone, and their wires. */
+function withOrderedNodes(graph: Dataflow, current: Dataflow): Dataflow {
+  const ids = new Set(graph.nodes.map(({ id }) => id))
+  const ordered = current.nodes.filter(node => !ids.has(node.id) && hasRequest(node))
+  if (ordered.length === 0) return graph
+  const kept = new Set(ordered.map(({ id }) => id))
+  const all = new Set([...ids, ...kept])
+  const links = current.links.filter(
+    ({ from, to }) =>
+      (kept.has(from.nodeId) || kept.has(to.nodeId)) && all.has(from.nodeId) && all.has(to.nodeId),
+  )
+  return { ...graph, nodes: [...graph.nodes, ...ordered], links: [...graph.links, ...links] }
+}
+
 /**
  * An earlier graph for undo and redo, with the runs and the conversation as they stand now. Without
  * this an undo during a run would forget the request, and the next run would pay again.
@@ -74,8 +90,9 @@ export function keepRunState(restored: Dataflow, current: Dataflow): Dataflow {
     return now ? keptInNode(node, now) : node
   })
   const same = nodes.every((node, i) => node === restored.nodes[i])
-  if (same && restored.assistant === current.assistant) return restored
-  return { ...restored, nodes, assistant: current.assistant }
+  const isUnchanged = same && restored.assistant === current.assistant
+  const graph = isUnchanged ? restored : { ...restored, nodes, assistant: current.assistant }
+  return withOrderedNodes(graph, current)
 }
 
 /** A copy of a node, without the work that still runs for the original. */

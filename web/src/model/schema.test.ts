@@ -167,6 +167,8 @@ describe('opening an old canvas', () => {
     expect(opened.state.dataflow?.nodes).toHaveLength(1)
     const current = open({ dataflow: graphOf([node(b, 'image-display')]) })
     expect(current.opened).toBe(current.canvas)
+    const unpublished = { ...current.canvas, published: null } as unknown as CanvasDocument
+    expect(convertCanvasToDataflow(unpublished), 'or looking at it would save it').toBe(unpublished)
   })
 
   test('a board becomes a graph and keeps its own fields', () => {

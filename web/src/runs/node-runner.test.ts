@@ -351,16 +351,14 @@ describe('edits while a node runs', () => {
     expect(canvas.sent('/api/generate')).toHaveLength(1)
   })
 
-  test('a node that comes back after an undo still has its request', async () => {
+  test('an undo does not take away a node whose order runs', async () => {
     const canvas = await openCanvas(graphOf([]), slow)
     canvas.session.edit(graph => ({ ...graph, nodes: [generator()] }))
     const run = canvas.runner.run('n')
     await vi.advanceTimersByTimeAsync(100)
     canvas.session.undo()
-    expect(await runToEnd(run)).toEqual({ ok: false, error: '节点已移除' })
-    canvas.session.redo()
-    expect(await canvas.runner.run('n')).toEqual({ ok: true })
-    expect(canvas.sent('/api/generate')).toHaveLength(1)
+    expect(await runToEnd(run)).toEqual({ ok: true })
+    expect(canvas.node()).toMatchObject({ assetIds: ['r'] })
   })
 
   test('the form holds what was checked', async () => {

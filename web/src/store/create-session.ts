@@ -19,6 +19,9 @@ const undoSteps = 30
 const viewRest = 500
 const empty: Dataflow = { nodes: [], links: [] }
 
+/** The session that holds each canvas of this window, and when its saves so far have ended. */
+const holders = new Map<Id, { saved(): Promise<unknown> }>()
+
 export function createCanvasSession({ request, onCreated }: Options): CanvasSession {
   const state = createStore<CanvasSessionState>(() => ({
     canvasId: null,
@@ -46,9 +49,15 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   /** The number of local changes, and how many of them the server holds. A save sends all so far. */
   let edits = 0
   let storedEdits = 0
+  let pendingWork = 0
   let viewTimer: ReturnType<typeof setTimeout> | undefined
 
-  const mayEdit = () => get().editable && !get().opening
+  const holder = { saved: () => chain }
+  const isTakenOver = () => {
+    const { canvasId } = get()
+    return canvasId !== null && holders.get(canvasId) !== holder
+  }
+  const mayEdit = () => get().editable && !get().opening && !isTakenOver()
 
   function inTurn<T>(task: () => Promise<T>): Promise<T> {
     const result = chain.then(task)
@@ -106,6 +115,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     creating ??= inTurn(async () => {
       try {
         saved = await createCanvas(request)
+        holders.set(saved.id, holder)
         set({ canvasId: saved.id, title: saved.title })
         onCreated?.(saved.id)
         return saved.id
@@ -188,8 +198,11 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
 
     open(canvasId) {
       set({ opening: true, status: '' })
+      const before = holders.get(canvasId)
+      holders.set(canvasId, holder)
       return inTurn(async () => {
         try {
+          if (before !== holder) await before?.saved()
           await load(canvasId)
           return true
         } catch (error) {
@@ -206,13 +219,23 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
 
     adopt: call =>
       inTurn(async () => {
+        if (isTakenOver()) return
         const canvas = await call()
         if (!canvas || canvas.id !== saved?.id || get().saveError?.conflict) return
         const isNewest = storedEdits === edits
         take({ ...canvas, state: reuseEqual(saved.state, canvas.state) }, isNewest)
       }),
 
-    hasUnsavedChanges: () => get().pendingSaves > 0 || storedEdits < edits,
+    async await(work) {
+      pendingWork += 1
+      try {
+        return await work
+      } finally {
+        pendingWork -= 1
+      }
+    },
+
+    hasUnsavedChanges: () => get().pendingSaves > 0 || storedEdits < edits || pendingWork > 0,
 
     leave() {
       if (viewTimer !== undefined) saveView()

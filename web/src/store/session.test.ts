@@ -35,6 +35,7 @@ function server(stored: Partial<CanvasDocument> = {}) {
     session,
     get: session.state.getState,
     calls,
+    request,
     /** The next call waits until the returned function is called. */
     hold() {
       let release = () => {}
@@ -212,6 +213,42 @@ test('undo during a run keeps the paid request', async () => {
   const expected = { x: 0, status: 'running', data: { requestId: 'r' } }
   expect(get().graph.nodes[0]).toMatchObject(expected)
   expect(saves().at(-1)?.body.state.dataflow.nodes[0]).toMatchObject(expected)
+
+  const add = (id: string, data = {}) =>
+    session.edit(graph => ({ ...graph, nodes: [...graph.nodes, { ...graph.nodes[0], id, data }] }))
+  add('idle')
+  add('ordered', { requestId: 's' })
+  session.undo()
+  session.undo()
+  expect(get().graph.nodes.map(({ id }) => id)).toEqual(['n', 'ordered'])
+})
+
+test('a canvas that was left and opened again stores nothing of the first visit', async () => {
+  const { session, hold, calls, request } = await opened()
+  const release = hold()
+  const last = session.edit(note('a'))
+  session.leave()
+  const next = createCanvasSession({ request })
+  const opening = next.open('c')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(calls.at(-1)?.method, 'the save under way comes first').toBe('PATCH')
+  release()
+  expect(await last).toBe(true)
+  await opening
+  expect(noteIds(next.state.getState().graph)).toBe('a')
+
+  expect(await session.edit(note('late'))).toBe(false)
+  expect(await next.edit(note('b'))).toBe(true)
+})
+
+test('a file on its way counts as unsaved', async () => {
+  const { session } = await opened()
+  let arrive = () => {}
+  const upload = session.await(new Promise<void>(resolve => (arrive = resolve)))
+  expect(session.hasUnsavedChanges()).toBe(true)
+  arrive()
+  await upload
+  expect(session.hasUnsavedChanges()).toBe(false)
 })
 
 test('the view is saved once it rests, or when the page is left', async () => {

@@ -56,7 +56,10 @@ export interface CanvasSession {
   select(ids: Iterable<Id>): void
   setStatus(message: string): void
 
-  /** Loads a canvas; false when it cannot be opened. */
+  /**
+   * Loads a canvas; false when it cannot be opened. A session of this window that had the canvas before
+   * finishes its saves first and stores nothing afterwards: late results would put the two into conflict.
+   */
   open(canvasId: Id): Promise<boolean>
   /** The id of the canvas, creating it when there is none yet; null when that fails. */
   ensureCanvas(): Promise<Id | null>
@@ -67,6 +70,8 @@ export interface CanvasSession {
    * what the answered canvas holds, except for newer local edits. Rejects as `call` does.
    */
   adopt(call: () => Promise<CanvasDocument | null>): Promise<void>
+  /** Counts `work` as unsaved until it settles, such as a file on its way to the canvas. */
+  await<T>(work: Promise<T>): Promise<T>
   hasUnsavedChanges(): boolean
   /** Saves a view that is still waiting. Call it when the page is left. */
   leave(): void

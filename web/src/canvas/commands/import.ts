@@ -59,7 +59,7 @@ export async function importFiles(
     const canvasId = await session.ensureCanvas()
     if (!canvasId) throw new ImportStop('请先创建画布')
     for (const file of ready) {
-      const uploaded = await uploadAsset(request, canvasId, file)
+      const uploaded = await session.await(uploadAsset(request, canvasId, file))
       checkTarget(editor, target, [uploaded.mimeType], true)
       if (target) editor.edit(graph => takeFile(graph, target, uploaded))
       else done.push(addFile(editor, uploaded, at, done))

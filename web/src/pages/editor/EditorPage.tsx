@@ -1,5 +1,5 @@
 import { LogOut } from 'lucide-react'
-import { useEffect, useLayoutEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { CanvasEditor } from '../../canvas/CanvasEditor'
 import type { CanvasRuntime } from '../../host/runtime'
 import type { Id } from '../../model/types'
@@ -20,20 +20,27 @@ interface Props {
 /** One canvas, over the whole window. Navigation gives every visit an editor of its own. */
 export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
   const [hasFailed, setFailed] = useState(false)
+  /** False once another page has the address. */
+  const isHere = useRef(true)
   const [session] = useState(() =>
     createCanvasSession({
       request: runtime.request,
-      onCreated: id => runtime.replaceLocation(addressOf(id)),
+      onCreated: id => isHere.current && runtime.replaceLocation(addressOf(id)),
     }),
   )
   const opening = useSession(session, state => state.opening)
 
   useLayoutEffect(() => {
-    if (!canvasId) return
-    session.open(canvasId).then(isOpen => {
-      if (isOpen) runtime.replaceLocation(addressOf(canvasId))
-      setFailed(!isOpen)
-    })
+    isHere.current = true
+    if (canvasId) {
+      session.open(canvasId).then(isOpen => {
+        if (isOpen && isHere.current) runtime.replaceLocation(addressOf(canvasId))
+        setFailed(!isOpen)
+      })
+    }
+    return () => {
+      isHere.current = false
+    }
   }, [session, canvasId, runtime])
   useEffect(() => guardUnsavedWork(session), [session])
 
