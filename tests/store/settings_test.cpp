@@ -65,24 +65,30 @@ TEST(Settings, DamagedOnesEndTheStartAndStay)
 TEST(Settings, TheFirstStartTakesOverTheDataOfEarlierVersions)
 {
     const TemporaryFolder folder;
-    const fs::path app = folder / "share/Marvellum", pictures = folder / "Pictures/exports";
+    setenv("XDG_DATA_HOME", (folder / "share").c_str(), 1);
+    setenv("XDG_CONFIG_HOME", (folder / "config").c_str(), 1);
+    put_file(folder / "config/user-dirs.dirs",
+        "# made by the desktop\nXDG_PICTURES_DIR=\"" + (folder / "图片").string() + "\"\n");
     put_file(folder / "share/orvantis-canvas-desktop/data/app-data.json", "old");
     put_file(folder / "share/lumetra-profile/data/app-data.json", "newer");
     put_file(folder / "share/lumetra-profile/data/canvas", "12345");
 
+    const fs::path app = resolve_app_dir({});
     std::vector<double> progress;
-    Json settings = prepare_storage(app, pictures, [&](double done) { progress.push_back(done); });
+    Json settings = prepare_storage(app, [&](double done) { progress.push_back(done); });
     EXPECT_EQ(settings["dataRoot"], (app / "data").native());
-    EXPECT_EQ(settings["exportRoot"], pictures.native());
-    EXPECT_TRUE(fs::is_directory(pictures));
     EXPECT_EQ(file_text(app / "data/app-data.json"), "newer");
     EXPECT_TRUE(fs::exists(folder / "share/lumetra-profile/data/app-data.json"));
     EXPECT_THAT(progress, testing::ElementsAre(0.5, 1.0));
+    // Where file dialogs show them.
+    EXPECT_EQ(settings["exportRoot"], (folder / "图片/澄岚云笺").native());
 
     // The choice of a folder holds, be it the one for downloads.
     settings["exportRoot"] = folder / "Downloads";
     write_json_file(app / "storage.json", settings);
-    EXPECT_EQ(prepare_storage(app, pictures), settings);
+    EXPECT_EQ(prepare_storage(app), settings);
+    unsetenv("XDG_DATA_HOME");
+    unsetenv("XDG_CONFIG_HOME");
 
     EXPECT_EQ(error_of([] { resolve_app_dir(""); }), "cannot make an empty path absolute");
     EXPECT_EQ(resolve_app_dir("a/../b/"), fs::current_path() / "b");

@@ -76,7 +76,8 @@ public:
     void show_error(std::string title, std::string text) override
     {
         post([this, title = std::move(title), text = std::move(text)] {
-            GtkWidget* const dialog = make_message(GTK_MESSAGE_ERROR, GTK_BUTTONS_CLOSE, title, text);
+            GtkWidget* const dialog = make_message(GTK_MESSAGE_ERROR, title, text);
+            gtk_dialog_add_button(GTK_DIALOG(dialog), "知道了", GTK_RESPONSE_CLOSE);
             g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
             gtk_widget_show(dialog);
         });
@@ -104,8 +105,7 @@ public:
     bool ask(const Question& question) override
     {
         return wait<bool>([&](std::function<void(bool)> done) {
-            GtkWidget* const dialog
-                = make_message(GTK_MESSAGE_WARNING, GTK_BUTTONS_NONE, question.title, question.text);
+            GtkWidget* const dialog = make_message(GTK_MESSAGE_WARNING, question.title, question.text);
             gtk_dialog_add_buttons(GTK_DIALOG(dialog), question.yes.c_str(), GTK_RESPONSE_YES,
                 question.no.c_str(), GTK_RESPONSE_NO, nullptr);
             gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_NO);
@@ -119,12 +119,12 @@ public:
 
     std::optional<fs::path> choose_folder(const std::string& title, const fs::path& start) override
     {
-        return choose(GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, title.c_str(), start, {});
+        return choose(GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, title.c_str(), "选择", start, {});
     }
 
     std::optional<fs::path> choose_file(const fs::path& folder, const std::string& name) override
     {
-        return choose(GTK_FILE_CHOOSER_ACTION_SAVE, nullptr, folder, name);
+        return choose(GTK_FILE_CHOOSER_ACTION_SAVE, nullptr, "保存", folder, name);
     }
 
     bool open_in_browser(const std::string& address) override
@@ -208,23 +208,22 @@ private:
             [](gpointer data, GClosure*) { delete static_cast<Handler*>(data); }, GConnectFlags{});
     }
 
-    GtkWidget* make_message(
-        GtkMessageType type, GtkButtonsType buttons, const std::string& title, const std::string& text)
+    GtkWidget* make_message(GtkMessageType type, const std::string& title, const std::string& text)
     {
         GtkWidget* const dialog
-            = gtk_message_dialog_new(window_, GTK_DIALOG_MODAL, type, buttons, "%s", title.c_str());
+            = gtk_message_dialog_new(window_, GTK_DIALOG_MODAL, type, GTK_BUTTONS_NONE, "%s", title.c_str());
         gtk_window_set_title(GTK_WINDOW(dialog), title.c_str());
         gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", text.c_str());
         return dialog;
     }
 
-    std::optional<fs::path> choose(
-        GtkFileChooserAction action, const char* title, const fs::path& folder, const std::string& name)
+    std::optional<fs::path> choose(GtkFileChooserAction action, const char* title, const char* accept,
+        const fs::path& folder, const std::string& name)
     {
         using Chosen = std::optional<fs::path>;
         return wait<Chosen>([&](std::function<void(Chosen)> done) {
             GtkFileChooserNative* const dialog
-                = gtk_file_chooser_native_new(title, window_, action, nullptr, nullptr);
+                = gtk_file_chooser_native_new(title, window_, action, accept, "取消");
             GtkFileChooser* const chooser = GTK_FILE_CHOOSER(dialog);
             gtk_native_dialog_set_modal(GTK_NATIVE_DIALOG(dialog), TRUE);
             gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
