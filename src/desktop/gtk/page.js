@@ -21,16 +21,19 @@
   }
 
   // WebKit gives a page neither dropped nor pasted files. The window has their names: it answers a file input of
-  // ours with them, and the page gets the event that it waits for.
+  // ours with them, and the page gets the event that it waits for. One input serves for all: one made for each
+  // would sometimes be collected before its files arrive.
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.multiple = true
+
   function receiveFiles(target, makeEvent) {
-    const input = document.createElement('input')
-    input.type = 'file'
-    input.multiple = true
-    input.addEventListener('change', () => {
+    input.value = ''
+    input.onchange = () => {
       const data = new DataTransfer()
       for (const file of input.files) data.items.add(file)
       target.dispatchEvent(makeEvent(data, { bubbles: true, cancelable: true, composed: true }))
-    })
+    }
     input.click()
   }
 
