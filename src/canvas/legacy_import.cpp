@@ -263,7 +263,7 @@ http::Response import_legacy_work(AppState& state, const http::Request& request)
     UploadForm form = read_upload_form(*parts);
     // All that follows works with the history as it is now. Converting the pictures takes long, so the lock
     // is free meanwhile.
-    const SharedJson data = load_app_data(DataLock(state));
+    const SharedJson data = load_app_data(state);
 
     const std::string* const project = form.text("projectId");
     const Json project_id = project && !project->empty() ? Json(*project) : Json();

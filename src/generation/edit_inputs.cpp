@@ -34,7 +34,7 @@ class EditedCanvas {
 public:
     EditedCanvas(AppState& state, const Json& job)
         : state_(state)
-        , canvas_(load_edit_canvas_locked(state, get_json_str(job, "canvasId")))
+        , canvas_(load_edit_canvas(state, get_json_str(job, "canvasId")))
         , source_id_(require_str_field(get_json_member(job, "source"), "assetId"))
     {
     }
@@ -151,10 +151,8 @@ void crop_for_local_edit(AppState& state, GenerationOrder& order, Json& journal)
 
 void prepare_edit_inputs(AppState& state, GenerationOrder& order, Json& journal)
 {
-    with_shown_errors([&] {
-        if (get_json_member(order.canvas_job, "outpaint").is_object())
-            frame_for_outpainting(state, order, journal);
-        if (get_json_flag(order.canvas_job, "precisionEdit")) mask_for_precision_edit(state, order, journal);
-        if (order.local_edit.is_object()) crop_for_local_edit(state, order, journal);
-    });
+    if (get_json_member(order.canvas_job, "outpaint").is_object())
+        frame_for_outpainting(state, order, journal);
+    if (get_json_flag(order.canvas_job, "precisionEdit")) mask_for_precision_edit(state, order, journal);
+    if (order.local_edit.is_object()) crop_for_local_edit(state, order, journal);
 }

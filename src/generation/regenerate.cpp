@@ -158,9 +158,9 @@ void submit(AppState& state, const Order& order, Json& journal)
         save_generation_journal(state, journal);
     };
     try {
-        journal["inputAssets"] = with_shown_errors([&] { return copy_inputs(state, order.generation); });
-    } catch (const ApiError& error) {
-        note_failure(error.message(), true);
+        journal["inputAssets"] = copy_inputs(state, order.generation);
+    } catch (const InternalError& error) {
+        note_failure(error.full_text(), true);
         throw;
     }
     journal["outcomeUnknown"] = true; // should the program end before the answer is noted

@@ -92,7 +92,7 @@ bool write_first_journal(AppState& state, Json& journal)
         = resolve_journal_path(state, get_json_str(journal, "userId"), get_json_str(journal, "requestId"));
     const DataLock lock(state);
     // Only a certain "not found" counts: else the work would be ordered a second time.
-    if (with_shown_errors([&] { return identify_file(path); })) return false;
+    if (identify_file(path)) return false;
     write_new_journal(lock, path, journal);
     return true;
 }

@@ -26,7 +26,7 @@ struct CleanupSchedule {
 
 void reclaim_deleted_canvases(ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
 {
-    AppState& state = pass.lock.state();
+    const AppState& state = pass.lock.state();
     std::vector<std::shared_ptr<const CanvasSummary>> canvases;
     try {
         canvases = list_user_canvases(state, user_id, DeletedCanvases::included);

@@ -107,7 +107,7 @@ const Json* EffectiveSettings::find_connection(std::string_view id) const
 }
 
 std::shared_ptr<const EffectiveSettings> compute_effective_api_settings(
-    AppState& state, const SharedJson& document)
+    const AppState& state, const SharedJson& document)
 {
     auto& latest = state.shared<LatestSettings>();
     const std::lock_guard lock(latest.mutex);

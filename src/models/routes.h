@@ -43,7 +43,7 @@ private:
 /// The effective settings of a loaded document, worked out once for as long as that document is the
 /// current one.
 std::shared_ptr<const EffectiveSettings> compute_effective_api_settings(
-    AppState& state, const SharedJson& document);
+    const AppState& state, const SharedJson& document);
 
 /// The effective settings of the stored data, its older settings brought up to date first. Takes the data
 /// lock. Throws InternalError.

@@ -75,7 +75,7 @@ seconds token_lifetime(const Json& data)
 
 }
 
-UpstreamRoute login_adai(AppState& state, const UpstreamRoute& route)
+UpstreamRoute login_adai(const AppState& state, const UpstreamRoute& route)
 {
     auto& tokens = state.shared<AdaiTokenCache>();
     const std::string cache_key = sha256_hex(route.base + "\n" + route.api_key);

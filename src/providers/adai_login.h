@@ -8,7 +8,7 @@
 
 /// The route with an access token in place of its key. A token is asked for once and kept until shortly
 /// before it expires. Throws ApiError; nothing has been ordered then.
-UpstreamRoute login_adai(AppState& state, const UpstreamRoute& route);
+UpstreamRoute login_adai(const AppState& state, const UpstreamRoute& route);
 
 bool is_adai_success(const Json& reply);
 

@@ -21,7 +21,7 @@ struct SubmissionSettings {
 /// One submission, as the builders of the protocols get it.
 struct Submission {
     GenerationFiles& files;
-    AppState& state;
+    const AppState& state;
     const UpstreamRoute& route;
     const Json& journal;
     SubmissionSettings settings;

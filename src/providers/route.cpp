@@ -15,7 +15,7 @@ UpstreamRoute build_upstream_route(
     const Json& model_view, const ResolvedModelRoute& resolved, std::string_view model_id)
 {
     UpstreamRoute route;
-    route.base = with_shown_errors([&] { return check_api_base_url(resolved.base_url); });
+    route.base = check_api_base_url(resolved.base_url);
     route.request_id = new_uuid();
     route.api_key = resolved.api_key;
     route.protocol = resolved.protocol.empty() ? "openai-v1-images-generations" : resolved.protocol;
@@ -45,7 +45,7 @@ std::vector<UpstreamRoute> build_upstream_routes(const EffectiveSettings& settin
 
 std::shared_ptr<const EffectiveSettings> load_settings(AppState& state)
 {
-    return compute_effective_api_settings(state, load_app_data_locked(state));
+    return compute_effective_api_settings(state, load_app_data(state));
 }
 
 bool is_same_connection(const UpstreamRoute& route, const Json& relay_id)
@@ -107,7 +107,7 @@ UpstreamRoute resolve_route_for_protocol(
                     return std::move(route);
                 }
             }
-        } catch (const ApiError&) {
+        } catch (const InternalError&) {
             // A model that cannot be reached is no candidate.
         }
     }

@@ -54,7 +54,10 @@ SubmissionSettings read_settings(const Json& journal, const UpstreamRoute& route
     return settings;
 }
 
-Json submit(GenerationFiles& files, AppState& state, const UpstreamRoute& route, const Json& journal)
+}
+
+Json submit_generation_upstream(
+    GenerationFiles& files, const AppState& state, const UpstreamRoute& route, const Json& journal)
 {
     if (get_json_str(route.extra, "mediaKind") == "video")
         return submit_video_upstream(files, route, journal);
@@ -65,12 +68,4 @@ Json submit(GenerationFiles& files, AppState& state, const UpstreamRoute& route,
         throw upstream_rejected_error("暂不支持模型协议 " + route.protocol + "，此次未发送收费请求");
     }
     return protocol->build(submission);
-}
-
-}
-
-Json submit_generation_upstream(
-    GenerationFiles& files, AppState& state, const UpstreamRoute& route, const Json& journal)
-{
-    return with_shown_errors([&] { return submit(files, state, route, journal); });
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/describe_failure.h"
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -13,11 +14,6 @@
 #include "store/files.h"
 
 namespace {
-
-ApiError failed(const char* message, const std::exception& cause)
-{
-    return shown_error(InternalError(message, cause));
-}
 
 /// By components: a folder "data2" beside "data" does not lie in it.
 bool is_below(const std::filesystem::path& path, const std::filesystem::path& folder)
@@ -61,7 +57,7 @@ Json load_user_generation_with_assets(AppState& state, std::string_view generati
 {
     const ApiError missing(404, "生成结果不存在");
     if (!is_uuid_text(generation_id)) throw missing;
-    const SharedJson document = load_app_data_locked(state);
+    const SharedJson document = load_app_data(state);
     const auto user_id = find_local_user_id(*document);
     if (!user_id) throw ApiError(404, "本机用户不存在");
 
@@ -89,48 +85,35 @@ const Json* find_user_generation(
 
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes)
 {
-    std::filesystem::path path;
-    try {
-        path = validate_data_root(state.data_root, relative_path);
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
-    try {
-        create_folders(path.parent_path());
-    } catch (const InternalError& error) {
-        throw failed("无法创建素材目录", error);
-    }
+    const std::filesystem::path path = validate_data_root(state.data_root, relative_path);
+    describe_failure("无法创建素材目录", [&] { create_folders(path.parent_path()); });
 
     auto part = path;
     part.replace_extension(new_uuid() + ".tmp");
-    const auto refuse = [&part](ApiError refusal) {
+    try {
+        describe_failure("无法写入生成素材", [&] { write_file(part, bytes); });
+        std::error_code failure;
+        const auto existing = std::filesystem::symlink_status(path, failure).type();
+        if (existing == std::filesystem::file_type::none)
+            throw InternalError("无法读取素材文件", InternalError(failure));
+        if (existing != std::filesystem::file_type::not_found
+            && existing != std::filesystem::file_type::regular) {
+            throw ApiError(400, "生成素材路径无效");
+        }
+        std::filesystem::rename(part, path, failure);
+        if (failure) throw InternalError("无法保存生成素材", InternalError(failure));
+    } catch (...) {
         std::error_code ignored;
         std::filesystem::remove(part, ignored);
-        throw refusal;
-    };
-    try {
-        write_file(part, bytes);
-    } catch (const InternalError& error) {
-        refuse(failed("无法写入生成素材", error));
+        throw;
     }
-
-    std::error_code error;
-    const auto existing = std::filesystem::symlink_status(path, error);
-    if (existing.type() == std::filesystem::file_type::none)
-        refuse(failed("无法读取素材文件", InternalError(error)));
-    if (existing.type() != std::filesystem::file_type::not_found
-        && existing.type() != std::filesystem::file_type::regular) {
-        refuse(ApiError(400, "生成素材路径无效"));
-    }
-    std::filesystem::rename(part, path, error);
-    if (error) refuse(failed("无法保存生成素材", InternalError(error)));
 }
 
 std::filesystem::path resolve_asset_file(const AppState& state, std::string_view file_path)
 {
     const auto relative = relative_to_data(state, file_path);
     if (!relative) throw ApiError(404, "素材路径不在本机数据目录内");
-    return with_shown_errors([&] { return validate_data_root(state.data_root, *relative); });
+    return validate_data_root(state.data_root, *relative);
 }
 
 std::filesystem::path resolve_data_file_path(const AppState& state, std::string_view file_path)
@@ -168,17 +151,12 @@ std::string read_asset_file(AppState& state, std::string_view file_path)
 {
     const auto path = resolve_asset_file(state, file_path);
     const DataLock lock(state);
-    try {
-        return read_file(path);
-    } catch (const InternalError& error) {
-        throw failed("生成素材无法读取", error);
-    }
+    return describe_failure("生成素材无法读取", [&] { return read_file(path); });
 }
 
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
 {
-    const ImageSize size
-        = with_shown_errors([&] { return check_image_decodes(poster_jpeg, large_pixel_cap); });
+    const ImageSize size = check_image_decodes(poster_jpeg, large_pixel_cap);
     const std::string path = "generated/" + new_uuid() + ".jpg";
     save_generation_asset(state, path, poster_jpeg);
     return {{"filePath", path}, {"mimeType", "image/jpeg"}, {"width", size.width}, {"height", size.height}};
@@ -199,17 +177,15 @@ void save_video_poster_asset(
     AppState& state, const std::filesystem::path& video_path, std::string_view poster_jpeg)
 {
     if (!is_below(video_path, state.data_root)) throw ApiError(404, "视频路径无效");
-    with_shown_errors([&] {
-        const DataLock lock(state);
-        const SharedJson stored = load_app_data(lock);
-        const Json* const video = find_video_record(state, *stored, video_path);
-        if (!video || !lacks_poster(get_json_array(*stored, "assets"), *video)) return;
+    const DataLock lock(state);
+    const SharedJson stored = load_app_data(lock);
+    const Json* const video = find_video_record(state, *stored, video_path);
+    if (!video || !lacks_poster(get_json_array(*stored, "assets"), *video)) return;
 
-        Json poster = build_output_record(save_poster_file(state, poster_jpeg),
-            get_json_member(*video, "generationId"), *as_unsigned((*video)["sortOrder"]) - 1,
-            format_now_rfc3339());
-        Json document = *stored;
-        document["assets"].push_back(std::move(poster));
-        save_app_data(lock, std::move(document));
-    });
+    Json poster
+        = build_output_record(save_poster_file(state, poster_jpeg), get_json_member(*video, "generationId"),
+            *as_unsigned((*video)["sortOrder"]) - 1, format_now_rfc3339());
+    Json document = *stored;
+    document["assets"].push_back(std::move(poster));
+    save_app_data(lock, std::move(document));
 }

@@ -18,7 +18,7 @@ const Json* find_user_generation(
     const Json& document, std::string_view user_id, std::string_view generation_id);
 
 /// Writes a file of a work beside its final place and moves it there. Takes no lock: callers that write
-/// into the journal folder hold it. Throws ApiError.
+/// into the journal folder hold it. Throws InternalError.
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes);
 
 /// Where a stored `filePath` lies. It may use "\" or be absolute below the data root. Throws ApiError
@@ -37,10 +37,10 @@ const Json& find_owned_generation_asset(
 std::string load_owned_generation_asset(
     const AppState& state, const Json& document, std::string_view user_id, std::string_view asset_id);
 
-/// The whole file. Throws ApiError.
+/// The whole file. Throws InternalError.
 std::string read_asset_file(AppState& state, std::string_view file_path);
 
-/// Stores the still picture of a video: {`filePath`, `mimeType`, `width`, `height`}. Throws ApiError.
+/// Stores the still picture of a video: {`filePath`, `mimeType`, `width`, `height`}. Throws InternalError.
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg);
 
 /// True for a video that has a place for a still picture among the files of its work, but none there.

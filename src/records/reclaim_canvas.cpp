@@ -48,7 +48,7 @@ Json read_cleanup_list(const std::filesystem::path& path)
 
 /// The works of the user that the canvas's own picture edits have produced and no other canvas uses.
 GenerationIds find_orphaned_generations(
-    AppState& state, const Json& document, std::string_view user_id, const Json& canvas)
+    const AppState& state, const Json& document, std::string_view user_id, const Json& canvas)
 {
     const GenerationIds used = collect_canvas_generation_ids(state, list_user_canvases(state, user_id));
     const GenerationIds made = collect_job_generation_ids(state, canvas);
@@ -78,7 +78,7 @@ void hand_over_to_list(const DataLock& lock, const SharedJson& stored, const Gen
 void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id)
 {
     const DataLock& lock = pass.lock;
-    AppState& state = lock.state();
+    const AppState& state = lock.state();
     const StoredDocument stored = load_owned_canvas(state, canvas_id, user_id, DeletedCanvases::included);
     if (!get_json_flag(*stored, "historyDeleted") || check_canvas_pending_jobs(state, canvas_id)) return;
 

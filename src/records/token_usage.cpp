@@ -47,10 +47,8 @@ void record_token_usage(AppState& state, const Json& canvas, const ModelCall& ca
     for (const char* key : {"costPoints", "costCents", "ledgerTxId"}) {
         record[key] = get_json_member(get_json_member(answer, "_billing"), key);
     }
-    with_shown_errors([&] {
-        const DataLock lock(state);
-        write_json_file(
-            validate_data_root(state.data_root, "token-usage/" + format_log_day(start) + "/" + id + ".json"),
-            record);
-    });
+    const DataLock lock(state);
+    write_json_file(
+        validate_data_root(state.data_root, "token-usage/" + format_log_day(start) + "/" + id + ".json"),
+        record);
 }

@@ -58,7 +58,7 @@ Json ask_for_originals(const Json& pictures, const UpstreamRoute& route)
 
 }
 
-Json find_adai_task(AppState& state, const UpstreamRoute& original_route, const std::string& task_id)
+Json find_adai_task(const AppState& state, const UpstreamRoute& original_route, const std::string& task_id)
 {
     const UpstreamRoute route = login_adai(state, original_route);
     Json item;

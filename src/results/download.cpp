@@ -94,7 +94,7 @@ void download_generation_outputs(
     outputs.push_back({{"index", output_index}, {"latencyMs", 0}, {"pendingImageUrl", std::move(reference)}});
     save_generation_journal(state, journal);
 
-    const std::string& key = with_shown_errors([&]() -> auto& { return require_str_field(journal, "key"); });
+    const std::string& key = require_str_field(journal, "key");
     const bool is_video = get_json_str(journal, "mediaKind") == "video";
     const std::string& pending = get_json_str(outputs.back(), "pendingImageUrl");
     std::optional<DownloadProgressReporter> reporter;

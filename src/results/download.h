@@ -17,7 +17,7 @@ public:
 
 /// Fetches one result into the journal folder. Records it in the journal first, and saves that. A fetch that
 /// fails is noted in `errors` and is no failure: the result waits for the recovery. Throws ResultNotPicture
-/// with status 400, and ApiError when the file cannot be stored or the journal cannot be saved.
+/// with status 400, and InternalError when the file cannot be stored or the journal cannot be saved.
 void download_generation_outputs(
     AppState& state, Json& journal, std::string reference, std::uint64_t output_index);
 

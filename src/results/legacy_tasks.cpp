@@ -108,24 +108,21 @@ Json build_journal(
 std::optional<Json> import_legacy_h3_task(
     AppState& state, std::string_view user_id, const std::function<bool(const Json&)>& fits)
 {
-    return with_shown_errors([&]() -> std::optional<Json> {
-        const DataLock lock(state);
-        const auto list
-            = read_if_there(validate_data_root(state.data_root, "minimax-h3-recovery-tasks.json"));
-        if (!list) return std::nullopt;
-        const Json& entries = get_json_array(*list, "tasks");
-        const auto entry = std::ranges::find_if(entries, [&](const Json& candidate) {
-            return get_json_str(candidate, "userId") == user_id && fits(candidate);
-        });
-        if (entry == entries.end()) return std::nullopt;
-
-        const auto path = resolve_journal_path(state, user_id, require_str_field(*entry, "id"));
-        if (auto journal = read_if_there(path)) return journal;
-
-        const SharedJson document = load_app_data(lock);
-        if (find_local_user_id(*document) != user_id) throw ApiError(404, "恢复任务不存在");
-        Json journal = build_journal(*entry, user_id, generation_id_of(*entry), *document);
-        write_new_journal(lock, path, journal);
-        return journal;
+    const DataLock lock(state);
+    const auto list = read_if_there(validate_data_root(state.data_root, "minimax-h3-recovery-tasks.json"));
+    if (!list) return std::nullopt;
+    const Json& entries = get_json_array(*list, "tasks");
+    const auto entry = std::ranges::find_if(entries, [&](const Json& candidate) {
+        return get_json_str(candidate, "userId") == user_id && fits(candidate);
     });
+    if (entry == entries.end()) return std::nullopt;
+
+    const auto path = resolve_journal_path(state, user_id, require_str_field(*entry, "id"));
+    if (auto journal = read_if_there(path)) return journal;
+
+    const SharedJson document = load_app_data(lock);
+    if (find_local_user_id(*document) != user_id) throw ApiError(404, "恢复任务不存在");
+    Json journal = build_journal(*entry, user_id, generation_id_of(*entry), *document);
+    write_new_journal(lock, path, journal);
+    return journal;
 }

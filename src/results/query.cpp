@@ -64,8 +64,7 @@ std::string query_url(const UpstreamRoute& route, const Json& task, const std::s
 
 Json ask_provider(AppState& state, const UpstreamRoute& route, const Json& task)
 {
-    const std::string& task_id
-        = with_shown_errors([&]() -> const std::string& { return require_str_field(task, "taskId"); });
+    const std::string& task_id = require_str_field(task, "taskId");
     if (route.protocol == "adai-v3-async-image") return find_adai_task(state, route, task_id);
     return get_upstream_json(query_url(route, task, task_id), route);
 }
@@ -84,9 +83,10 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
     Json reply;
     try {
         reply = ask_provider(state, route, task);
-    } catch (const ApiError& error) {
-        if (error.status() == 402 || error.status() == 422) return failed(error.message());
-        journal["lastRecoveryError"] = error.message();
+    } catch (const InternalError& error) {
+        const auto* const answer = dynamic_cast<const ApiError*>(&error);
+        if (answer && (answer->status() == 402 || answer->status() == 422)) return failed(error.message());
+        journal["lastRecoveryError"] = error.full_text();
         return {.running = true};
     }
     merge_hosted_billing(journal, reply);

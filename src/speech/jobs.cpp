@@ -159,20 +159,18 @@ Json read_transcript(const Json& reply)
 Json run_speech_job(
     AppState& state, const Json& canvas, const Json& body, const std::function<bool()>& client_gone)
 {
-    return with_shown_errors([&] {
-        const Job job{state, canvas, body, client_gone, require_str_field(body, "requestId")};
-        if (!is_uuid_text(job.request_id)) throw ApiError(400, "语音任务编号无效");
-        const SpeechJobRecord record(state, canvas, job.request_id);
-        if (auto result = record.find_result()) return std::move(*result);
+    const Job job{state, canvas, body, client_gone, require_str_field(body, "requestId")};
+    if (!is_uuid_text(job.request_id)) throw ApiError(400, "语音任务编号无效");
+    const SpeechJobRecord record(state, canvas, job.request_id);
+    if (auto result = record.find_result()) return std::move(*result);
 
-        const bool speaks = get_json_str(body, "action") == "speech";
-        Order order = speaks ? order_speech(job) : order_transcript(job);
-        if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
-        record.begin();
-        Json reply = send_order(order, record);
-        const Json billing = get_json_member(reply, "_billing");
-        const Json result = speaks ? save_speech(job, std::move(reply)) : read_transcript(reply);
-        record.complete(result, order.route, billing);
-        return result;
-    });
+    const bool speaks = get_json_str(body, "action") == "speech";
+    Order order = speaks ? order_speech(job) : order_transcript(job);
+    if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
+    record.begin();
+    Json reply = send_order(order, record);
+    const Json billing = get_json_member(reply, "_billing");
+    const Json result = speaks ? save_speech(job, std::move(reply)) : read_transcript(reply);
+    record.complete(result, order.route, billing);
+    return result;
 }

@@ -58,7 +58,7 @@ void keep_corrupt_copy(const fs::path& root, const std::string& bytes)
     write_file(validate_data_root(root, name), bytes);
 }
 
-SharedJson restore_backup(AppState& state, const fs::path& path, const InternalError& damage)
+SharedJson restore_backup(const AppState& state, const fs::path& path, const InternalError& damage)
 {
     check_data_path(path);
     keep_corrupt_copy(state.data_root, read_file(path));
@@ -87,7 +87,7 @@ bool is_local_email(const Json& user)
 
 SharedJson load_app_data(const DataLock& lock)
 {
-    AppState& state = lock.state();
+    const AppState& state = lock.state();
     const fs::path path = validate_data_root(state.data_root, file_name);
     KeptAppData& kept = state.shared<KeptAppData>();
     try {
@@ -104,10 +104,15 @@ SharedJson load_app_data(const DataLock& lock)
     return std::make_shared<const Json>(std::move(document));
 }
 
+SharedJson load_app_data(AppState& state)
+{
+    return load_app_data(DataLock(state));
+}
+
 void save_app_data(const DataLock& lock, Json document)
 {
     check_shape(document);
-    AppState& state = lock.state();
+    const AppState& state = lock.state();
     load_app_data(lock); // tells which stored keys are locked, and never lets a damaged file be overwritten
     KeptAppData& kept = state.shared<KeptAppData>();
     LockedKeys locked = kept.locked;
@@ -121,16 +126,6 @@ void save_app_data(const DataLock& lock, Json document)
 void clear_stored_key(const DataLock& lock, std::string_view record_id)
 {
     forget_locked_keys(lock.state().shared<KeptAppData>().locked, record_id);
-}
-
-SharedJson load_app_data_locked(AppState& state)
-{
-    const DataLock lock(state);
-    try {
-        return load_app_data(lock);
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
 }
 
 std::string ensure_local_user(AppState& state)

@@ -14,6 +14,8 @@
 /// The document with plain keys. A missing file gives four empty arrays and is not created. A damaged
 /// one is copied aside and replaced by the last good copy. Throws InternalError.
 SharedJson load_app_data(const DataLock& lock);
+/// Takes the data lock itself.
+SharedJson load_app_data(AppState& state);
 
 /// Writes app-data.json and its last-good copy, keys protected. Throws InternalError; a document
 /// without the right shape is not written.
@@ -22,9 +24,6 @@ void save_app_data(const DataLock& lock, Json document);
 /// The user clears the key of the record with this `id`. Without this call, a key that reads as empty
 /// only because another user protected it stays stored.
 void clear_stored_key(const DataLock& lock, std::string_view record_id);
-
-/// As load_app_data for callers that do not hold the lock. Throws ApiError with status 400.
-SharedJson load_app_data_locked(AppState& state);
 
 /// The id of the local user, who is created at the first call. Takes the data lock. Throws InternalError.
 std::string ensure_local_user(AppState& state);

@@ -99,7 +99,7 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
     }
     EXPECT_EQ(services.requests().size(), std::size(cases));
 
-    Json data = *load_app_data(DataLock(state));
+    Json data = *load_app_data(state);
     data["apiSettingsV2"]["connections"][0]["baseUrl"] = "https://127.0.0.1:1";
     put_data({{"apiSettingsV2", data["apiSettingsV2"]}});
     const Json body = speech();

@@ -42,7 +42,7 @@ std::string key_of(const Json& document, std::size_t position)
 TEST(AppData, TheLocalUserIsMadeOnce)
 {
     TestState state;
-    EXPECT_EQ(*load_app_data_locked(state),
+    EXPECT_EQ(*load_app_data(state),
         Json({{"assets", Json::array()}, {"generations", Json::array()}, {"projects", Json::array()},
             {"users", Json::array()}}));
     EXPECT_FALSE(identify_file(state.data_root / "app-data.json"));
@@ -126,7 +126,7 @@ TEST(AppData, KeysNeverLieInPlainText)
     TestState restarted;
     std::filesystem::copy_file(state.data_root / "app-data.json", restarted.data_root / "app-data.json");
     state.use_key_file_in("config");
-    EXPECT_EQ(*load_app_data_locked(restarted), document);
+    EXPECT_EQ(*load_app_data(restarted), document);
 }
 
 TEST(AppData, KeysOfAnotherUserReadAsEmptyButStay)

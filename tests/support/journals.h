@@ -49,7 +49,7 @@ public:
             {"pendingImageUrl", "https://a.test/" + std::to_string(index)}, {"provisionalPath", path}});
     }
 
-    Json stored(const char* list) { return (*load_app_data_locked(*this))[list]; }
+    Json stored(const char* list) { return (*load_app_data(*this))[list]; }
 
     /// Stores a history that is already there.
     void put_history(const Json& generations, const Json& assets)

@@ -6,9 +6,10 @@ import { expect, test } from 'vitest'
 const layers = [
   ['pages'],
   ['shared-library', 'board'],
-  ['canvas'],
+  ['stage'],
   ['assistant', 'nodes'],
   ['editors'],
+  ['canvas'],
   ['ui'],
   ['runs'],
   ['store'],

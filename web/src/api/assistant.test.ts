@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { addReply, addUserMessage, chatText } from '../model/chat'
+import { addReply, addUserMessage, chatText } from '../model/nodes/chat'
 import { scriptedFetch } from '../store/scripted-fetch'
 import { askAssistant, extractPrompt } from './assistant'
 

@@ -1,5 +1,5 @@
+import type { Voice } from '../model/nodes/voices'
 import type { Id } from '../model/types'
-import type { Voice } from '../model/voices'
 import { requestJson } from './request'
 
 const pathOf = (canvasId: Id) => `/api/ai-canvases/${encodeURIComponent(canvasId)}/voices`

@@ -1,33 +1,47 @@
 import { createContext, useContext } from 'react'
 import { useStore } from 'zustand'
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { canvasAssetUrl } from '../api/assets'
+import { itemOf, keptSelection } from '../model/flow/selection'
 import type { Item } from '../model/geometry/box'
 import { layoutItems } from '../model/geometry/items'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
-import { keptSelection } from '../model/selection'
+import { type Busy, busyState } from '../model/nodes/run-state'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
-import type { Direction } from '../nodes/card'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
+import { createRunningWork, type RunningWork } from '../runs/running-work'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
-import type { CanvasSession, EditOptions } from '../store/session'
+import type { CanvasSession, CanvasSessionState, EditOptions } from '../store/session'
+import { useSession } from '../store/use-session'
 import { createGestures, type Gestures } from './gestures/gesture'
-import { createMeasures, type Measures } from './measures'
+import { createMeasurer, type Measurer } from './measurer'
+import type { Open } from './open'
 import { buildScene, type Scene } from './scene'
 import { createViewport, type Viewport } from './viewport'
 
 /** What the user is in the middle of. Nothing of it is stored. */
 export interface EditorState {
+  /** Cards, notes and groups. */
+  selection: ReadonlySet<Id>
   selectedLink: Id | null
   hoveredLink: Id | null
   /** The card that takes the images of the one being moved. */
   stackTarget: Id | null
-  /** The stack whose pictures lie side by side. */
-  spread: { nodeId: Id; direction: Direction } | null
+  /** One thing at a time lies open over the canvas. */
+  open: Open | null
   isImporting: boolean
-  editedNote: Id | null
-  renamedGroup: Id | null
   question: { text: string; answer: (yes: boolean) => void } | null
+}
+
+/** What cards ask of other parts of the page. Each is there as soon as that part is built. */
+export interface PictureTasks {
+  /** Lets the user mark places for the assistant, beginning with the mark of that id. */
+  mark?(nodeId: Id, assetId: Id, markId?: string): void
+  /** Keeps a result that was only shown so far; false when it could not be stored. */
+  adoptPreview?(nodeId: Id): Promise<boolean>
+  /** For the edit job that a card waits for. */
+  controlJob?(nodeId: Id, action: 'stop' | 'query' | 'again'): void
 }
 
 /** One open canvas as its parts share it. Everything here works without React. */
@@ -38,17 +52,26 @@ export interface Editor {
   preview: boolean
   state: StoreApi<EditorState>
   scene: StoreApi<Scene>
-  measures: Measures
+  measures: Measurer
   viewport: Viewport
   gestures: Gestures
   catalog: ModelCatalog
+  /** Everything that this window waits for. */
+  work: RunningWork
   runner: NodeRunner
+  tasks: PictureTasks
 
   isEditable(): boolean
   /** Changes the graph as the user's next step; the message of the step before goes. */
   edit(change: (graph: Dataflow) => Dataflow, options?: EditOptions): Promise<boolean>
   select(ids: Iterable<Id>): void
   selectLink(id: Id): void
+  /** Opens this in place of what was open. */
+  open(what: Open): void
+  /** With an id only what is open for that card, note or group. */
+  close(id?: Id): void
+  /** Where a picture, film or sound of this canvas is loaded from; empty while there is no canvas yet. */
+  assetUrl(assetId: Id, options?: { width?: number; cover?: boolean }): string
   /** What can be selected and moved, where it is drawn. */
   items(): Item[]
   notify(message: string): void
@@ -63,18 +86,18 @@ interface Options {
 
 export function createEditor({ session, request, preview = false }: Options): Editor {
   const state = createStore<EditorState>(() => ({
+    selection: new Set(),
     selectedLink: null,
     hoveredLink: null,
     stackTarget: null,
-    spread: null,
+    open: null,
     isImporting: false,
-    editedNote: null,
-    renamedGroup: null,
     question: null,
   }))
-  const measures = createMeasures()
+  const measures = createMeasurer()
   const catalog = createModelCatalog(request)
   const viewport = createViewport(session)
+  const work = createRunningWork(session)
 
   const protocolOf = (node: DataflowNode) => {
     const media = mediaOfKind(node.kind)
@@ -86,15 +109,29 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     buildScene(session.state.getState().graph, measures.state.getState(), protocolOf, before)
   const scene = createStore<Scene>(() => build())
   const rebuild = () => scene.setState(build(scene.getState()), true)
-  session.state.subscribe(({ graph, selection }, before) => {
-    if (graph === before.graph) return
-    rebuild()
+  const select = (ids: Iterable<Id>, selectedLink: Id | null = null) => {
+    const selection = new Set(ids)
+    const { open } = state.getState()
+    const closes = open?.what === 'stack' && !selection.has(open.id)
+    state.setState({ selection, selectedLink, ...(closes && { open: null }) })
+  }
+  /** Lets go of what is no longer on the canvas. */
+  const forgetRemoved = ({ graph, wires, boxes }: Scene) => {
+    const { selection, selectedLink, open } = state.getState()
     const kept = keptSelection(graph, selection)
-    if (kept !== selection) session.select(kept)
-    const { selectedLink } = state.getState()
-    if (selectedLink && !scene.getState().wires.has(selectedLink)) {
-      state.setState({ selectedLink: null })
-    }
+    const isLinkGone = selectedLink !== null && !wires.has(selectedLink)
+    if (kept !== selection || isLinkGone) select(kept, isLinkGone ? null : selectedLink)
+    const isPresent = open && (boxes.has(open.id) || graph.groups?.some(({ id }) => id === open.id))
+    if (open && !isPresent) state.setState({ open: null })
+  }
+  const selectStored = ({ graph, selectedId }: CanvasSessionState) =>
+    select(selectedId ? [itemOf(graph, selectedId)] : [])
+  selectStored(session.state.getState())
+  session.state.subscribe((now, before) => {
+    if (now.selectedId !== before.selectedId) selectStored(now)
+    if (now.graph === before.graph) return
+    rebuild()
+    forgetRemoved(scene.getState())
   })
   measures.state.subscribe(rebuild)
   catalog.state.subscribe(rebuild)
@@ -114,7 +151,9 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     viewport,
     gestures: createGestures(viewport, scene),
     catalog,
-    runner: createNodeRunner({ session, catalog, request, isEditable }),
+    work,
+    runner: createNodeRunner({ session, work, catalog, request, isEditable }),
+    tasks: {},
 
     isEditable,
     edit(change, options) {
@@ -122,16 +161,15 @@ export function createEditor({ session, request, preview = false }: Options): Ed
       session.setStatus('')
       return session.edit(change, options)
     },
-    select(ids) {
-      const selection = new Set(ids)
-      const { spread } = state.getState()
-      const staysOpen = spread && selection.has(spread.nodeId)
-      state.setState({ selectedLink: null, spread: staysOpen ? spread : null })
-      session.select(selection)
+    select: ids => select(ids),
+    selectLink: id => select([], id),
+    open: what => state.setState({ open: what }),
+    close(id) {
+      if (!id || state.getState().open?.id === id) state.setState({ open: null })
     },
-    selectLink(id) {
-      state.setState({ selectedLink: id, spread: null })
-      session.select([])
+    assetUrl(assetId, options) {
+      const { canvasId } = session.state.getState()
+      return canvasId ? canvasAssetUrl(canvasId, assetId, options) : ''
     },
     items: () => layoutItems(scene.getState().graph, measures.state.getState()),
     notify: message => session.setStatus(message),
@@ -159,6 +197,18 @@ export function useEditor(): Editor {
 /** One slice of what the user is in the middle of. */
 export function useEditorState<T>(slice: (state: EditorState) => T): T {
   return useStore(useEditor().state, slice)
+}
+
+/** Whether a node is at work. */
+export function useBusy(node: DataflowNode): Busy {
+  return useSession(useEditor().session, ({ runs }) => busyState(node, runs.has(node.id)))
+}
+
+/** What is open for this card, note or group, when it is this. */
+export function useOpen<What extends Open['what']>(what: What, id: Id): Open<What> | undefined {
+  return useEditorState(({ open }) =>
+    open?.what === what && open.id === id ? (open as Open<What>) : undefined,
+  )
 }
 
 export function useScene<T>(slice: (scene: Scene) => T): T {

@@ -3,7 +3,7 @@ import { contentBoxes, groupFrame, type Measures } from '../model/geometry/items
 import { portPoints, type ShownPort, shownPorts } from '../model/geometry/ports'
 import { wirePath } from '../model/geometry/wires'
 import { groupLabel } from '../model/graph/groups'
-import { isMediaKind, isRemovedKind } from '../model/kinds'
+import { isMediaKind, isRemovedKind } from '../model/nodes/kinds'
 import { reuseEqual } from '../model/reuse'
 import type {
   Box,

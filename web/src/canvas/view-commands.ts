@@ -1,15 +1,14 @@
 import { boundsOf } from '../model/geometry/box'
 import { fitAll, fitBox, revealCard, zoomAt } from '../model/geometry/view'
+import { hasPicture } from '../model/nodes/kinds'
 import type { Id } from '../model/types'
 import type { Editor } from './editor'
-
-const hasPictures = new Set(['image-display', 'image-expand'])
 
 /** Brings everything into sight. */
 export function showAll({ viewport, items, scene }: Editor, { jump = false } = {}): void {
   const bounds = boundsOf(items())
   if (!bounds || viewport.size.width === 0) return
-  const isPictorial = scene.getState().graph.nodes.some(({ kind }) => hasPictures.has(kind))
+  const isPictorial = scene.getState().graph.nodes.some(({ kind }) => hasPicture(kind))
   const view = fitAll(bounds, viewport.size, isPictorial)
   if (view) jump ? viewport.change(view) : viewport.move(view)
 }

@@ -3,9 +3,14 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { Size } from '../model/geometry/box'
 import { backgroundPattern, zoomLevel } from '../model/geometry/view'
 import type { Point, View } from '../model/types'
-import type { SettledView } from '../nodes/card'
 import type { CanvasSession } from '../store/session'
 import { motion, motionAllowed } from '../ui/motion'
+
+/** The view as it came to rest last, and the size of the stage. */
+export interface SettledView {
+  view: View
+  stage: Size
+}
 
 export interface Viewport {
   /** What is drawn now; on its way to `target` while an animation runs. */

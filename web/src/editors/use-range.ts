@@ -1,5 +1,5 @@
 import { type HTMLAttributes, useRef } from 'react'
-import { edgeByKey, moveEdge, type Range, type RangeEdge } from '../model/clip-range'
+import { edgeByKey, moveEdge, type Range, type RangeEdge } from '../model/media/clip-range'
 
 interface Options {
   range: Range

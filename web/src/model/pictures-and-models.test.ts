@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import { isOnScreen, thumbnailWidth } from './media/thumbnails'
 import { imagePrice, isEnhanceModel, isSpecialEditModel, pickResolution } from './models/traits'
 import { newId } from './new-id'
 import { reuseEqual } from './reuse'
-import { isOnScreen, thumbnailWidth } from './thumbnails'
 
 test('a thumbnail is sharp enough and smaller than the picture', () => {
   const shown = (sourceWidth: number) => ({

@@ -1,5 +1,5 @@
 /** Small graphs for the tests of this folder. */
-import { newNode } from './kinds'
+import { newNode } from './nodes/kinds'
 import type { Dataflow, DataflowLink, DataflowNode, NodeKind } from './types'
 
 export function node(id: string, kind: NodeKind, fields: Partial<DataflowNode> = {}): DataflowNode {

@@ -1,3 +1,5 @@
+import type { NodeData } from './nodes/node-data'
+
 /**
  * The canvas document as it is stored. Old documents hold fields that this page does not know: every
  * operation passes them through, because a save replaces the whole graph.
@@ -39,8 +41,6 @@ export type NodeKind =
   | 'ai-model3d'
 
 export type NodeStatus = 'idle' | 'queued' | 'running' | 'ready' | 'error' | 'stale'
-
-export type NodeDataValue = string | number | boolean | null
 
 export interface Point {
   x: number
@@ -146,7 +146,7 @@ export interface DataflowNode extends Box {
   messages?: ChatMessage[]
   status?: NodeStatus
   error?: string
-  data?: Record<string, NodeDataValue>
+  data?: NodeData
 }
 
 export interface PortRef {
@@ -164,7 +164,8 @@ export interface DataflowLink {
 export interface DataflowNote extends Point {
   id: Id
   width: number
-  text: string
+  /** Missing on some stored notes. */
+  text?: string
   fontFamily?: string
   fontSize?: number
 }

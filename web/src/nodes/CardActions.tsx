@@ -1,19 +1,18 @@
 import { Download } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
+import { useEditor } from '../canvas/editor'
 import { overlap } from '../model/geometry/box'
 import { boxOnScreen } from '../model/geometry/view'
-import type { Box, Id } from '../model/types'
+import type { Box } from '../model/types'
 import { Icon } from '../ui/Icon'
 import './card-actions.css'
-import { useCardHost } from './card'
 
 interface Props {
   isShown: boolean
   /** Of the card, in graph units. */
   box: Box
   download: { address: string; name?: string }
-  assetId: Id
   /** What can be done, as words. */
   children?: ReactNode
   /** Behind everything else. */
@@ -24,9 +23,8 @@ interface Props {
 
 /** What can be done with the medium on a selected card, below it. */
 export function CardActions(props: Props) {
-  const { isShown, box, download, assetId, children, more, isAlone } = props
-  const { settled, renderShare } = useCardHost()
-  const isInSight = useStore(settled, ({ view, stage }) =>
+  const { isShown, box, download, children, more, isAlone } = props
+  const isInSight = useStore(useEditor().viewport.settled, ({ view, stage }) =>
     overlap(boxOnScreen(box, view), { x: 0, y: 0, ...stage }),
   )
   if (!isShown || !isInSight) return null
@@ -35,7 +33,6 @@ export function CardActions(props: Props) {
     <div className="card-actions">
       {children}
       <span />
-      {renderShare?.(assetId)}
       <a
         className="tool"
         href={download.address}

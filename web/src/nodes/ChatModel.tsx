@@ -1,12 +1,14 @@
 import { useStore } from 'zustand'
+import { changeNode } from '../canvas/commands/cards'
+import { useEditor } from '../canvas/editor'
 import { serviceModelId } from '../model/models/services'
 import type { DataflowNode } from '../model/types'
-import { useCardHost } from './card'
 import { Choice } from './Row'
 
 /** The model that answers; without a choice of its own a node follows the default. */
 export function ChatModel({ node, isEditable }: { node: DataflowNode; isEditable: boolean }) {
-  const { catalog, actions } = useCardHost()
+  const editor = useEditor()
+  const { catalog } = editor
   const known = useStore(catalog.state)
   const models = known.assistantModels.chat?.models ?? []
   const labelOf = (id?: string) => models.find(model => model.id === id)?.label
@@ -25,7 +27,7 @@ export function ChatModel({ node, isEditable }: { node: DataflowNode; isEditable
       minWidth={280}
       disabled={!isEditable}
       onChange={modelId =>
-        actions.update(node.id, item => ({ ...item, modelId: modelId || undefined }))
+        changeNode(editor, node.id, item => ({ ...item, modelId: modelId || undefined }))
       }
     />
   )

@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
+import { useEditor } from '../canvas/editor'
 import type { DataflowNode, Id } from '../model/types'
-import { useCardHost } from './card'
 import './print.css'
 
 interface Props {
@@ -16,11 +16,11 @@ interface Props {
 
 /** For the element that holds what a card shows: the ports sit beside its middle. */
 export function useFace(nodeId: Id): RefObject<HTMLDivElement | null> {
-  const { watchPicture } = useCardHost()
+  const { measures } = useEditor()
   const face = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
-    if (face.current) return watchPicture(nodeId, face.current)
-  }, [watchPicture, nodeId])
+    if (face.current) return measures.watchPicture(nodeId, face.current)
+  }, [measures, nodeId])
   return face
 }
 

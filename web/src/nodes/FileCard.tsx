@@ -1,4 +1,4 @@
-import { mediaPortType } from '../model/kinds'
+import { mediaPortType } from '../model/nodes/kinds'
 import { AudioCard } from './audio/AudioCard'
 import type { CardProps } from './card'
 import { Placeholder } from './Placeholder'

@@ -1,11 +1,12 @@
-import { inputAssets } from '../model/values'
+import { useEditor } from '../canvas/editor'
+import { inputAssets } from '../model/flow/values'
 import { useGraph } from '../store/use-session'
-import { type CardProps, useCardHost } from './card'
+import type { CardProps } from './card'
 import './sheet.css'
 
 /** The picture whose selections a mask node holds. */
 export function MaskCard({ node }: CardProps) {
-  const { session, assetUrl } = useCardHost()
+  const { session, assetUrl } = useEditor()
   const source = useGraph(session, graph => inputAssets(graph, node.id, 'source')[0])
   const count = node.selections?.length ?? 0
   return (

@@ -1,10 +1,10 @@
 import { useRef } from 'react'
 import { useStore } from 'zustand'
+import { useEditor } from '../canvas/editor'
 import type { Size } from '../model/geometry/box'
-import { isOnScreen, thumbnailWidth } from '../model/thumbnails'
+import { isOnScreen, thumbnailWidth } from '../model/media/thumbnails'
 import type { Box, Id } from '../model/types'
 import { CachedImage } from '../ui/CachedImage'
-import { useCardHost } from './card'
 
 interface Props {
   assetId: Id
@@ -21,7 +21,7 @@ const original = Number.POSITIVE_INFINITY
 const firstWidth = 512
 
 export function useIsNear(box: Box): boolean {
-  return useStore(useCardHost().settled, ({ view, stage }) => isOnScreen(box, view, stage))
+  return useStore(useEditor().viewport.settled, ({ view, stage }) => isOnScreen(box, view, stage))
 }
 
 /**
@@ -29,8 +29,8 @@ export function useIsNear(box: Box): boolean {
  * goes back to a smaller one.
  */
 export function Picture({ assetId, box, source, alt }: Props) {
-  const host = useCardHost()
-  const wanted = useStore(host.settled, ({ view, stage }) => {
+  const editor = useEditor()
+  const wanted = useStore(editor.viewport.settled, ({ view, stage }) => {
     if (!isOnScreen(box, view, stage)) return 0
     if (!source) return firstWidth
     const shown = { ...box, sourceWidth: source.width, sourceHeight: source.height }
@@ -40,7 +40,7 @@ export function Picture({ assetId, box, source, alt }: Props) {
   const { current } = loaded
   if (current.assetId !== assetId || current.width < wanted) {
     const width = wanted === original ? undefined : wanted
-    const address = wanted === 0 ? '' : host.assetUrl(assetId, { width })
+    const address = wanted === 0 ? '' : editor.assetUrl(assetId, { width })
     loaded.current = { assetId, width: wanted, address, before: current.address }
   }
   const { address, before } = loaded.current

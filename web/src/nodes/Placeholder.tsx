@@ -1,6 +1,7 @@
+import { pickAndImport } from '../canvas/commands/import'
+import { useEditor } from '../canvas/editor'
 import { cutText } from '../model/text'
 import type { DataflowNode } from '../model/types'
-import { useCardHost } from './card'
 import './print.css'
 
 /** How much of a sound's words is shown while the sound is missing. */
@@ -14,7 +15,7 @@ interface Props {
 
 /** An empty sheet that asks for its file. */
 export function Placeholder({ node, isEditable, children }: Props) {
-  const { actions } = useCardHost()
+  const editor = useEditor()
   const words = node.transcript ? cutText(node.transcript, excerpt) : children
   if (!isEditable) return <p className="placeholder">{words}</p>
   return (
@@ -25,12 +26,12 @@ export function Placeholder({ node, isEditable, children }: Props) {
       title="双击选择文件"
       onDoubleClick={event => {
         event.stopPropagation()
-        actions.pickFile(node.id)
+        pickAndImport(editor, { nodeId: node.id })
       }}
       onKeyDown={event => {
         if (event.key !== 'Enter') return
         event.preventDefault()
-        actions.pickFile(node.id)
+        pickAndImport(editor, { nodeId: node.id })
       }}
     >
       {words}

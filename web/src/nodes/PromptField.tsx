@@ -1,10 +1,11 @@
 import { useId } from 'react'
-import { linkedText } from '../model/run-inputs'
+import { changeNode } from '../canvas/commands/cards'
+import { useEditor } from '../canvas/editor'
+import { linkedText } from '../model/flow/run-inputs'
 import { characterCount, cutText } from '../model/text'
 import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'
 import { TextArea } from '../ui/TextField'
-import { useCardHost } from './card'
 import './ticket.css'
 import { useDraft } from './use-draft'
 
@@ -18,10 +19,11 @@ interface Props {
 
 /** The words an AI node works with: those that are wired in stand in for its own. */
 export function PromptField({ node, isEditable, placeholder }: Props) {
-  const { session, actions } = useCardHost()
+  const editor = useEditor()
+  const { session } = editor
   const linked = useGraph(session, graph => linkedText(graph, node.id))
   const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, isFirst) =>
-    actions.update(node.id, item => ({ ...item, prompt }), undefined, { record: isFirst }),
+    changeNode(editor, node.id, item => ({ ...item, prompt }), undefined, { record: isFirst }),
   )
   const isLinked = linked !== undefined
   const shown = linked ?? text

@@ -1,17 +1,20 @@
 import { useEffect, useRef, useState } from 'react'
-import { withData } from '../model/node-data'
+import { changeNode } from '../canvas/commands/cards'
+import { useEditor } from '../canvas/editor'
+import { portValue } from '../model/flow/values'
+import { withData } from '../model/nodes/node-data'
 import { cutText } from '../model/text'
-import { portValue } from '../model/values'
 import { useGraph } from '../store/use-session'
 import { isComposing } from '../ui/keys'
-import { type CardProps, useCardHost } from './card'
+import type { CardProps } from './card'
 import './sheet.css'
 
 const maxLength = 7000
 
 /** A sheet of text; a double click writes on it. */
 export function TextCard({ node, isEditable }: CardProps) {
-  const { session, actions } = useCardHost()
+  const editor = useEditor()
+  const { session } = editor
   const shown = useGraph(session, graph => portValue(graph, node.id, 'output').text ?? '')
   const [draft, setDraft] = useState<string | null>(null)
 
@@ -31,7 +34,7 @@ export function TextCard({ node, isEditable }: CardProps) {
   const leave = (text: string) => {
     setDraft(null)
     if (text === shown) return
-    actions.update(node.id, item => withData(item, { followInput: false }, { prompt: text }))
+    changeNode(editor, node.id, item => withData(item, { followInput: false }, { prompt: text }))
   }
 
   if (draft === null) {

@@ -1,29 +1,70 @@
+import {
+  AudioLines,
+  Clapperboard,
+  Crop,
+  Expand,
+  File,
+  Image,
+  ImagePlay,
+  MessageCircle,
+  ScanText,
+  SquareDashedMousePointer,
+  Type,
+  Video,
+  Volume2,
+} from 'lucide-react'
 import type { ComponentType } from 'react'
+import {
+  type ImageKind,
+  isImageKind,
+  isKnownKind,
+  isVideoKind,
+  type RemovedKind,
+  type VideoKind,
+} from '../model/nodes/kinds'
 import type { NodeKind } from '../model/types'
+import type { LucideIcon } from '../ui/Icon'
 import { AudioCard } from './audio/AudioCard'
 import type { CardProps } from './card'
 import { ChatCard } from './chat/ChatCard'
 import { FileCard } from './FileCard'
 import { GeneratorCard } from './generator/GeneratorCard'
+import { LocalEditCard } from './LocalEditCard'
 import { MaskCard } from './MaskCard'
 import { ImageCard } from './picture/ImageCard'
 import { PromptExtractCard } from './prompt/PromptExtractCard'
 import { TextCard } from './TextCard'
+import { UnknownCard } from './UnknownCard'
 import { VideoCard } from './video/VideoCard'
 
-/** What fills a card, by kind. Every other kind makes something and shows its ticket. */
-const contents: Partial<Record<NodeKind, ComponentType<CardProps>>> = {
-  'ai-chat': ChatCard,
-  'image-prompt-extract': PromptExtractCard,
-  'image-display': ImageCard,
-  'image-expand': ImageCard,
-  'text-display': TextCard,
-  'video-display': VideoCard,
-  'audio-display': AudioCard,
-  'file-link': FileCard,
-  'mask-editor': MaskCard,
+interface KindLook {
+  icon: LucideIcon
+  /** What fills the card. */
+  Content: ComponentType<CardProps>
 }
 
-export function contentOf(kind: NodeKind): ComponentType<CardProps> {
-  return contents[kind] ?? GeneratorCard
+type DrawnKind = Exclude<NodeKind, ImageKind | VideoKind | RemovedKind>
+
+const looks: Readonly<Record<DrawnKind, KindLook>> = {
+  'ai-chat': { icon: MessageCircle, Content: ChatCard },
+  'ai-tts': { icon: AudioLines, Content: GeneratorCard },
+  'image-prompt-extract': { icon: ScanText, Content: PromptExtractCard },
+  'image-display': { icon: ImagePlay, Content: ImageCard },
+  'text-display': { icon: Type, Content: TextCard },
+  'video-display': { icon: Video, Content: VideoCard },
+  'audio-display': { icon: Volume2, Content: AudioCard },
+  'file-link': { icon: File, Content: FileCard },
+  'mask-editor': { icon: SquareDashedMousePointer, Content: MaskCard },
+  'image-expand': { icon: Expand, Content: ImageCard },
+  'image-local-edit': { icon: Crop, Content: LocalEditCard },
+}
+const imageMaker: KindLook = { icon: Image, Content: GeneratorCard }
+const videoMaker: KindLook = { icon: Clapperboard, Content: GeneratorCard }
+const unknown: KindLook = { icon: File, Content: UnknownCard }
+
+/** How the cards of a kind look. Nodes that an older version removed are not drawn at all. */
+export function lookOf(kind: NodeKind): KindLook {
+  if (isImageKind(kind)) return imageMaker
+  if (isVideoKind(kind)) return videoMaker
+  return isKnownKind(kind) ? looks[kind as DrawnKind] : unknown
 }

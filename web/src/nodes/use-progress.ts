@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import type { GenerationProgress } from '../api/generations'
+import { useEditor } from '../canvas/editor'
 import { elapsedText } from '../runs/progress'
-import { useCardHost } from './card'
 
 /** How far a generation is, asked for about once a second; nothing without a request. */
 export function useProgress(requestId: string): GenerationProgress | undefined {
-  const { runner } = useCardHost()
+  const { runner } = useEditor()
   const [known, setKnown] = useState<{ requestId: string; progress: GenerationProgress }>()
   useEffect(() => {
     if (!requestId) return

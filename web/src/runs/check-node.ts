@@ -1,4 +1,9 @@
-import { isImageKind } from '../model/kinds'
+import {
+  type ImageRunInputs,
+  imageRunInputs,
+  runPrompt,
+  videoRunInputs,
+} from '../model/flow/run-inputs'
 import {
   canOutpaint,
   checkImageOptions,
@@ -6,8 +11,8 @@ import {
   maxInputImages,
 } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
-import { dataNumber, dataText } from '../model/node-data'
-import { type ImageRunInputs, imageRunInputs, runPrompt, videoRunInputs } from '../model/run-inputs'
+import { isImageKind } from '../model/nodes/kinds'
+import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 
 /** Speaks of frames or of references, where other video models only know frames. */

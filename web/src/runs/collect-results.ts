@@ -1,6 +1,6 @@
 import { uploadAsset } from '../api/assets'
 import { type OutpaintDescriptor, takeResults } from '../api/generations'
-import { type ImageRunInputs, imageRunInputs } from '../model/run-inputs'
+import { type ImageRunInputs, imageRunInputs } from '../model/flow/run-inputs'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { isOutpaint, sentImages } from './check-node'
 import { outpaintMargins } from './generation-form'

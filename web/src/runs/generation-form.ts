@@ -1,9 +1,9 @@
-import { isVideoKind } from '../model/kinds'
+import { imageRunInputs, runPrompt, videoRunInputs } from '../model/flow/run-inputs'
 import { capabilityProfile, imageOptionsOf } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
 import { nodeResolution } from '../model/models/traits'
-import { dataNumber, dataText } from '../model/node-data'
-import { imageRunInputs, runPrompt, videoRunInputs } from '../model/run-inputs'
+import { isVideoKind } from '../model/nodes/kinds'
+import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import type { Margins } from '../pixels/outpaint-frame'
 import { isOutpaint, sentImages, takesVideoModes, videoModeOf } from './check-node'
@@ -17,7 +17,7 @@ export interface FormMedia {
 }
 
 export function outpaintMargins(node: DataflowNode): Margins {
-  const margin = (side: string) => dataNumber(node, side) ?? 256
+  const margin = (side: keyof Margins) => dataNumber(node, side) ?? 256
   return {
     left: margin('left'),
     right: margin('right'),

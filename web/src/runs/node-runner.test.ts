@@ -6,6 +6,7 @@ import { createCanvasSession } from '../store/create-session'
 import { createModelCatalog } from '../store/model-catalog'
 import { type SentCall, scriptedFetch } from '../store/scripted-fetch'
 import { createNodeRunner } from './node-runner'
+import { createRunningWork } from './running-work'
 
 beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }))
 afterEach(() => void vi.useRealTimers())
@@ -64,8 +65,10 @@ async function openCanvas(graph: Dataflow, script: Script = {}) {
   const catalog = createModelCatalog(request)
   catalog.state.setState({ models, assistantModels: { speech } })
   const stitched: unknown[][] = []
+  const work = createRunningWork(session)
   const runner = createNodeRunner({
     session,
+    work,
     catalog,
     request,
     isEditable: () => true,
@@ -83,6 +86,7 @@ async function openCanvas(graph: Dataflow, script: Script = {}) {
   return {
     session,
     runner,
+    work,
     failSaves,
     stitched,
     stored: () => canvas.state.dataflow as Dataflow,
@@ -234,7 +238,7 @@ describe('what ends a request', () => {
     const before = canvas.calls().length
     canvas.runner.run('n')
     await vi.advanceTimersByTimeAsync(100)
-    canvas.runner.dispose()
+    canvas.work.dispose()
     expect(canvas.calls()[before + 1]).toBe(
       outcome === 'over' ? '/api/generate' : '/api/generate/recover',
     )
@@ -291,7 +295,7 @@ describe('stopping', () => {
     const caller = new AbortController()
     const run = canvas.runner.run('n', caller.signal)
     await vi.advanceTimersByTimeAsync(100)
-    if (how === 'by the user') canvas.runner.stop('n')
+    if (how === 'by the user') canvas.work.stop('n')
     else caller.abort()
     expect(await run).toEqual({ ok: false, error: told })
     expect(canvas.node()).toMatchObject({ status: 'queued', error: told })
@@ -306,7 +310,7 @@ describe('stopping', () => {
     const canvas = await openCanvas(graphOf([generator()]))
     const run = canvas.runner.run('n')
     await Promise.resolve()
-    canvas.runner.stop('n')
+    canvas.work.stop('n')
     await run
     expect(canvas.sent('/api/generate')).toHaveLength(0)
     expect(canvas.node().data?.requestId ?? null).toBeNull()
@@ -317,7 +321,7 @@ describe('stopping', () => {
     const run = canvas.runner.run('n')
     await vi.advanceTimersByTimeAsync(100)
     const before = canvas.calls().length
-    canvas.runner.dispose()
+    canvas.work.dispose()
     await run
     expect(canvas.calls()).toHaveLength(before)
     expect(nodeOf(canvas.stored(), 'n').status).toBe('running')

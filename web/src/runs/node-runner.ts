@@ -1,14 +1,14 @@
 import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { messageOf } from '../api/request'
+import { indexOf } from '../model/flow/graph-index'
+import { linkedText } from '../model/flow/run-inputs'
 import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
-import { indexOf } from '../model/graph-index'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
 import { serviceModelId } from '../model/models/services'
 import { newId } from '../model/new-id'
-import { dataNumber, dataText } from '../model/node-data'
-import { linkedText } from '../model/run-inputs'
+import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { DataflowNode, Id } from '../model/types'
 import type { ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession } from '../store/session'
@@ -17,6 +17,7 @@ import { collectResults, inputsForResults } from './collect-results'
 import { buildGenerationForm } from './generation-form'
 import { buildOutpaintFrame } from './outpaint'
 import { createProgressFeed, type ProgressFeed } from './progress'
+import type { RunningWork, Task } from './running-work'
 import { stitchLocalEdit } from './stitch-local-edit'
 import { RequestOver, waitForGeneration } from './wait-for-generation'
 import { waitForSpeech } from './wait-for-speech'
@@ -25,20 +26,18 @@ export type RunResult = { ok: true } | { ok: false; error: string }
 
 /**
  * Runs the AI nodes of one open canvas. A request costs money, so its id is stored in the canvas before it is
- * sent, and a node that holds an id never sends another request: it asks for the old one.
+ * sent, and a node that holds an id never sends another request: it asks for the old one. `RunningWork.stop` ends
+ * the waiting; the provider goes on, and the next run asks for its results.
  */
 export interface NodeRunner {
   /** Resolves when the results are on the canvas or the run has failed; never rejects. */
   run(nodeId: Id, signal?: AbortSignal): Promise<RunResult>
-  /** Stops waiting. The provider goes on, and the next run asks for its results. */
-  stop(nodeId: Id): void
-  /** Ends all waiting and leaves the nodes as they are. */
-  dispose(): void
   progress: ProgressFeed
 }
 
 interface Options {
   session: CanvasSession
+  work: RunningWork
   catalog: ModelCatalog
   request: typeof fetch
   isEditable(): boolean
@@ -49,22 +48,17 @@ interface Options {
   }
 }
 
-interface Run {
-  controller: AbortController
-  /** Aborted by the user, by the caller, or because the canvas is left. */
-  signal: AbortSignal
+interface Run extends Task {
   /** Empty until the node holds a request. */
   requestId: Id
   /** From then on somebody may be at work for it. */
   isSent: boolean
-  unwatch?: () => void
 }
 
 export function createNodeRunner(options: Options): NodeRunner {
-  const { session, catalog, request, isEditable } = options
+  const { session, work, catalog, request, isEditable } = options
   const { pixels = { buildOutpaintFrame, stitchLocalEdit } } = options
   const progress = createProgressFeed(request)
-  const runs = new Map<Id, Run>()
   const graphNow = () => session.state.getState().graph
   const makeIds = () => ({ nodeId: newId(), linkId: newId() })
 
@@ -118,17 +112,19 @@ export function createNodeRunner(options: Options): NodeRunner {
       }
     }
 
-    if (kind === 'image') {
-      run.unwatch = progress.watch(run.requestId, now => session.setRun(node.id, now))
+    const unwatch = kind === 'image' ? progress.watch(run.requestId, run.tell) : undefined
+    try {
+      const answer = await waitForGeneration(request, run.requestId, signal, submit)
+      const { generation, error, errors = [] } = answer
+      if (!generation?.id) throw new Error(error || errors[0] || '未收到结果，请查询已有任务')
+      nodeNow(node.id)
+      const assetIds = await collectResults(tools, canvasId, generation.id, node, inputs, signal)
+      signal.throwIfAborted()
+      const modelLabel = generation.modelName || model?.label || model?.id || ''
+      await finish(node.id, { assetIds, generationId: generation.id, modelLabel })
+    } finally {
+      unwatch?.()
     }
-    const answer = await waitForGeneration(request, run.requestId, signal, submit)
-    const { generation, error, errors = [] } = answer
-    if (!generation?.id) throw new Error(error || errors[0] || '未收到结果，请查询已有任务')
-    nodeNow(node.id)
-    const assetIds = await collectResults(tools, canvasId, generation.id, node, inputs, signal)
-    signal.throwIfAborted()
-    const modelLabel = generation.modelName || model?.label || model?.id || ''
-    await finish(node.id, { assetIds, generationId: generation.id, modelLabel })
   }
 
   async function speakText(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
@@ -146,7 +142,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     await finish(node.id, { assetIds: [assetId], modelLabel: '' })
   }
 
-  async function work(nodeId: Id, run: Run): Promise<void> {
+  async function make(nodeId: Id, run: Run): Promise<void> {
     const canvasId = await session.ensureCanvas()
     if (!canvasId) throw new Error('请先保存画布')
     run.signal.throwIfAborted()
@@ -154,62 +150,49 @@ export function createNodeRunner(options: Options): NodeRunner {
     await (node.kind === 'ai-tts' ? speakText : generate)(canvasId, node, run)
   }
 
-  function release(nodeId: Id, run: Run): void {
-    run.unwatch?.()
-    // The node may have begun another run since this one was stopped.
-    if (runs.get(nodeId) !== run) return
-    runs.delete(nodeId)
-    session.setRun(nodeId, null)
-  }
-
-  /** Lets go of a run and notes on the node how it ended. */
-  function fail(nodeId: Id, run: Run, status: 'error' | 'queued', error: string, isOver: boolean) {
-    release(nodeId, run)
-    const ended = { requestId: run.requestId, status, error, isOver, now: Date.now() }
+  /** Notes on a node how its run ended. */
+  function note(
+    nodeId: Id,
+    { requestId }: Run,
+    status: 'error' | 'queued',
+    error: string,
+    isOver: boolean,
+  ): void {
+    const ended = { requestId, status, error, isOver, now: Date.now() }
     session.edit(graph => endRun(graph, nodeId, ended), { record: false })
   }
 
-  function stop(nodeId: Id): void {
-    const run = runs.get(nodeId)
-    if (!run) return
-    run.controller.abort()
-    if (run.requestId) fail(nodeId, run, 'queued', stopText(run), !run.isSent)
-    else release(nodeId, run)
-  }
-
   return {
-    async run(nodeId, outside) {
+    async run(nodeId, signal) {
       const refuse = (error: string): RunResult => ({ ok: false, error })
       if (!isEditable()) return refuse('只读预览')
-      if (runs.has(nodeId)) return refuse('节点正在运行，请等待完成')
       if (!indexOf(graphNow()).nodes.has(nodeId)) return refuse('节点不存在')
 
-      const controller = new AbortController()
-      const signal = AbortSignal.any([controller.signal, ...(outside ? [outside] : [])])
-      const run: Run = { controller, signal, requestId: '', isSent: false }
-      runs.set(nodeId, run)
-      session.setRun(nodeId, { phase: 'generating' })
-      try {
-        await work(nodeId, run)
-        release(nodeId, run)
-        return { ok: true }
-      } catch (error) {
-        if (runs.get(nodeId) !== run) return refuse(stopText(run))
-        if (signal.aborted) {
-          stop(nodeId)
-          return refuse(stopText(run))
-        }
-        const message = messageOf(error, '运行失败')
-        fail(nodeId, run, 'error', message, !run.isSent || error instanceof RequestOver)
-        return refuse(message)
+      let run: Run
+      const onStop = () => {
+        if (run.requestId) note(nodeId, run, 'queued', stopText(run), !run.isSent)
       }
-    },
-    stop,
-    dispose() {
-      for (const [nodeId, run] of runs) {
-        run.controller.abort()
-        release(nodeId, run)
-      }
+      const running = work.start(
+        nodeId,
+        async (task): Promise<RunResult> => {
+          run = { ...task, requestId: '', isSent: false }
+          try {
+            await make(nodeId, run)
+            return { ok: true }
+          } catch (error) {
+            if (run.signal.aborted) {
+              if (run.isCurrent()) work.stop(nodeId)
+              return refuse(stopText(run))
+            }
+            run.release()
+            const message = messageOf(error, '运行失败')
+            note(nodeId, run, 'error', message, !run.isSent || error instanceof RequestOver)
+            return refuse(message)
+          }
+        },
+        { signal, onStop },
+      )
+      return running ?? refuse('节点正在运行，请等待完成')
     },
     progress,
   }

@@ -1,11 +1,10 @@
 import { createStore } from 'zustand/vanilla'
 import { createCanvas, readCanvas, StaleRevisionError, saveCanvas } from '../api/canvases'
 import { messageOf } from '../api/request'
-import { convertCanvasToDataflow } from '../model/convert'
+import { convertCanvasToDataflow } from '../model/document/convert'
 import { followInputs } from '../model/graph/links'
+import { keepRunState } from '../model/nodes/run-state'
 import { reuseEqual } from '../model/reuse'
-import { keepRunState } from '../model/run-state'
-import { itemOf } from '../model/selection'
 import type { CanvasDocument, Dataflow, Id } from '../model/types'
 import type { CanvasSession, CanvasSessionState } from './session'
 
@@ -33,7 +32,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     future: [],
     background: 'dots',
     view: { x: 0, y: 0, scale: 1 },
-    selection: new Set(),
+    selectedId: null,
     status: '',
     saveError: null,
     pendingSaves: 0,
@@ -142,9 +141,8 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     const { canvas, editable } = await readCanvas(request, canvasId)
     const converted = convertCanvasToDataflow(canvas)
     take(converted, true)
-    const { view, selectedId, dataflow = empty } = converted.state
-    const selection = new Set(selectedId ? [itemOf(dataflow, selectedId)] : [])
-    set({ canvasId, editable, view, selection, past: [], future: [], saveError: null })
+    const { view, selectedId } = converted.state
+    set({ canvasId, editable, view, selectedId, past: [], future: [], saveError: null })
     if (converted === canvas || !editable) return
     await send(converted, edits).catch(error => {
       set({ status: messageOf(error, '新版节点布局暂未保存') })
@@ -193,7 +191,6 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
       save()
     },
 
-    select: ids => set({ selection: new Set(ids) }),
     setStatus: status => set({ status }),
 
     open(canvasId) {

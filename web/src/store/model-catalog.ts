@@ -2,6 +2,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import { readNodeModels } from '../api/node-models'
 import { messageOf } from '../api/request'
 import type { ModelCatalogView } from '../model/models/catalog'
+import { reuseEqual } from '../model/reuse'
 
 export interface ModelCatalogState extends ModelCatalogView {
   /** Why the last load failed; the models from before stay. */
@@ -30,7 +31,7 @@ export function createModelCatalog(request: typeof fetch): ModelCatalog {
       const load = loads
       try {
         const catalog = await readNodeModels(request)
-        if (load === loads) state.setState({ ...catalog, error: '' })
+        if (load === loads) state.setState(reuseEqual(state.getState(), { ...catalog, error: '' }))
       } catch (error) {
         if (load === loads) state.setState({ error: messageOf(error, '模型列表加载失败') })
       }

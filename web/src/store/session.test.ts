@@ -76,7 +76,7 @@ test('a canvas of the old item board is converted and saved once', async () => {
   ]
   const { session, saves, get } = await opened({ state: { items, selectedId: 'i', view } })
   expect(get().graph.nodes).toMatchObject([{ id: 'i', kind: 'image-display', assetId: 'a' }])
-  expect([...get().selection]).toEqual(['i'])
+  expect(get().selectedId).toBe('i')
   expect(saves()).toHaveLength(1)
   expect(saves()[0].body.state).toMatchObject({ items, dataflow: { nodes: [{ id: 'i' }] } })
   await session.open('c')

@@ -17,7 +17,8 @@ export interface CanvasSessionState {
   future: Dataflow[]
   background: Background
   view: View
-  selection: ReadonlySet<Id>
+  /** What was picked when the canvas was stored. */
+  selectedId: Id | null
   /** One line; the newest message replaces the older one. */
   status: string
   saveError: { message: string; conflict: boolean } | null
@@ -53,7 +54,6 @@ export interface CanvasSession {
   /** Shown at once, saved when it has rested for half a second. */
   setView(view: View): void
   setBackground(background: Background): void
-  select(ids: Iterable<Id>): void
   setStatus(message: string): void
 
   /**
@@ -76,5 +76,6 @@ export interface CanvasSession {
   /** Saves a view that is still waiting. Call it when the page is left. */
   leave(): void
 
+  /** Only `runs/running-work.ts` calls it. */
   setRun(nodeId: Id, progress: RunProgress | null): void
 }

@@ -16,16 +16,19 @@ interface Look {
 interface ButtonProps extends Look, ButtonHTMLAttributes<HTMLButtonElement> {
   /** Shows a turning icon and takes no clicks, but keeps the focus and its text. */
   busy?: boolean
+  /** Takes no clicks and looks as ever; see `useIsFresh`. */
+  held?: boolean
 }
 
-export function Button({ kind = 'word', icon, busy, className, children, ...rest }: ButtonProps) {
+export function Button(props: ButtonProps) {
+  const { kind = 'word', icon, busy, held, className, children, ...rest } = props
   return (
     <button
       type="button"
       className={classes('btn', `is-${kind}`, className)}
       {...rest}
-      {...(busy && {
-        'aria-busy': true,
+      {...((busy || held) && {
+        'aria-busy': busy,
         'aria-disabled': true,
         type: 'button',
         onClick: undefined,

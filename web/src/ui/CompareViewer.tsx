@@ -1,10 +1,11 @@
 import { X } from 'lucide-react'
 import { useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import { mediaUrl } from '../host/media-url'
+import type { Size } from '../model/geometry/box'
 import { Button, IconButton } from './Button'
 import { Compare } from './Compare'
 import './compare-viewer.css'
-import { alignedBox, type ComparedImage, type Size, type SourcePlacement, sizeOf } from './compared'
+import { alignedBox, type ComparedImage, type SourcePlacement, sizeOf } from './compared'
 import { useModalLayer } from './modal-layer'
 import { contained, Portal } from './Portal'
 

@@ -1,3 +1,4 @@
+import type { Size } from '../model/geometry/box'
 import type { Box } from '../model/types'
 
 export interface ComparedImage {
@@ -15,11 +16,6 @@ export interface ComparedImage {
 export interface SourcePlacement extends Box {
   sourceId: string
   sourceAssetId: string
-}
-
-export interface Size {
-  width: number
-  height: number
 }
 
 /** The size of the file when it is known, else what the canvas says. */

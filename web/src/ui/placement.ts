@@ -1,7 +1,4 @@
-interface Size {
-  width: number
-  height: number
-}
+import type { Size } from '../model/geometry/box'
 
 interface Edges {
   left: number

@@ -1,6 +1,6 @@
 import { createRoot, type Root } from 'react-dom/client'
-import { CanvasEditor } from '../../src/canvas/CanvasEditor'
 import type { CanvasDocument, WireStyle } from '../../src/model/types'
+import { CanvasEditor } from '../../src/stage/CanvasEditor'
 import { createCanvasSession } from '../../src/store/create-session'
 import type { CanvasSession } from '../../src/store/session'
 import { followMotionPreference } from '../../src/ui/motion'

@@ -1,4 +1,4 @@
-import { newNode } from '../../src/model/kinds'
+import { newNode } from '../../src/model/nodes/kinds'
 import type { Dataflow, DataflowLink, DataflowNode, NodeKind } from '../../src/model/types'
 
 export interface Amounts {

@@ -19,7 +19,7 @@ beforeEach(async () => {
   failures = []
   posts = 0
   let revision = 1
-  await page.route('**/canvas/CanvasEditor.tsx*', route =>
+  await page.route('**/stage/CanvasEditor.tsx*', route =>
     route.fulfill({
       contentType: 'text/javascript',
       body: 'export function CanvasEditor({ session }) { window.session = session; return null }',

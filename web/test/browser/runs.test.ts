@@ -12,6 +12,8 @@ let canvas: { id: string; revision: number; state: { dataflow: { nodes: Dataflow
 /** Whatever costs money or changes the canvas, in order. */
 let calls: string[]
 let generation: object
+/** What the assistant says, once the test lets it. */
+let reply: Promise<object>
 
 const picture = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAIAAAB7QOjdAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC',
@@ -30,7 +32,7 @@ const models = {
   assistantModels: { chat: service('chat'), speech: service('speech') },
 }
 
-function answerTo(method: string, path: string, body: string | null): object {
+function answerTo(method: string, path: string, body: string | null): object | Promise<object> {
   if (path.endsWith('/dataflow-models')) return models
   if (path.endsWith('/progress')) return { phase: 'generating' }
   if (path === '/api/desktop/media') {
@@ -48,7 +50,7 @@ function answerTo(method: string, path: string, body: string | null): object {
     return generation
   }
   if (path.endsWith('/dataflow-results')) return { assets: [{ id: 'result' }] }
-  if (path.endsWith('/assistant')) return { reply: '**一盏**清茶' }
+  if (path.endsWith('/assistant')) return reply
   return { canvas, editable: true, canvases: [] }
 }
 
@@ -56,14 +58,15 @@ beforeEach(async () => {
   page = await openPage()
   calls = []
   generation = { state: 'completed', generation: { id: 'g' } }
+  reply = Promise.resolve({ reply: '**一盏**清茶' })
   await page.route(
     url => url.pathname.startsWith('/api/'),
-    route => {
+    async route => {
       const request = route.request()
       const { pathname } = new URL(request.url())
       return pathname.includes('/assets/')
         ? route.fulfill({ contentType: 'image/png', body: picture })
-        : route.fulfill({ json: answerTo(request.method(), pathname, request.postData()) })
+        : route.fulfill({ json: await answerTo(request.method(), pathname, request.postData()) })
     },
   )
 })
@@ -103,6 +106,54 @@ test('a run that was reloaded or stopped is asked for, never ordered again', asy
   await card('n').getByRole('button', { name: '查询已有任务' }).click()
   await page.getByRole('img', { name: '生成结果' }).waitFor()
   expect(calls.filter(call => call === '/api/generate')).toHaveLength(1)
+})
+
+test('a double click on any state of the button means its first half only', async () => {
+  generation = { state: 'pending' }
+  await open(node('n', 'ai-image-openai', 120, { prompt: '山' }))
+  const press = (name: string) => card('n').getByRole('button', { name }).dblclick()
+  const isAt = (name: string) => card('n').getByRole('button', { name }).waitFor()
+  await press('运行')
+  await expect.poll(() => calls.at(-1)).toBe('/api/generate')
+  await isAt('停止等待')
+  await press('停止等待')
+  await isAt('查询已有任务')
+  expect(calls.filter(call => call.startsWith('/api/generate'))).toHaveLength(1)
+  await press('查询已有任务')
+  await expect.poll(() => calls.at(-1)).toBe('/api/generate/recover')
+  await isAt('停止等待')
+})
+
+test('a folded chat keeps what is typed and takes its answer', async () => {
+  let answer = () => {}
+  reply = new Promise(resolve => {
+    answer = () => resolve({ reply: '清茶' })
+  })
+  await open(node('n', 'ai-chat', 120))
+  const field = card('n').getByRole('textbox', { name: '发送给 AI 的消息' })
+  await field.fill('写一句')
+  await page.keyboard.press('Enter')
+  await field.fill('再来')
+  await card('n').getByRole('button', { name: '简化节点' }).click()
+  await field.waitFor({ state: 'hidden' })
+  answer()
+  await expect.poll(() => canvas.state.dataflow.nodes[0].messages?.length).toBe(2)
+  await card('n').getByRole('button', { name: '展开节点' }).click()
+  await card('n').getByText('清茶').waitFor()
+  expect(await field.inputValue()).toBe('再来')
+})
+
+test('a node of another version and a note without text open and are saved as they were', async () => {
+  const unknown = node('u', 'hologram', 600, { data: { angle: 30 } })
+  await open(node('n', 'ai-chat', 120), unknown)
+  const { dataflow } = canvas.state as { dataflow: object }
+  Object.assign(dataflow, { notes: [{ id: 'note', x: 0, y: 600, width: 200 }] })
+  await page.reload()
+  await card('u').getByText('此节点来自其他版本').waitFor()
+  await card('n').getByRole('button', { name: '简化节点' }).click()
+  await expect.poll(() => calls).toContain('save')
+  expect(canvas.state.dataflow.nodes[1]).toEqual(unknown)
+  expect(page.problems).toEqual([])
 })
 
 test('a field that is reached below the edge moves the view, not the stage', async () => {

@@ -1,10 +1,10 @@
+import { shownAssets } from '../../model/flow/values'
 import { createAssetNode, openToolNode, type ToolKind } from '../../model/graph/create'
 import { markStale, updateNode } from '../../model/graph/edit'
 import { applyAudioEdit } from '../../model/graph/media'
 import { splitImage } from '../../model/graph/stacks'
 import { newId } from '../../model/new-id'
 import type { AudioEdit, DataflowNode, Id, Point } from '../../model/types'
-import { shownAssets } from '../../model/values'
 import type { EditOptions } from '../../store/session'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
@@ -21,6 +21,11 @@ export function changeNode(
     const changed = updateNode(graph, nodeId, change)
     return changed === graph ? graph : markStale(changed, nodeId, portId)
   }, options)
+}
+
+/** Puts another picture of a card on top. */
+export function showPicture(editor: Editor, nodeId: Id, activeIndex: number): void {
+  changeNode(editor, nodeId, node => ({ ...node, activeIndex }))
 }
 
 /** Puts a frame or clip taken from a node's media on a card beside it. */
@@ -90,5 +95,5 @@ export function takeOffStack(editor: Editor, nodeId: Id, assetId: Id, at: Point)
   if (!graph.nodes.some(node => node.id === id)) return
   editor.select([id])
   const rest = graph.nodes.find(node => node.id === nodeId)
-  if (!rest || shownAssets(graph, rest).length < 2) editor.state.setState({ spread: null })
+  if (!rest || shownAssets(graph, rest).length < 2) editor.close(nodeId)
 }

@@ -14,8 +14,9 @@ let copied: { canvasId: Id | null; token: string; part: CopiedPart; pastes: numb
 
 /** Puts the selection on the clipboard; false when there is nothing to copy. */
 export function copySelection({ session, state }: Editor, clipboard: DataTransfer): boolean {
-  const { canvasId, graph, selection } = session.state.getState()
-  const part = copyPart(graph, selection, state.getState().selectedLink ?? undefined)
+  const { canvasId, graph } = session.state.getState()
+  const { selection, selectedLink } = state.getState()
+  const part = copyPart(graph, selection, selectedLink ?? undefined)
   if (!part) return false
   copied = { canvasId, token: newId(), part, pastes: 0 }
   clipboard.setData(clipboardType, copied.token)

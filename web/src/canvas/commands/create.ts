@@ -3,22 +3,23 @@ import { findFreeSpot } from '../../model/geometry/free-spot'
 import { toGraph } from '../../model/geometry/view'
 import { hasRoomFor } from '../../model/graph/edit'
 import { addNote } from '../../model/graph/notes'
-import { paletteNode, paletteWidth } from '../../model/graph/palette'
+import { paletteNode } from '../../model/graph/palette'
 import { clampPlace } from '../../model/limits'
 import { newId } from '../../model/new-id'
-import type { NodeKind, Point } from '../../model/types'
+import { paletteWidth } from '../../model/nodes/kinds'
+import type { Id, NodeKind, Point } from '../../model/types'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
 
 const middleOf = ({ viewport: { size, target } }: Editor): Point =>
   toGraph({ x: size.width / 2, y: size.height / 2 }, target)
 
-/** Adds a node of this kind near the middle of the stage. */
-export function createNode(editor: Editor, kind: NodeKind): void {
+/** Adds a node of this kind near the middle of the stage; nothing on a full canvas. */
+export function createNode(editor: Editor, kind: NodeKind): Id | undefined {
   const { session, catalog } = editor
   if (!hasRoomFor(session.state.getState().graph, { nodes: 1 })) {
     editor.notify('画布节点已达上限，请先清理再添加')
-    return
+    return undefined
   }
   const middle = middleOf(editor)
   const width = paletteWidth(kind)
@@ -28,6 +29,7 @@ export function createNode(editor: Editor, kind: NodeKind): void {
   editor.edit(graph => ({ ...graph, nodes: [...graph.nodes, node] }))
   editor.select([node.id])
   revealNode(editor, node.id)
+  return node.id
 }
 
 /** Adds an empty note and opens it. */
@@ -37,5 +39,5 @@ export async function createNote(editor: Editor): Promise<void> {
   editor.edit(graph => addNote(graph, id, middleOf(editor), typography))
   if (!editor.scene.getState().boxes.has(id)) return
   editor.select([id])
-  editor.state.setState({ editedNote: id })
+  editor.open({ what: 'note', id })
 }

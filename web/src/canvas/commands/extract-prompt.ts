@@ -1,17 +1,22 @@
-import { extractPrompt } from '../../api/assistant'
+import { extractPrompt, type PromptStyle } from '../../api/assistant'
 import { messageOf } from '../../api/request'
+import { indexOf } from '../../model/flow/graph-index'
+import { inputAssets } from '../../model/flow/values'
 import { promptTarget, writePrompt } from '../../model/graph/prompt-target'
 import { serviceModelId } from '../../model/models/services'
+import { dataText } from '../../model/nodes/node-data'
 import { cutText } from '../../model/text'
-import type { Id } from '../../model/types'
+import type { DataflowNode, Id } from '../../model/types'
 import type { Editor } from '../editor'
-import { openTool } from './cards'
+import { changeNode, openTool } from './cards'
 
 const promptLength = 7000
+const errorLength = 1000
+const failed = '提示词提取失败，请重试'
 
 /** Describes a picture in words, and puts them where the picture's own prompt stands. */
 export async function extractImagePrompt(editor: Editor, nodeId: Id, assetId: Id): Promise<void> {
-  const { session, request, catalog } = editor
+  const { session, request, catalog, work } = editor
   const { graph, canvasId } = session.state.getState()
   if (!editor.isEditable() || !canvasId) return
   const target = promptTarget(graph, nodeId)
@@ -21,16 +26,56 @@ export async function extractImagePrompt(editor: Editor, nodeId: Id, assetId: Id
     }
     return
   }
-  try {
-    const modelId = serviceModelId(catalog.state.getState(), 'chat')
-    const style = { type: 'general', language: 'zh' }
-    const prompt = await extractPrompt(request, canvasId, { assetId, modelId, style })
-    await editor.edit(now => writePrompt(now, target.id, cutText(prompt, promptLength)))
-    editor.select([target.id])
-    editor.notify(
-      target.kind === 'text-display' ? '提示词已提取到连接的文本节点' : '提示词已提取，可继续编辑',
-    )
-  } catch (error) {
-    editor.notify(messageOf(error, '提示词提取失败，请重试'))
+  const describe = async () => {
+    try {
+      const modelId = serviceModelId(catalog.state.getState(), 'chat')
+      const style = { type: 'general', language: 'zh' }
+      const prompt = await extractPrompt(request, canvasId, { assetId, modelId, style })
+      await editor.edit(now => writePrompt(now, target.id, cutText(prompt, promptLength)))
+      editor.select([target.id])
+      editor.notify(
+        target.kind === 'text-display'
+          ? '提示词已提取到连接的文本节点'
+          : '提示词已提取，可继续编辑',
+      )
+    } catch (error) {
+      editor.notify(messageOf(error, failed))
+    }
   }
+  await work.start(nodeId, describe, { isOnlyHere: true })
+}
+
+export const promptStyleOf = (node: DataflowNode): PromptStyle => ({
+  type: dataText(node, 'promptType') || 'general',
+  language: dataText(node, 'promptLanguage') || 'zh',
+})
+
+/** Describes the picture that is wired into a prompt node. Another picture makes a late answer worthless. */
+export async function extractNodePrompt(editor: Editor, nodeId: Id): Promise<void> {
+  const { session, request, catalog, work } = editor
+  const canvasId = await session.ensureCanvas()
+  const pictureNow = () => inputAssets(session.state.getState().graph, nodeId, 'image')[0]
+  const node = indexOf(session.state.getState().graph).nodes.get(nodeId)
+  const assetId = pictureNow()
+  if (!canvasId || !node) return
+
+  const describe = async ({ signal }: { signal: AbortSignal }) => {
+    const unwatch = session.state.subscribe(({ graph }, before) => {
+      if (graph !== before.graph && pictureNow() !== assetId) work.stop(nodeId)
+    })
+    try {
+      const modelId = node.modelId || serviceModelId(catalog.state.getState(), 'chat')
+      const style = promptStyleOf(node)
+      const found = await extractPrompt(request, canvasId, { assetId, modelId, style }, signal)
+      const prompt = cutText(found, promptLength)
+      changeNode(editor, nodeId, item => ({ ...item, prompt, status: 'ready', error: undefined }))
+    } catch (failure) {
+      if (signal.aborted) return
+      const error = cutText(messageOf(failure, failed), errorLength)
+      changeNode(editor, nodeId, item => ({ ...item, status: 'error', error }))
+    } finally {
+      unwatch()
+    }
+  }
+  await work.start(nodeId, describe, { isOnlyHere: true })
 }

@@ -1,4 +1,4 @@
-import { uploadAsset } from '../../api/assets'
+import { indexOf } from '../../model/flow/graph-index'
 import { boundsOf } from '../../model/geometry/box'
 import { findFreeSpot } from '../../model/geometry/free-spot'
 import { fitBox, toGraph } from '../../model/geometry/view'
@@ -11,13 +11,13 @@ import {
   nodeOfFile,
   takeFile,
 } from '../../model/graph/imports'
-import { indexOf } from '../../model/graph-index'
 import { clampPlace } from '../../model/limits'
 import { nodeModel } from '../../model/models/choices'
 import { newId } from '../../model/new-id'
 import type { Box, DataflowNode, Id, Point } from '../../model/types'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
+import { uploadFile } from './upload'
 
 interface Options {
   /** Where files were dropped, in graph units. */
@@ -40,7 +40,7 @@ export async function importFiles(
   files: readonly File[] | Promise<File[]>,
   { at, target }: Options = {},
 ): Promise<Id[]> {
-  const { session, state, request } = editor
+  const { state } = editor
   if (state.getState().isImporting) {
     editor.notify('正在导入素材，请稍后再试')
     return []
@@ -56,10 +56,8 @@ export async function importFiles(
       target,
       ready.map(({ type }) => type),
     )
-    const canvasId = await session.ensureCanvas()
-    if (!canvasId) throw new ImportStop('请先创建画布')
     for (const file of ready) {
-      const uploaded = await session.await(uploadAsset(request, canvasId, file))
+      const uploaded = await uploadFile(editor, file)
       checkTarget(editor, target, [uploaded.mimeType], true)
       if (target) editor.edit(graph => takeFile(graph, target, uploaded))
       else done.push(addFile(editor, uploaded, at, done))

@@ -1,7 +1,7 @@
+import { checkLink, linkFaultMessage, replaceLinkQuestion } from '../../model/flow/links'
 import { createDisplayForPort } from '../../model/graph/create'
 import { hasRoomFor } from '../../model/graph/edit'
 import { connect } from '../../model/graph/links'
-import { checkLink, linkFaultMessage, replaceLinkQuestion } from '../../model/links'
 import { newId } from '../../model/new-id'
 import type { Point, PortRef } from '../../model/types'
 import type { Editor } from '../editor'

@@ -1,40 +1,45 @@
+import { effectiveSelection, selectedGroups } from '../../model/flow/selection'
 import type { Axis, Side } from '../../model/geometry/align'
 import { groupItems, ungroupItems } from '../../model/graph/groups'
 import { alignSelection, distributeSelection, tidyCanvas } from '../../model/graph/layout'
 import { linksOutOf, removeLinks } from '../../model/graph/links'
 import { removeItems } from '../../model/graph/remove'
 import { newId } from '../../model/new-id'
-import { effectiveSelection, selectedGroups } from '../../model/selection'
+import { busyState } from '../../model/nodes/run-state'
 import type { Editor } from '../editor'
 import { showAll } from '../view-commands'
 
 /** Takes the selected link or items away, after a question when others depend on them. */
 export async function deleteSelection(editor: Editor): Promise<void> {
   const { session, state } = editor
-  const { selectedLink } = state.getState()
+  const { selection, selectedLink } = state.getState()
   if (selectedLink) {
     editor.edit(graph => removeLinks(graph, [selectedLink]))
     state.setState({ selectedLink: null })
     return
   }
-  const { graph, selection, runs } = session.state.getState()
+  const { graph, runs } = session.state.getState()
   const ids = effectiveSelection(graph, selection)
-  const isRunning = graph.nodes.some(
-    ({ id, status }) => ids.has(id) && (status === 'running' || runs.has(id)),
-  )
-  if (isRunning) {
+  const nodes = graph.nodes.filter(({ id }) => ids.has(id))
+  const ordered = nodes.filter(node => busyState(node, false) === 'ordered')
+  if (ordered.some(({ id }) => runs.has(id))) {
     editor.notify('请先停止等待所选节点的任务')
     return
   }
+  const waiting = nodes.filter(({ id }) => runs.has(id))
   const dependants = linksOutOf(graph, ids).length
-  const question = `删除后会断开 ${dependants} 个下游连接，保留已有结果。继续吗？`
-  if (dependants > 0 && !(await editor.ask(question))) return
+  const losses = [
+    ordered.length > 0 && `${ordered.length} 个节点有已提交的付费任务，删除后无法再取回结果。`,
+    waiting.length > 0 && `${waiting.length} 个节点正在等待付费结果，删除后结果会丢失。`,
+    dependants > 0 && `删除后会断开 ${dependants} 个下游连接，保留已有结果。`,
+  ].filter(Boolean)
+  if (losses.length > 0 && !(await editor.ask(`${losses.join('')}继续吗？`))) return
   editor.edit(now => removeItems(now, selection))
   editor.select([])
 }
 
 export function groupSelection(editor: Editor): void {
-  const { selection } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
   const id = newId()
   editor.edit(graph => groupItems(graph, selection, id))
   const { groups } = editor.session.state.getState().graph
@@ -42,26 +47,28 @@ export function groupSelection(editor: Editor): void {
 }
 
 export function ungroupSelection(editor: Editor): void {
-  const { graph, selection } = editor.session.state.getState()
+  const { graph } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
   const { selection: members } = ungroupItems(graph, selection)
   editor.edit(now => ungroupItems(now, selection).graph)
   editor.select(members)
 }
 
 /** Opens the name of the one selected group. */
-export function renameSelectedGroup({ session, state }: Editor): void {
-  const { graph, selection } = session.state.getState()
+export function renameSelectedGroup({ session, state, open }: Editor): void {
+  const { graph } = session.state.getState()
+  const { selection } = state.getState()
   const groups = selectedGroups(graph, selection)
-  if (groups.length === 1) state.setState({ renamedGroup: groups[0].id })
+  if (groups.length === 1) open({ what: 'name', id: groups[0].id })
 }
 
 export function align(editor: Editor, side: Side): void {
-  const { selection } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
   editor.edit(graph => alignSelection(graph, selection, side, editor.measures.state.getState()))
 }
 
 export function distribute(editor: Editor, axis: Axis): void {
-  const { selection } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
   editor.edit(graph =>
     distributeSelection(graph, selection, axis, editor.measures.state.getState()),
   )

@@ -7,8 +7,8 @@ import type { Gesture } from './gesture'
 
 /** Picks what a rectangle encloses; drawn upwards, what it touches. With Shift it adds to the selection. */
 export function marqueeGesture(editor: Editor, press: PointerEvent): Gesture {
-  const { session, viewport } = editor
-  const before = session.state.getState().selection
+  const { state, viewport } = editor
+  const before = state.getState().selection
   const kept = press.shiftKey ? [...before] : []
   const start = toGraph(viewport.pointOf(press), viewport.shown)
   const items = editor.items()
@@ -18,9 +18,9 @@ export function marqueeGesture(editor: Editor, press: PointerEvent): Gesture {
 
   const pick = (at: Point) => {
     const picked = new Set([...kept, ...itemsInMarquee(items, start, toGraph(at, viewport.shown))])
-    const { selection } = session.state.getState()
+    const { selection } = state.getState()
     const isSame = picked.size === selection.size && [...picked].every(id => selection.has(id))
-    if (!isSame) session.select(picked)
+    if (!isSame) editor.select(picked)
   }
   return {
     name: 'marquee',
@@ -42,7 +42,7 @@ export function marqueeGesture(editor: Editor, press: PointerEvent): Gesture {
       frame.remove()
     },
     cancel() {
-      session.select(before)
+      editor.select(before)
       frame.remove()
     },
   }

@@ -1,7 +1,7 @@
+import { groupsByMember } from '../../model/flow/selection'
 import { toGraph } from '../../model/geometry/view'
 import { moveItems, shiftWithin } from '../../model/graph/move'
 import { findStackTarget, stackImages, stackRefusal } from '../../model/graph/stacks'
-import { groupsByMember } from '../../model/selection'
 import type { Box, Dataflow, Id, Point } from '../../model/types'
 import type { Editor } from '../editor'
 import { flash } from '../feedback'

@@ -1,9 +1,9 @@
+import { indexOf } from '../../model/flow/graph-index'
+import { effectiveSelection, itemOf } from '../../model/flow/selection'
+import { shownAssets } from '../../model/flow/values'
 import type { Corner } from '../../model/geometry/gestures'
 import { boxOnScreen, toGraph } from '../../model/geometry/view'
-import { indexOf } from '../../model/graph-index'
-import { effectiveSelection, itemOf } from '../../model/selection'
 import type { Id } from '../../model/types'
-import { shownAssets } from '../../model/values'
 import type { Editor } from '../editor'
 import { cutGesture } from './cut'
 import { liftGesture } from './lift'
@@ -87,8 +87,9 @@ function groupAt({ scene, viewport }: Editor, press: PointerEvent): Id | undefin
 
 /** A press on a card, a note or the frame of a group. */
 function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: Element): void {
-  const { session, gestures } = editor
-  const { graph, selection } = session.state.getState()
+  const { session, state, gestures } = editor
+  const { graph } = session.state.getState()
+  const { selection } = state.getState()
   const id = itemOf(graph, pressedId)
   if (press.shiftKey) {
     const others = [...selection].filter(other => other !== id)
@@ -101,7 +102,7 @@ function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: E
 
   // A member that is taken hold of itself leaves the others where they are.
   const isMember = id !== pressedId && !target.matches('[data-frame]')
-  const { selection: now } = session.state.getState()
+  const { selection: now } = state.getState()
   const moved = isMember ? new Set([pressedId]) : effectiveSelection(graph, now)
   const lifted = target.closest<HTMLElement>('[data-lift]')
   if (lifted) {
@@ -116,12 +117,12 @@ function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: E
 }
 
 /** Lays the pictures of a stack side by side, to where the stage has more room. */
-function spreadStack({ session, scene, viewport, state }: Editor, nodeId: Id): void {
+function spreadStack({ session, scene, viewport, open }: Editor, nodeId: Id): void {
   const { graph } = session.state.getState()
   const node = indexOf(graph).nodes.get(nodeId)
   const box = scene.getState().boxes.get(nodeId)
   if (!node || !box || shownAssets(graph, node).length < 2) return
   const shown = boxOnScreen(box, viewport.shown)
   const isRightWider = viewport.size.width - shown.x - shown.width >= shown.x
-  state.setState({ spread: { nodeId, direction: isRightWider ? 1 : -1 } })
+  open({ what: 'stack', id: nodeId, direction: isRightWider ? 1 : -1 })
 }

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
+import { waveformBars } from '../../model/media/waveform'
 import type { AudioEdit } from '../../model/types'
-import { waveformBars } from '../../model/waveform'
 import './waveform.css'
 
 interface Props {

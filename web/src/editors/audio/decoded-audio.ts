@@ -1,4 +1,4 @@
-import { findPeaks } from '../../model/waveform'
+import { findPeaks } from '../../model/media/waveform'
 import { createBudgetCache } from './budget-cache'
 
 export interface DecodedAudio {

@@ -1,4 +1,4 @@
-import { newAudioEdit } from '../../model/audio-edit'
+import { newAudioEdit } from '../../model/media/audio-edit'
 import type { AudioEdit, Id } from '../../model/types'
 import { loadDecodedAudio } from './decoded-audio'
 

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { messageOf } from '../../api/request'
-import { playedParts } from '../../model/audio-playback'
+import { playedParts } from '../../model/media/audio-playback'
 import type { AudioEdit } from '../../model/types'
 
 /** What is played: the stretch of an edit between two times, as played at normal speed. */

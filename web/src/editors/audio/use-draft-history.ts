@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
-import type { AudioDraft } from '../../model/audio-timeline'
 import { type History, newHistory, pushState, redoState, undoState } from '../../model/history'
+import type { AudioDraft } from '../../model/media/audio-timeline'
 
 export interface DraftHistory {
   /** As it is shown; undefined until there is something to edit. */

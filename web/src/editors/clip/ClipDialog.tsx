@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react'
 import { messageOf } from '../../api/request'
-import { clipFrom, clipTime, type Range, shortestClip } from '../../model/clip-range'
+import { clipFrom, clipTime, type Range, shortestClip } from '../../model/media/clip-range'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Panel } from '../Panel'

@@ -1,5 +1,5 @@
-import { ratios } from '../../model/aspects'
 import type { Size } from '../../model/geometry/box'
+import { ratios } from '../../model/media/aspects'
 
 /** The shape a frame keeps: one of the list, or one of these two. */
 export const original = 'original'

@@ -1,9 +1,9 @@
-import { indexOf } from '../graph-index'
-import { imageDisplaySize, isMediaKind, isPictureSize, portsOf } from '../kinds'
+import { indexOf } from '../flow/graph-index'
+import { shownAssets } from '../flow/values'
 import { CanvasLimits } from '../limits'
-import { dataNumber } from '../node-data'
+import { hasPicture, imageDisplaySize, isMediaKind, isPictureSize, portsOf } from '../nodes/kinds'
+import { dataNumber } from '../nodes/node-data'
 import type { Box, Dataflow, DataflowNode, DataflowNote, Id } from '../types'
-import { shownAssets } from '../values'
 import type { Size } from './box'
 
 /** A rendered card or note, in graph units. */
@@ -40,7 +40,7 @@ function pictureSize(
 export function cardWidth(graph: Dataflow, node: DataflowNode, pictures?: PictureSizes): number {
   const passed = new Set<Id>()
   let card = node
-  while (card.kind === 'image-display' || card.kind === 'image-expand') {
+  while (hasPicture(card.kind)) {
     const size = pictureSize(graph, card, pictures)
     if (size) return imageDisplaySize(size.width, size.height).width
     passed.add(card.id)
@@ -92,6 +92,6 @@ export function noteBox(note: DataflowNote, sizes?: CardSizes): Box {
     x: note.x,
     y: note.y,
     width: measured?.width ?? note.width,
-    height: measured?.height ?? Math.ceil(note.text.split('\n').length * fontSize * 1.5),
+    height: measured?.height ?? Math.ceil((note.text ?? '').split('\n').length * fontSize * 1.5),
   }
 }

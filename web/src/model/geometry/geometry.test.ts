@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
+import { linkLabel } from '../flow/link-label'
 import { alignSelection, distributeSelection, tidyCanvas } from '../graph/layout'
 import { findStackTarget } from '../graph/stacks'
-import { linkLabel } from '../link-label'
 import { graphOf, link, node } from '../sample-graph'
 import type { Box, Dataflow } from '../types'
 import { estimatedHeight } from './cards'
@@ -10,8 +10,8 @@ import { itemsInMarquee, pointsNearWire, resizeTextBox, tracePoints } from './ge
 import { contentBoxes, layoutItems } from './items'
 import { passesThrough } from './polyline'
 import { portPoints, shownPorts } from './ports'
-import { routeWire } from './router'
 import { backgroundPattern, fitAll, fitBox, revealCard, zoomAt, zoomLabel } from './view'
+import { routeWire } from './wire-route'
 import { wirePath } from './wires'
 
 const box = (x: number, y: number, width: number, height: number): Box => ({ x, y, width, height })

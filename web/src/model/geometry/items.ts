@@ -1,4 +1,5 @@
-import { groupsByMember } from '../selection'
+import { groupsByMember } from '../flow/selection'
+import { hasPicture } from '../nodes/kinds'
 import type { Box, Dataflow, DataflowGroup, Id } from '../types'
 import { boundsOf, type Item } from './box'
 import { type CardSizes, cardBox, noteBox, type PictureSizes } from './cards'
@@ -47,8 +48,8 @@ export function withoutCaptions(graph: Dataflow, sizes: CardSizes): CardSizes {
   const cut = new Map(sizes)
   for (const { id, kind } of graph.nodes) {
     const size = sizes.get(id)
-    const isImage = kind === 'image-display' || kind === 'image-expand'
-    if (isImage && size?.pictureHeight) cut.set(id, { ...size, height: size.pictureHeight })
+    if (hasPicture(kind) && size?.pictureHeight)
+      cut.set(id, { ...size, height: size.pictureHeight })
   }
   return cut
 }

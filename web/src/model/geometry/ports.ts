@@ -1,8 +1,8 @@
-import { indexOf } from '../graph-index'
-import { isMediaKind, isRemovedKind, type Port, portsOf } from '../kinds'
-import { dataText } from '../node-data'
+import { indexOf } from '../flow/graph-index'
+import { shownAssets } from '../flow/values'
+import { hasPicture, isMediaKind, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
+import { dataText } from '../nodes/node-data'
 import type { Box, Dataflow, DataflowNode, Id, Point } from '../types'
-import { shownAssets } from '../values'
 import { firstPortOffset, portSpacing } from './cards'
 
 export interface ShownPort extends Port {
@@ -48,7 +48,7 @@ function portOffset(
   card: Box,
   pictureHeight?: number,
 ): number {
-  if (node.kind === 'image-display' || node.kind === 'image-expand') {
+  if (hasPicture(node.kind)) {
     const height = pictureHeight ?? (card.width * 9) / 16
     const aside = Math.min(28, height / 4)
     const isUpper = port.direction === 'input' && port.id === 'image'

@@ -1,5 +1,5 @@
+import { groupsByMember } from '../flow/selection'
 import { CanvasLimits } from '../limits'
-import { groupsByMember } from '../selection'
 import type { Dataflow, Id, Point } from '../types'
 import type { Shifts } from './align'
 import { boundsOf, type Item, type Size } from './box'

@@ -1,6 +1,6 @@
 import type { Box, Point, WireStyle } from '../types'
 import { passesThrough, pathPoint, polylinePath, simplify } from './polyline'
-import { routeWire } from './router'
+import { routeWire } from './wire-route'
 
 function curve(a: Point, b: Point): string {
   const dx = Math.abs(b.x - a.x)

@@ -1,7 +1,7 @@
-import { isDisplayKind, mainInputs } from '../kinds'
-import { withData } from '../node-data'
-import { withoutRunState } from '../run-state'
-import { effectiveSelection, selectedGroups } from '../selection'
+import { effectiveSelection, selectedGroups } from '../flow/selection'
+import { isDisplayKind, mainInputs } from '../nodes/kinds'
+import { withData } from '../nodes/node-data'
+import { withoutRunState } from '../nodes/run-state'
 import type {
   Dataflow,
   DataflowGroup,

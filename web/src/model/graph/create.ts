@@ -1,14 +1,21 @@
+import { indexOf } from '../flow/graph-index'
+import { checkLink, portType, typesCompatible } from '../flow/links'
+import { linkValue, portValue } from '../flow/values'
 import { overlap } from '../geometry/box'
 import { cardBox } from '../geometry/cards'
 import { findFreeSpot } from '../geometry/free-spot'
 import { layoutItems, type Measures } from '../geometry/items'
-import { indexOf } from '../graph-index'
-import { type DisplayKind, mediaPortType, newNode, type PortType, portsOf } from '../kinds'
 import { clampPlace } from '../limits'
-import { checkLink, portType, typesCompatible } from '../links'
-import { withData } from '../node-data'
+import {
+  type DisplayKind,
+  hasPicture,
+  mediaPortType,
+  newNode,
+  type PortType,
+  portsOf,
+} from '../nodes/kinds'
+import { withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, DataflowNode, Id, Point, PortRef } from '../types'
-import { linkValue, portValue } from '../values'
 import { hasRoomFor, type NewIds } from './edit'
 import { followInputs } from './links'
 
@@ -90,7 +97,7 @@ export function openToolNode(
 ): { graph: Dataflow; nodeId: Id } | undefined {
   const index = indexOf(graph)
   const node = index.nodes.get(nodeId)
-  if (node?.kind !== 'image-display' && node?.kind !== 'image-expand') return undefined
+  if (!node || !hasPicture(node.kind)) return undefined
   const from = { nodeId, portId: 'output' }
   const assetId = portValue(graph, nodeId, 'output').assetIds[0]
   if (!assetId) return undefined

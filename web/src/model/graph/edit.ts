@@ -1,6 +1,6 @@
-import { indexOf, linksDownstream, outputsOf } from '../graph-index'
-import { isAiKind } from '../kinds'
+import { indexOf, linksDownstream, outputsOf } from '../flow/graph-index'
 import { CanvasLimits } from '../limits'
+import { isAiKind } from '../nodes/kinds'
 import type { Dataflow, DataflowGroup, DataflowNode, Id } from '../types'
 
 /** Ids for a node that an operation makes and the link that leads to it. */

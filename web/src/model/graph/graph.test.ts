@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
+import { inputValues, portValue } from '../flow/values'
 import { graphOf, link, node, nodeOf } from '../sample-graph'
 import type { Dataflow } from '../types'
-import { inputValues, portValue } from '../values'
 import { copyPart, pastePart, pasteShift, withShownContent } from './clipboard'
 import { createAssetNode, createDisplayForPort, openToolNode } from './create'
 import { markStale, repairGroups } from './edit'

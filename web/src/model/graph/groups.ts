@@ -1,5 +1,5 @@
+import { effectiveSelection, selectedGroups } from '../flow/selection'
 import { CanvasLimits } from '../limits'
-import { effectiveSelection, selectedGroups } from '../selection'
 import { cutText } from '../text'
 import type { Dataflow, DataflowGroup, Id } from '../types'
 import { hasRoomFor } from './edit'

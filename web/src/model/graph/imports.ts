@@ -1,12 +1,18 @@
-import { indexOf } from '../graph-index'
-import { imageDisplaySize, isImageKind, isPictureSize, mediaPortType, newNode } from '../kinds'
+import { indexOf } from '../flow/graph-index'
+import { inputAssets, unique } from '../flow/values'
 import { CanvasLimits } from '../limits'
 import { maxInputImages } from '../models/capabilities'
 import type { ModelEntry } from '../models/catalog'
-import { dataText, withData } from '../node-data'
+import {
+  imageDisplaySize,
+  isImageKind,
+  isPictureSize,
+  mediaPortType,
+  newNode,
+} from '../nodes/kinds'
+import { dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id, NodeKind, Point } from '../types'
-import { inputAssets, unique } from '../values'
 import { markStale, updateNode } from './edit'
 import { removeLinks } from './links'
 

@@ -1,8 +1,8 @@
-import { indexOf } from '../graph-index'
-import { isDisplayKind, mainInputs } from '../kinds'
-import { dataText, withData } from '../node-data'
+import { indexOf } from '../flow/graph-index'
+import { activeIndexIn, mainLinks, ownAssets, portValue, shownAssets } from '../flow/values'
+import { isDisplayKind, mainInputs } from '../nodes/kinds'
+import { dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, DataflowNode, Id } from '../types'
-import { activeIndexIn, mainLinks, ownAssets, portValue, shownAssets } from '../values'
 import { mapNodes, markStale, updateNode } from './edit'
 
 /** What a display node shows, as content of its own. Nothing arriving leaves it as it is. */

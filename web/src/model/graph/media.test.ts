@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { newAudioEdit } from '../audio-edit'
-import { marksOf, pixelAt } from '../image-marks'
+import { newAudioEdit } from '../media/audio-edit'
+import { marksOf, pixelAt } from '../nodes/image-marks'
 import { graphOf, node, nodeOf } from '../sample-graph'
 import { applyAudioEdit, replaceImage } from './media'
 

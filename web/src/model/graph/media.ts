@@ -1,10 +1,10 @@
+import { indexOf } from '../flow/graph-index'
+import { shownAssets } from '../flow/values'
 import type { Size } from '../geometry/box'
-import { indexOf } from '../graph-index'
 import { CanvasLimits, clampPlace } from '../limits'
-import { withData } from '../node-data'
+import { withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { AudioEdit, Dataflow, DataflowNode, Id } from '../types'
-import { shownAssets } from '../values'
 import { hasRoomFor, markStale, updateNode } from './edit'
 import { replaceVersion } from './versions'
 

@@ -1,6 +1,6 @@
+import { groupsByMember } from '../flow/selection'
 import { boundsOf } from '../geometry/box'
 import { CanvasLimits, clamp } from '../limits'
-import { groupsByMember } from '../selection'
 import type { Dataflow, Id, Point } from '../types'
 
 /** The part of a shift that keeps all these places on the canvas. */

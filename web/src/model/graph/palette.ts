@@ -1,15 +1,8 @@
-import { isImageKind, isVideoKind, newNode } from '../kinds'
 import { type ModelCatalogView, type ModelEntry, mediaKindOf } from '../models/catalog'
 import { kindOfSeries, mediaOfKind, modelSeries } from '../models/series'
-import { withData } from '../node-data'
+import { isImageKind, isVideoKind, newNode, paletteWidth } from '../nodes/kinds'
+import { withData } from '../nodes/node-data'
 import type { DataflowNode, Id, NodeKind, Point } from '../types'
-
-const displays = new Set<NodeKind>(['text-display', 'video-display', 'audio-display', 'file-link'])
-
-export function paletteWidth(kind: NodeKind): number {
-  if (kind === 'image-display') return 560
-  return displays.has(kind) ? 280 : 320
-}
 
 function defaultModel(
   kind: NodeKind,

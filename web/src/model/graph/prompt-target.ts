@@ -1,6 +1,7 @@
-import { indexOf } from '../graph-index'
-import { isImageKind } from '../kinds'
-import { dataText, withData } from '../node-data'
+import { indexOf } from '../flow/graph-index'
+import { isImageKind } from '../nodes/kinds'
+import { withData } from '../nodes/node-data'
+import { busyState } from '../nodes/run-state'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { markStale, updateNode } from './edit'
 
@@ -30,10 +31,8 @@ export function promptTarget(graph: Dataflow, nodeId: Id): DataflowNode | undefi
 /** Writes a prompt into a node. One that waits for a request keeps the state of that request. */
 export function writePrompt(graph: Dataflow, nodeId: Id, prompt: string): Dataflow {
   const written = updateNode(graph, nodeId, node => {
-    const isRequested = dataText(node, 'requestId') !== ''
-    const fields: Partial<DataflowNode> = isRequested
-      ? { prompt }
-      : { prompt, status: 'ready', error: undefined }
+    const fields: Partial<DataflowNode> =
+      busyState(node, false) === 'no' ? { prompt, status: 'ready', error: undefined } : { prompt }
     return node.kind === 'text-display'
       ? withData(node, { followInput: false }, fields)
       : { ...node, ...fields }

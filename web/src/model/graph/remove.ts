@@ -1,4 +1,4 @@
-import { effectiveSelection } from '../selection'
+import { effectiveSelection } from '../flow/selection'
 import type { Dataflow, Id } from '../types'
 import { markStale, repairGroups } from './edit'
 import { linksOutOf, removeLinks } from './links'

@@ -1,5 +1,5 @@
-import { indexOf } from '../graph-index'
-import { dataNumber, dataText, withData } from '../node-data'
+import { indexOf } from '../flow/graph-index'
+import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { mapNodes, type NewIds, updateNode } from './edit'

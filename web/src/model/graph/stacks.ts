@@ -1,15 +1,14 @@
-import { indexOf } from '../graph-index'
-import { newNode } from '../kinds'
+import { indexOf } from '../flow/graph-index'
+import { groupsByMember } from '../flow/selection'
+import { activeIndexIn, linkValue, ownAssets, shownAssets, unique } from '../flow/values'
 import { CanvasLimits, clampPlace } from '../limits'
-import { withData } from '../node-data'
-import { groupsByMember } from '../selection'
+import { hasPicture, newNode } from '../nodes/kinds'
+import { withData } from '../nodes/node-data'
 import type { Box, Dataflow, DataflowLink, DataflowNode, Id, Point } from '../types'
-import { activeIndexIn, linkValue, ownAssets, shownAssets, unique } from '../values'
 import { hasRoomFor, markStale, repairGroups } from './edit'
 import { versionsAmong, versionsOf } from './versions'
 
-const isImageCard = (node?: DataflowNode) =>
-  node?.kind === 'image-display' || node?.kind === 'image-expand'
+const isImageCard = (node: DataflowNode) => hasPicture(node.kind)
 
 /** The images of both when one card may be dropped on the other, those of the lower card first. */
 export function stackUnion(graph: Dataflow, fromId: Id, ontoId: Id): Id[] | undefined {

@@ -1,5 +1,5 @@
 import { CanvasLimits } from '../limits'
-import { withData } from '../node-data'
+import { withData } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../types'
 
 /** All versions of an image, itself included. */
@@ -46,7 +46,7 @@ const assetData = [
   'localImageTaskMaskAssetId',
   'localImagePreviewMaskAssetId',
   'localImagePreviewAssetId',
-]
+] as const
 
 function nodeAssets(node: DataflowNode): unknown[] {
   return [

@@ -1,5 +1,5 @@
 import { clamp } from '../limits'
-import { dataText } from '../node-data'
+import { dataText } from '../nodes/node-data'
 import type { DataflowNode } from '../types'
 import { type ModelEntry, mediaKindOf } from './catalog'
 
@@ -144,7 +144,7 @@ export interface ImageOptions {
 
 export function imageOptionsOf(node: DataflowNode): ImageOptions {
   const splits = dataText(node, 'imageOperation') === 'layers'
-  const layers = node.data?.layerMaxImages
+  const layers: unknown = node.data?.layerMaxImages
   return {
     operation: splits ? 'layers' : undefined,
     background: dataText(node, 'imageBackground') === 'transparent' ? 'transparent' : undefined,

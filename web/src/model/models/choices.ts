@@ -1,10 +1,11 @@
+import { indexOf } from '../flow/graph-index'
+import { ownAssets } from '../flow/values'
 import { markStale, updateNode } from '../graph/edit'
 import { removeLinks } from '../graph/links'
-import { indexOf } from '../graph-index'
-import { defaultTitle, portsOf, shortLabel } from '../kinds'
-import { dataText, withData } from '../node-data'
+import { defaultTitle, portsOf, shortLabel } from '../nodes/kinds'
+import { dataText, withData } from '../nodes/node-data'
+import { busyState } from '../nodes/run-state'
 import type { Dataflow, DataflowNode, Id } from '../types'
-import { ownAssets } from '../values'
 import { capabilityProfile } from './capabilities'
 import { type MediaKind, type ModelDefaults, type ModelEntry, mediaKindOf } from './catalog'
 import { kindOfSeries, mediaOfKind, modelSeries, seriesOfKind } from './series'
@@ -117,7 +118,7 @@ export function switchNodeSeries(
 ): Dataflow {
   const node = indexOf(graph).nodes.get(nodeId)
   if (!node || mediaOfKind(node.kind) !== media) return graph
-  if (node.status === 'running' || dataText(node, 'requestId')) return graph
+  if (node.status === 'running' || busyState(node, false) !== 'no') return graph
   if (nodeSeries(node, models, defaultModelId) === series) return graph
 
   const kind = kindOfSeries(media, series)

@@ -1,4 +1,4 @@
-import { imageSeriesLabels, isImageKind, isVideoKind } from '../kinds'
+import { imageSeriesLabels, isImageKind, isVideoKind } from '../nodes/kinds'
 import type { ImageSeries, NodeKind } from '../types'
 import { type MediaKind, type ModelEntry, mediaKindOf } from './catalog'
 

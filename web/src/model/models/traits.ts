@@ -1,4 +1,4 @@
-import { dataText } from '../node-data'
+import { dataText } from '../nodes/node-data'
 import type { DataflowNode } from '../types'
 import type { ModelEntry } from './catalog'
 

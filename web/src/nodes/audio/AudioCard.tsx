@@ -1,27 +1,26 @@
-import { useState } from 'react'
-import { messageOf } from '../../api/request'
-import { AudioEditor } from '../../editors/audio/AudioEditor'
-import { audioRevision } from '../../model/audio-revision'
+import { transcribeCard } from '../../canvas/commands/transcribe'
+import { useBusy, useEditor, useOpen } from '../../canvas/editor'
+import { portValue } from '../../model/flow/values'
+import { audioRevision } from '../../model/media/audio-revision'
 import { newId } from '../../model/new-id'
-import { portValue } from '../../model/values'
-import { writeDown } from '../../runs/transcription'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
+import { useIsFresh } from '../../ui/use-fresh'
 import { CardActions } from '../CardActions'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { useFace } from '../Face'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
 import { AudioPlayer } from './AudioPlayer'
 
 /** A sound as its edit leaves it. */
-export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProps) {
-  const host = useCardHost()
-  const { session, request, actions } = host
+export function AudioCard({ node, isEditable, hasActions }: CardProps) {
+  const editor = useEditor()
+  const { session } = editor
   const sound = useGraph(session, graph => portValue(graph, node.id, 'output'))
-  /** Of the copy that the open editor may make; another try after a failure makes no second one. */
-  const [copyId, setCopyId] = useState('')
-  const [isBusy, setBusy] = useState(false)
+  const isEdited = useOpen('sound', node.id) !== undefined
+  const isBusy = useBusy(node) === 'waiting'
+  const isFresh = useIsFresh(isBusy)
   const isNear = useIsNear(node)
   const face = useFace(node.id)
   const [assetId] = sound.assetIds
@@ -37,22 +36,9 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
   }
 
   const title = node.title || '未命名素材'
-  const address = host.assetUrl(assetId)
+  const address = editor.assetUrl(assetId)
   const edited = edit && { nodeId: node.id, audioRevision: audioRevision(edit) }
-  const writeText = async () => {
-    const { canvasId } = session.state.getState()
-    if (!canvasId) return
-    setBusy(true)
-    try {
-      const transcript = await writeDown(request, canvasId, { assetId, ...edited })
-      actions.update(node.id, item => ({ ...item, transcript }), 'transcript')
-      actions.notify('转写已保存，可从文字端口输出')
-    } catch (error) {
-      actions.notify(messageOf(error, '转写失败'))
-    } finally {
-      setBusy(false)
-    }
-  }
+  const openEditor = () => editor.open({ what: 'sound', id: node.id, copyId: newId() })
 
   return (
     <>
@@ -63,14 +49,13 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
           assetId={assetId}
           edit={edit}
           isWanted={isNear}
-          isSuspended={copyId !== ''}
-          onEdit={isEditable ? () => setCopyId(newId()) : undefined}
+          isSuspended={isEdited}
+          onEdit={isEditable ? openEditor : undefined}
         />
       </div>
       <CardActions
-        isShown={isSelected && hasActions}
+        isShown={hasActions}
         box={node}
-        assetId={assetId}
         download={
           edited
             ? { address: withRevision(address, edited), name: 'edited-audio.wav' }
@@ -79,26 +64,18 @@ export function AudioCard({ node, isEditable, isSelected, hasActions }: CardProp
       >
         {isEditable && (
           <>
-            <Button onClick={() => setCopyId(newId())}>编辑音频</Button>
-            <Button title="AI 转文字" busy={isBusy} onClick={writeText}>
+            <Button onClick={openEditor}>编辑音频</Button>
+            <Button
+              title="AI 转文字"
+              busy={isBusy}
+              held={isFresh}
+              onClick={() => transcribeCard(editor, node.id, { assetId, ...edited })}
+            >
               转写
             </Button>
           </>
         )}
       </CardActions>
-      {copyId && (
-        <AudioEditor
-          assetId={assetId}
-          url={address}
-          title={title}
-          request={request}
-          edit={edit}
-          onClose={() => setCopyId('')}
-          onSave={(changed, asNode) =>
-            actions.saveAudio(node.id, changed, asNode ? copyId : undefined)
-          }
-        />
-      )}
     </>
   )
 }

@@ -1,16 +1,16 @@
 import { Pause, Play, Volume2, VolumeX } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { messageOf } from '../../api/request'
+import { useEditor } from '../../canvas/editor'
 import { loadDecodedAudio } from '../../editors/audio/decoded-audio'
 import type { AudioPlayer as Player } from '../../editors/audio/player'
 import { useAudioPlayer, useIsPlaying, usePosition } from '../../editors/audio/use-player'
 import { Waveform } from '../../editors/audio/Waveform'
-import { audioTime, keptLength, newAudioEdit } from '../../model/audio-edit'
+import { audioTime, keptLength, newAudioEdit } from '../../model/media/audio-edit'
 import type { AudioEdit, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { classes } from '../../ui/classes'
 import { Slider } from '../../ui/Slider'
-import { useCardHost } from '../card'
 import './audio.css'
 
 interface Props {
@@ -42,7 +42,7 @@ async function read(request: typeof fetch, address: string, assetId: Id): Promis
 
 export function AudioPlayer(props: Props) {
   const { title, address, assetId, edit, isWanted, isSuspended, onEdit } = props
-  const { request } = useCardHost()
+  const { request } = useEditor()
   const [drawn, setDrawn] = useState<Drawn>()
   const [error, setError] = useState('')
   const [volume, setVolume] = useState({ level: 1, isMuted: false })

@@ -1,29 +1,19 @@
-import { useEffect, useRef, useState } from 'react'
-import { askAssistant } from '../../api/assistant'
-import { messageOf } from '../../api/request'
-import {
-  addReply,
-  addUserMessage,
-  chatText,
-  messageLength,
-  type TextSource,
-} from '../../model/chat'
-import { serviceModelId } from '../../model/models/services'
-import { linkedText } from '../../model/run-inputs'
+import { useState } from 'react'
+import { sendMessage } from '../../canvas/commands/chat'
+import { useBusy, useEditor } from '../../canvas/editor'
+import { linkedText } from '../../model/flow/run-inputs'
+import { chatText, messageLength, type TextSource } from '../../model/nodes/chat'
 import { cutText } from '../../model/text'
-import { inputAssets } from '../../model/values'
 import { useGraph, useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { isSendKey } from '../../ui/keys'
 import { TextArea } from '../../ui/TextField'
 import { ChatModel } from '../ChatModel'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { Choice } from '../Row'
 import './chat.css'
 import { Conversation } from './Conversation'
-
-const maxImages = 8
 
 const sources: readonly { value: TextSource; label: string }[] = [
   { value: 'linked', label: '接入文本' },
@@ -33,43 +23,23 @@ const sources: readonly { value: TextSource; label: string }[] = [
 
 /** A conversation on a card. Its last answer is what the node gives on. */
 export function ChatCard({ node, isEditable, isSelected }: CardProps) {
-  const { session, request, catalog, actions } = useCardHost()
+  const editor = useEditor()
+  const { session } = editor
   const linked = useGraph(session, graph => linkedText(graph, node.id) ?? '')
   const hasCanvas = useSession(session, ({ canvasId }) => canvasId !== null)
   const [typed, setTyped] = useState('')
   const [source, setSource] = useState<TextSource>()
-  const [isWaiting, setWaiting] = useState(false)
+  const isWaiting = useBusy(node) === 'waiting'
   const [error, setError] = useState('')
-  const left = useRef(new AbortController())
-  useEffect(() => {
-    left.current = new AbortController()
-    return () => left.current.abort()
-  }, [])
 
   const send = async () => {
-    const { graph, canvasId } = session.state.getState()
     const text = chatText(linked, typed, source)
-    if (isWaiting || !isEditable || !canvasId) return
+    if (isWaiting || !isEditable || !hasCanvas) return
     if (text === undefined) return setError('请选择接入文本与输入文本的使用方式')
-    const asked = addUserMessage(node.messages ?? [], text)
-    if (!asked) return
-
-    const { signal } = left.current
+    if (!text.trim()) return
     setTyped('')
     setError('')
-    setWaiting(true)
-    actions.update(node.id, item => ({ ...item, messages: asked }))
-    try {
-      const imageAssetIds = inputAssets(graph, node.id, 'images').slice(0, maxImages)
-      const modelId = node.modelId || serviceModelId(catalog.state.getState(), 'chat')
-      const turn = { messages: asked, imageAssetIds, modelId }
-      const reply = await askAssistant(request, canvasId, turn, signal)
-      if (signal.aborted) return
-      actions.update(node.id, item => ({ ...item, messages: addReply(item.messages ?? [], reply) }))
-    } catch (failure) {
-      if (!signal.aborted) setError(messageOf(failure, 'AI 暂时无法回复'))
-    }
-    setWaiting(false)
+    setError(await sendMessage(editor, node.id, text))
   }
 
   const hasText = linked.trim() !== '' || typed.trim() !== ''

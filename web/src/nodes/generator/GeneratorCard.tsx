@@ -1,8 +1,9 @@
 import { useStore } from 'zustand'
-import { isImageKind } from '../../model/kinds'
+import { useEditor } from '../../canvas/editor'
 import { nodeModel } from '../../model/models/choices'
 import { mediaOfKind } from '../../model/models/series'
-import { type CardProps, useCardHost } from '../card'
+import { isImageKind } from '../../model/nodes/kinds'
+import type { CardProps } from '../card'
 import { PromptField } from '../PromptField'
 import '../ticket.css'
 import { SpeechModel } from '../voices/SpeechModel'
@@ -16,7 +17,7 @@ import { VideoSettings } from './VideoSettings'
 
 /** The job ticket of a node that makes pictures, films or speech. */
 export function GeneratorCard({ node, isEditable, isSelected }: CardProps) {
-  const { models, modelDefaults } = useStore(useCardHost().catalog.state)
+  const { models, modelDefaults } = useStore(useEditor().catalog.state)
   const media = mediaOfKind(node.kind)
   const { choices, model } = nodeModel(node, models, media && modelDefaults[media])
   const shared = { node, model, isEditable }

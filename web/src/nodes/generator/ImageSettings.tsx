@@ -1,4 +1,6 @@
-import { aspectOptions } from '../../model/aspects'
+import { useEditor } from '../../canvas/editor'
+import { inputAssets } from '../../model/flow/values'
+import { aspectOptions } from '../../model/media/aspects'
 import {
   capabilityProfile,
   imageOptionsOf,
@@ -6,13 +8,11 @@ import {
   maxInputImages,
 } from '../../model/models/capabilities'
 import { nodeResolution } from '../../model/models/traits'
-import { dataNumber, dataText } from '../../model/node-data'
+import { dataNumber, dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
-import { inputAssets } from '../../model/values'
 import { isOutpaint } from '../../runs/check-node'
 import { outpaintMargins } from '../../runs/generation-form'
 import { useGraph } from '../../store/use-session'
-import { useCardHost } from '../card'
 import { Choice, NumberRow } from '../Row'
 import { type EditNode, useNodeEdit } from '../use-node-edit'
 import type { PanelProps } from './panel'
@@ -26,7 +26,7 @@ const sources = [
 ]
 
 export function ImageSettings({ node, model, isEditable }: PanelProps) {
-  const { session } = useCardHost()
+  const { session } = useEditor()
   const edit = useNodeEdit(node)
   const isLinked = useGraph(session, graph => inputAssets(graph, node.id, 'reference').length > 0)
   if (!model) return <p className="ticket-hint">请先配置模型</p>
@@ -146,7 +146,7 @@ function Operation({ node, can, edit, disabled }: OptionProps) {
 
 /** How pictures are made: with a selection or without, on which ground, how many. */
 function Making({ node, can, edit, disabled }: OptionProps) {
-  const { session } = useCardHost()
+  const { session } = useEditor()
   const hasMask = useGraph(session, graph => inputAssets(graph, node.id, 'mask').length > 0)
   const { background, editMode } = imageOptionsOf(node)
   const isTransparent = background === 'transparent'

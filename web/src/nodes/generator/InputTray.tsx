@@ -1,11 +1,13 @@
 import { Film, Plus, X } from 'lucide-react'
-import { isImageKind } from '../../model/kinds'
+import { changeNode } from '../../canvas/commands/cards'
+import { pickAndImport } from '../../canvas/commands/import'
+import { useEditor } from '../../canvas/editor'
+import { inputAssets } from '../../model/flow/values'
 import { maxInputImages } from '../../model/models/capabilities'
+import { isImageKind } from '../../model/nodes/kinds'
 import type { Dataflow, DataflowNode, Id } from '../../model/types'
-import { inputAssets } from '../../model/values'
 import { useGraph } from '../../store/use-session'
 import { Icon } from '../../ui/Icon'
-import { useCardHost } from '../card'
 import { Row } from '../Row'
 import type { PanelProps } from './panel'
 
@@ -42,13 +44,14 @@ function trayItems(graph: Dataflow, node: DataflowNode): TrayItem[] {
 
 /** The pictures and films that go out with the next run. */
 export function InputTray({ node, model, isEditable }: PanelProps) {
-  const { session, actions } = useCardHost()
+  const editor = useEditor()
+  const { session } = editor
   const items = useGraph(session, graph => trayItems(graph, node))
   const own = node.referenceAssetIds ?? []
   const hasRoom = model !== undefined && own.length < maxInputImages(model)
   const mayAdd = isEditable && isImageKind(node.kind) && hasRoom
   const remove = (assetId: Id) =>
-    actions.update(node.id, item => ({
+    changeNode(editor, node.id, item => ({
       ...item,
       referenceAssetIds: item.referenceAssetIds?.filter(id => id !== assetId),
     }))
@@ -68,7 +71,7 @@ export function InputTray({ node, model, isEditable }: PanelProps) {
             className="tray-add"
             aria-label="添加参考图"
             title="添加参考图"
-            onClick={() => actions.pickReferences(node.id)}
+            onClick={() => pickAndImport(editor, { nodeId: node.id, isReference: true })}
           >
             <Icon of={Plus} />
           </button>
@@ -85,7 +88,8 @@ export function InputTray({ node, model, isEditable }: PanelProps) {
 }
 
 function TrayPicture({ item, onRemove }: { item: TrayItem; onRemove?: () => void }) {
-  const { assetUrl } = useCardHost()
+  const editor = useEditor()
+  const { assetUrl } = editor
   const { assetId, label, isVideo } = item
   return (
     <figure>

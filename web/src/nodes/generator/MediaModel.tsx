@@ -1,9 +1,9 @@
 import { useStore } from 'zustand'
+import { useEditor } from '../../canvas/editor'
 import { capabilityProfile } from '../../model/models/capabilities'
 import type { ModelEntry } from '../../model/models/catalog'
 import { modelSeries } from '../../model/models/series'
 import { ErrorLine } from '../../ui/Field'
-import { useCardHost } from '../card'
 import { Choice } from '../Row'
 import { useNodeEdit } from '../use-node-edit'
 import type { PanelProps } from './panel'
@@ -17,7 +17,7 @@ export function MediaModel({
   isEditable,
 }: PanelProps & { choices: ModelEntry[] }) {
   const edit = useNodeEdit(node)
-  const failure = useStore(useCardHost().catalog.state, ({ error }) => error)
+  const failure = useStore(useEditor().catalog.state, ({ error }) => error)
   const choose = (modelId: string) => {
     const chosen = choices.find(({ id }) => id === modelId)
     if (!chosen) return

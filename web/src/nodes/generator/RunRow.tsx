@@ -1,10 +1,10 @@
+import { useBusy, useEditor } from '../../canvas/editor'
 import { nodeResolution } from '../../model/models/traits'
-import { dataText } from '../../model/node-data'
 import { describeProgress } from '../../runs/progress'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
-import { useCardHost } from '../card'
+import { useIsFresh } from '../../ui/use-fresh'
 import type { PanelProps } from './panel'
 
 /** How the node stands, what a run costs, and the button that begins or ends one. */
@@ -14,12 +14,15 @@ export function RunRow({
   isEditable,
   isSelected,
 }: PanelProps & { isSelected: boolean }) {
-  const { session, runner } = useCardHost()
+  const { session, runner, work } = useEditor()
   const progress = useSession(session, state => state.runs.get(node.id))
-  const hasRequest = dataText(node, 'requestId') !== ''
+  const busy = useBusy(node)
+  const isFresh = useIsFresh(busy)
   const price = model?.imagePricesYuan?.[nodeResolution(node, model)]
-  const mayRun = isEditable && (node.kind === 'ai-tts' || model !== undefined || hasRequest)
+  const mayRun = isEditable && (node.kind === 'ai-tts' || model !== undefined || busy !== 'no')
   const { label, detail } = describeProgress(progress)
+  const kind = isSelected ? 'seal' : 'outline'
+  const run = () => runner.run(node.id)
   const resting =
     node.status === 'stale' ? '输入已更新' : node.status === 'ready' ? '结果已保存' : '手动运行'
   return (
@@ -41,17 +44,19 @@ export function RunRow({
             </small>
           )}
         </p>
-        {progress ? (
-          <Button kind="outline" onClick={() => runner.stop(node.id)}>
+        {busy === 'waiting' && (
+          <Button kind="outline" held={isFresh} onClick={() => work.stop(node.id)}>
             停止等待
           </Button>
-        ) : (
-          <Button
-            kind={isSelected ? 'seal' : 'outline'}
-            disabled={!mayRun}
-            onClick={() => runner.run(node.id)}
-          >
-            {hasRequest ? '查询已有任务' : '运行'}
+        )}
+        {busy === 'ordered' && (
+          <Button kind={kind} disabled={!mayRun} held={isFresh} onClick={run}>
+            查询已有任务
+          </Button>
+        )}
+        {busy === 'no' && (
+          <Button kind={kind} disabled={!mayRun} held={isFresh} onClick={run}>
+            运行
           </Button>
         )}
       </div>

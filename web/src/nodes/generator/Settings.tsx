@@ -1,10 +1,10 @@
 import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
-import { aspectOptions } from '../../model/aspects'
-import { isImageKind } from '../../model/kinds'
+import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
 import { nodeResolution } from '../../model/models/traits'
-import { dataNumber, dataText } from '../../model/node-data'
+import { isImageKind } from '../../model/nodes/kinds'
+import { dataNumber, dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { Icon } from '../../ui/Icon'
 

@@ -1,5 +1,5 @@
 import { nodeResolution } from '../../model/models/traits'
-import { dataText } from '../../model/node-data'
+import { dataText } from '../../model/nodes/node-data'
 import { takesVideoModes, videoModeOf } from '../../runs/check-node'
 import { Choice } from '../Row'
 import { useNodeEdit } from '../use-node-edit'

@@ -1,14 +1,14 @@
 import { useState } from 'react'
 import { messageOf } from '../../api/request'
+import { useEditor } from '../../canvas/editor'
 import type { DataflowNode } from '../../model/types'
 import { Button } from '../../ui/Button'
-import { useCardHost } from '../card'
 
 /** Keeps the result of a local edit that the card only shows so far. */
 export function AdoptButton({ node }: { node: DataflowNode }) {
-  const { editors, actions } = useCardHost()
+  const editor = useEditor()
   const [isBusy, setBusy] = useState(false)
-  const { adoptPreview } = editors
+  const { adoptPreview } = editor.tasks
   const isPending = node.kind === 'image-display' && node.data?.localImagePendingAdoption === true
   if (!adoptPreview || !isPending || node.status !== 'ready') return null
 
@@ -16,9 +16,9 @@ export function AdoptButton({ node }: { node: DataflowNode }) {
   const adopt = async () => {
     setBusy(true)
     try {
-      if (!(await adoptPreview(node.id))) actions.notify(failure)
+      if (!(await adoptPreview(node.id))) editor.notify(failure)
     } catch (error) {
-      actions.notify(messageOf(error, failure))
+      editor.notify(messageOf(error, failure))
     } finally {
       setBusy(false)
     }

@@ -1,12 +1,15 @@
 import { useState } from 'react'
 import { useStore } from 'zustand'
+import { showPicture } from '../../canvas/commands/cards'
+import { useBusy, useEditor, useOpen } from '../../canvas/editor'
+import type { Open } from '../../canvas/open'
+import { activeIndexIn, inputAssets, shownAssets } from '../../model/flow/values'
 import { cardWidth } from '../../model/geometry/cards'
-import { dataNumber } from '../../model/node-data'
+import { dataNumber } from '../../model/nodes/node-data'
 import type { Id } from '../../model/types'
-import { activeIndexIn, inputAssets, shownAssets } from '../../model/values'
 import { useGraph } from '../../store/use-session'
 import { Wipe } from '../../ui/Wipe'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { Face } from '../Face'
 import { Picture, useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
@@ -15,23 +18,20 @@ import { type Backdrop, backgroundOf, isCutOut } from './backdrop'
 import { Caption } from './Caption'
 import { comparedPair } from './comparison'
 import { PictureActions } from './PictureActions'
-import { PictureCrop } from './PictureCrop'
-import { PicturePreview } from './PicturePreview'
-import { Points, usePointSetting } from './Points'
+import { Points } from './Points'
 import { usePictureSize } from './picture-size'
 import { Stack } from './Stack'
 import { usePictureStatus } from './status'
 import { Waiting } from './Waiting'
 
 /** Pictures lie on the table as prints. */
-export function ImageCard(props: CardProps) {
-  const { node, isEditable, isSelected, hasActions, spread } = props
-  const host = useCardHost()
-  const { session, actions } = host
+export function ImageCard({ node, isEditable, hasActions }: CardProps) {
+  const editor = useEditor()
+  const { session, measures } = editor
   const isExpand = node.kind === 'image-expand'
   const shown = useGraph(session, graph => shownAssets(graph, node))
   const source = useGraph(session, graph => isExpand && inputAssets(graph, node.id, 'source')[0])
-  const width = useStore(host.pictures, ({ pictures }) =>
+  const width = useStore(measures.state, ({ pictures }) =>
     cardWidth(session.state.getState().graph, node, pictures),
   )
   const index = activeIndexIn(node, shown)
@@ -40,30 +40,25 @@ export function ImageCard(props: CardProps) {
   const isNear = useIsNear({ ...node, width })
   const size = usePictureSize(node, active, shown.length === 1, isNear)
   const status = usePictureStatus(node, own !== undefined)
-  const setting = usePointSetting(node.id, own)
+  const isBusy = useBusy(node) === 'waiting'
   const [backdrop, setBackdrop] = useState<Backdrop>('grid')
-  const [isPreviewed, setPreviewed] = useState(false)
-  /** What the user does with which picture, for as long as that one is on top. */
-  const [work, setWork] = useState<{ kind: 'compare' | 'crop'; assetId?: Id }>()
+  const setting = useOpenFor('points', node.id, own)
+  const isCropped = useOpenFor('crop', node.id, own) !== undefined
+  const comparison = useOpenFor('compare', node.id, own)
+  const stack = useOpen('stack', node.id)
 
   const height = size ? (width * size.height) / size.width : (width * 9) / 16
   const box = { x: node.x, y: node.y, width, height }
   const title = isExpand ? '图像展示' : node.title || '未命名素材'
   const pair = comparedPair(node, shown, own)
-  const doing = own !== undefined && work?.assetId === own ? work.kind : undefined
-  const isComparing = doing === 'compare' && pair !== undefined && !setting
-  const direction = isEditable && !isComparing && doing !== 'crop' ? spread : undefined
+  const isCompared = comparison !== undefined && pair !== undefined
+  const direction = isEditable ? stack?.direction : undefined
   const isWaiting = !active && dataNumber(node, 'generationStartedAt') !== undefined
 
-  const begin = (kind: 'compare' | 'crop') => setWork({ kind, assetId: own })
-  const end = () => setWork(undefined)
+  const show = (at: number) => showPicture(editor, node.id, (at + shown.length) % shown.length)
   const toggleCompare = () => {
-    if (setting?.kind === 'marks') setting.finish()
-    isComparing ? end() : begin('compare')
-  }
-  const show = (at: number) => {
-    const activeIndex = (at + shown.length) % shown.length
-    actions.update(node.id, item => ({ ...item, activeIndex }))
+    if (isCompared) editor.close(node.id)
+    else if (own) editor.open({ what: 'compare', id: node.id, assetId: own })
   }
   return (
     <figure className="print">
@@ -73,9 +68,9 @@ export function ImageCard(props: CardProps) {
         isSpread={direction !== undefined && shown.length > 1}
         background={isCutOut(node) ? backgroundOf(backdrop) : undefined}
         onClick={!isEditable && shown.length === 2 ? toggleCompare : undefined}
-        onDoubleClick={own ? () => setPreviewed(true) : undefined}
+        onDoubleClick={own ? () => editor.open({ what: 'pictures', id: node.id }) : undefined}
       >
-        {shown.length > 1 && !isComparing && (
+        {shown.length > 1 && !isCompared && (
           <Stack
             pictures={[...shown.slice(index), ...shown.slice(0, index)]}
             box={box}
@@ -83,7 +78,7 @@ export function ImageCard(props: CardProps) {
             onPick={assetId => show(shown.indexOf(assetId))}
           />
         )}
-        {isComparing ? (
+        {isCompared ? (
           <Wipe
             first={<Picture assetId={pair[0]} box={box} alt="图像 1" />}
             second={<Picture assetId={pair[1]} box={box} alt="图像 2" />}
@@ -100,7 +95,7 @@ export function ImageCard(props: CardProps) {
             {isExpand ? '连接原图' : '导入图像或连接图像端口'}
           </Placeholder>
         )}
-        {own && size && !isComparing && !direction && (
+        {own && size && !isCompared && !direction && (
           <Points node={node} assetId={own} picture={size} setting={setting} />
         )}
         {isExpand && own && <span className="print-tag">扩图</span>}
@@ -108,9 +103,8 @@ export function ImageCard(props: CardProps) {
         {status.part !== undefined && (
           <i className="arriving" style={{ width: `${status.part * 100}%` }} />
         )}
-        {doing === 'crop' && own && <PictureCrop node={node} assetId={own} onClose={end} />}
       </Face>
-      {doing !== 'crop' && (
+      {!isCropped && (
         <>
           <Caption
             node={node}
@@ -123,29 +117,33 @@ export function ImageCard(props: CardProps) {
           />
           {own && (
             <PictureActions
-              node={node}
-              assetId={own}
+              picture={{
+                node,
+                assetId: own,
+                pair,
+                isCompared,
+                setting,
+                isBusy,
+                backdrop: isCutOut(node) ? backdrop : undefined,
+                setBackdrop,
+              }}
               box={box}
-              isShown={isSelected && hasActions}
+              isShown={hasActions}
               isEditable={isEditable}
-              setting={setting}
-              isComparing={isComparing}
-              onCompare={pair && toggleCompare}
-              onCrop={() => begin('crop')}
-              backdrop={isCutOut(node) ? backdrop : undefined}
-              onBackdrop={setBackdrop}
             />
           )}
         </>
       )}
-      {isPreviewed && own && (
-        <PicturePreview
-          pictures={shown}
-          index={index}
-          onShow={isEditable ? show : undefined}
-          onClose={() => setPreviewed(false)}
-        />
-      )}
     </figure>
   )
+}
+
+/** What is open for a card, as long as the picture that it is about lies on top. */
+function useOpenFor<What extends 'points' | 'crop' | 'compare'>(
+  what: What,
+  nodeId: Id,
+  assetId: Id | undefined,
+): Open<What> | undefined {
+  const open = useOpen(what, nodeId)
+  return open?.assetId === assetId ? open : undefined
 }

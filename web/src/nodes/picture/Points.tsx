@@ -1,34 +1,27 @@
 import { useMemo } from 'react'
-import { useStore } from 'zustand'
+import { useEditor } from '../../canvas/editor'
+import type { PointSetting } from '../../canvas/open'
 import type { Size } from '../../model/geometry/box'
-import { marksOf, pixelAt } from '../../model/image-marks'
+import { marksOf, pixelAt } from '../../model/nodes/image-marks'
 import type { DataflowNode, Id } from '../../model/types'
 import { classes } from '../../ui/classes'
 import { isComposing } from '../../ui/keys'
-import { type PointSetting, useCardHost } from '../card'
 import './points.css'
-
-/** The points being set on a picture; null while the user does something else. */
-export function usePointSetting(nodeId: Id, assetId: Id | undefined): PointSetting | null {
-  return useStore(useCardHost().setting, ({ points }) =>
-    points?.nodeId === nodeId && points.assetId === assetId ? points : null,
-  )
-}
 
 interface Props {
   node: DataflowNode
   assetId: Id
   picture: Size
-  setting: PointSetting | null
+  setting?: PointSetting
 }
 
 /** Numbered places on a picture. While they are being set, a click adds one. */
 export function Points({ node, assetId, picture, setting }: Props) {
-  const { editors } = useCardHost()
+  const { tasks } = useEditor()
   const marks = useMemo(() => marksOf(node, assetId), [node, assetId])
   const isCutout = setting?.kind === 'cutout'
   const points = setting?.points ?? marks
-  if (!setting && !(editors.mark && points.length > 0)) return null
+  if (!setting && !(tasks.mark && points.length > 0)) return null
   return (
     <div
       className="picture-points"
@@ -48,7 +41,7 @@ export function Points({ node, assetId, picture, setting }: Props) {
           className={classes('num', setting?.current === id && 'is-current')}
           style={{ left: `${(x / picture.width) * 100}%`, top: `${(y / picture.height) * 100}%` }}
           aria-label={isCutout ? `移除抠图点 ${i + 1}` : `标记 ${i + 1}：${label ?? ''}`}
-          onClick={() => (isCutout ? setting.remove(id) : editors.mark?.(node.id, assetId, id))}
+          onClick={() => (isCutout ? setting.remove(id) : tasks.mark?.(node.id, assetId, id))}
           onKeyDown={event => {
             const isRemoval = event.key === 'Delete' || event.key === 'Backspace'
             if (!setting || !isRemoval || event.repeat || event.ctrlKey || event.metaKey) return

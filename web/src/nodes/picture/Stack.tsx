@@ -1,5 +1,5 @@
+import type { Direction } from '../../canvas/open'
 import type { Box, Id } from '../../model/types'
-import type { Direction } from '../card'
 import { Picture } from '../Picture'
 
 interface Props {

@@ -1,8 +1,9 @@
-import { dataText } from '../../model/node-data'
+import { useEditor } from '../../canvas/editor'
+import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
-import { useCardHost } from '../card'
+import { useIsFresh } from '../../ui/use-fresh'
 import { Elapsed, type PictureStatus } from './status'
 import './waiting.css'
 
@@ -14,8 +15,9 @@ interface Props {
 
 /** The empty sheet on which a picture will appear. */
 export function Waiting({ node, status, isEditable }: Props) {
-  const { controlJob } = useCardHost().editors
+  const { controlJob } = useEditor().tasks
   const { text, detail, isRunning } = status
+  const isFresh = useIsFresh(isRunning)
   const control = (action: 'stop' | 'query' | 'again') => () => controlJob?.(node.id, action)
   return (
     <div className="waiting">
@@ -34,11 +36,17 @@ export function Waiting({ node, status, isEditable }: Props) {
       </div>
       {isEditable && controlJob && dataText(node, 'imageEditJob') && (
         <div>
-          <Button kind="outline" onClick={control(isRunning ? 'stop' : 'query')}>
-            {isRunning ? '停止等待' : '查询结果'}
-          </Button>
+          {isRunning ? (
+            <Button key="stop" kind="outline" held={isFresh} onClick={control('stop')}>
+              停止等待
+            </Button>
+          ) : (
+            <Button key="query" kind="outline" held={isFresh} onClick={control('query')}>
+              查询结果
+            </Button>
+          )}
           {node.status === 'error' && (
-            <Button title="重新提交一次生成请求" onClick={control('again')}>
+            <Button title="重新提交一次生成请求" held={isFresh} onClick={control('again')}>
               重新生成
             </Button>
           )}

@@ -1,4 +1,4 @@
-import { dataText } from '../../model/node-data'
+import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 
 /** What is seen through a picture that was cut out; the same in both themes. */

@@ -1,4 +1,4 @@
-import { dataText } from '../../model/node-data'
+import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 
 /** What a card's pictures are compared with: the one of two with the other, an edited one with its original. */

@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
 import { useStore } from 'zustand'
+import { useEditor } from '../../canvas/editor'
 import type { Size } from '../../model/geometry/box'
-import { isPictureSize } from '../../model/kinds'
-import { dataNumber } from '../../model/node-data'
+import { isPictureSize } from '../../model/nodes/kinds'
+import { dataNumber } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
-import { useCardHost } from '../card'
 
 function storedSize(node: DataflowNode): Size | undefined {
   const width = dataNumber(node, 'sourceWidth') ?? 0
@@ -22,8 +22,8 @@ export function usePictureSize(
   isOnlyOne: boolean,
   isWanted: boolean,
 ): Size | undefined {
-  const host = useCardHost()
-  const loaded = useStore(host.pictures, ({ pictures }) => pictures.get(assetId ?? ''))
+  const editor = useEditor()
+  const loaded = useStore(editor.measures.state, ({ pictures }) => pictures.get(assetId ?? ''))
   const known = loaded ?? (isOnlyOne ? storedSize(node) : undefined)
   const mustAsk = isWanted && !known
 
@@ -31,11 +31,14 @@ export function usePictureSize(
     if (!mustAsk || !assetId) return
     const image = new Image()
     image.onload = () =>
-      host.setPictureSize(assetId, { width: image.naturalWidth, height: image.naturalHeight })
-    image.src = host.assetUrl(assetId)
+      editor.measures.setPicture(assetId, {
+        width: image.naturalWidth,
+        height: image.naturalHeight,
+      })
+    image.src = editor.assetUrl(assetId)
     return () => {
       image.onload = null
     }
-  }, [host, assetId, mustAsk])
+  }, [editor, assetId, mustAsk])
   return known
 }

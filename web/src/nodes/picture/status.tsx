@@ -1,8 +1,8 @@
-import { dataNumber, dataText } from '../../model/node-data'
+import { useEditor } from '../../canvas/editor'
+import { dataNumber, dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { describeProgress, downloadedPart, elapsedText } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'
-import { useCardHost } from '../card'
 import { useElapsed, useProgress } from '../use-progress'
 
 export interface PictureStatus {
@@ -45,6 +45,6 @@ function Running({ since }: { since: number }) {
 
 /** The model that made a picture, as far as the canvas knows. */
 export function useModelLabel(assetId: string | undefined): string | undefined {
-  const { session } = useCardHost()
+  const { session } = useEditor()
   return useGraph(session, ({ imageModelLabels }) => imageModelLabels?.[assetId ?? ''])
 }

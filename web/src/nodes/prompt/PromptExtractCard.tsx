@@ -1,16 +1,16 @@
-import { useEffect, useRef, useState } from 'react'
-import { extractPrompt, promptLanguages, promptTypes } from '../../api/assistant'
-import { messageOf } from '../../api/request'
-import { serviceModelId } from '../../model/models/services'
-import { dataText } from '../../model/node-data'
+import { promptLanguages, promptTypes } from '../../api/assistant'
+import { changeNode } from '../../canvas/commands/cards'
+import { extractNodePrompt, promptStyleOf } from '../../canvas/commands/extract-prompt'
+import { useBusy, useEditor } from '../../canvas/editor'
+import { inputAssets } from '../../model/flow/values'
 import { cutText } from '../../model/text'
-import { inputAssets } from '../../model/values'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { TextArea } from '../../ui/TextField'
+import { useIsFresh } from '../../ui/use-fresh'
 import { ChatModel } from '../ChatModel'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { promptLength } from '../PromptField'
 import { Choice } from '../Row'
 import { useDraft } from '../use-draft'
@@ -21,12 +21,14 @@ const optionsOf = (labels: Readonly<Record<string, string>>) =>
 
 /** Has a picture described in words that would make it again. */
 export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
-  const { session, request, catalog, actions, assetUrl } = useCardHost()
+  const editor = useEditor()
+  const { session, assetUrl } = editor
   const edit = useNodeEdit(node)
   const assetId = useGraph(session, graph => inputAssets(graph, node.id, 'image')[0])
-  const [isBusy, setBusy] = useState(false)
+  const isBusy = useBusy(node) === 'waiting'
   const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, isFirst) =>
-    actions.update(
+    changeNode(
+      editor,
       node.id,
       item => ({ ...item, prompt, status: 'ready', error: undefined }),
       undefined,
@@ -34,37 +36,8 @@ export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
     ),
   )
 
-  // Another picture makes a late answer worthless.
-  const run = useRef<AbortController>(undefined)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: runs whenever the picture changes
-  useEffect(() => () => run.current?.abort(), [assetId])
-
-  const style = {
-    type: dataText(node, 'promptType') || 'general',
-    language: dataText(node, 'promptLanguage') || 'zh',
-  }
-
-  const extract = async () => {
-    const canvasId = await session.ensureCanvas()
-    if (!canvasId || isBusy) return
-    const controller = new AbortController()
-    run.current = controller
-    const { signal } = controller
-    setBusy(true)
-    session.setRun(node.id, { phase: 'generating' })
-    try {
-      const modelId = node.modelId || serviceModelId(catalog.state.getState(), 'chat')
-      const found = await extractPrompt(request, canvasId, { assetId, modelId, style }, signal)
-      const prompt = cutText(found, promptLength)
-      if (!signal.aborted) edit({}, { prompt, status: 'ready', error: undefined })
-    } catch (failure) {
-      const error = cutText(messageOf(failure, '提示词提取失败，请重试'), 1000)
-      if (!signal.aborted) edit({}, { status: 'error', error })
-    }
-    session.setRun(node.id, null)
-    setBusy(false)
-  }
-
+  const isFresh = useIsFresh(isBusy)
+  const style = promptStyleOf(node)
   return (
     <div className="ticket">
       <ChatModel node={node} isEditable={isEditable} />
@@ -107,8 +80,9 @@ export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
         <Button
           kind={isSelected ? 'seal' : 'outline'}
           busy={isBusy}
+          held={isFresh}
           disabled={!isEditable || !assetId}
-          onClick={extract}
+          onClick={() => extractNodePrompt(editor, node.id)}
         >
           {isBusy ? '提取中…' : '提取提示词'}
         </Button>

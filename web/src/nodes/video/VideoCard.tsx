@@ -1,37 +1,36 @@
 import { Pause, Play } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useStore } from 'zustand'
-import { uploadAsset } from '../../api/assets'
-import { trimClip } from '../../api/media'
 import { messageOf } from '../../api/request'
-import { ClipDialog } from '../../editors/clip/ClipDialog'
-import { VideoPreview } from '../../editors/preview/VideoPreview'
-import { portValue } from '../../model/values'
+import { addExtracted } from '../../canvas/commands/cards'
+import { uploadFile } from '../../canvas/commands/upload'
+import { useEditor } from '../../canvas/editor'
+import type { Open } from '../../canvas/open'
+import { portValue } from '../../model/flow/values'
 import { grabFrame } from '../../runs/grab-frame'
 import { elapsedText } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'
 import { Button, IconButton } from '../../ui/Button'
 import { Slider } from '../../ui/Slider'
 import { CardActions } from '../CardActions'
-import { type CardProps, useCardHost } from '../card'
+import type { CardProps } from '../card'
 import { Face } from '../Face'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
 import './video.css'
 
 /** A film, played where it lies. */
-export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProps) {
-  const host = useCardHost()
-  const { session, request, actions, assetUrl } = host
+export function VideoCard({ node, isEditable, hasActions }: CardProps) {
+  const editor = useEditor()
+  const { session, assetUrl } = editor
   const assetId = useGraph(session, graph => portValue(graph, node.id, 'output').assetIds[0])
-  const size = useStore(host.pictures, ({ pictures }) => pictures.get(assetId ?? ''))
+  const size = useStore(editor.measures.state, ({ pictures }) => pictures.get(assetId ?? ''))
   const video = useRef<HTMLVideoElement>(null)
   const isNear = useIsNear(node)
   const [isPlaying, setPlaying] = useState(false)
   const [isPosterHidden, setPosterHidden] = useState(false)
   const [time, setTime] = useState(0)
   const [duration, setDuration] = useState(0)
-  const [opened, setOpened] = useState<'preview' | 'clip' | null>(null)
   const [isBusy, setBusy] = useState(false)
   const height = size ? (node.width * size.height) / size.width : (node.width * 9) / 16
   const title = node.title || '未命名素材'
@@ -48,22 +47,21 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
   }
 
   const toggle = () => (video.current?.paused ? video.current.play() : video.current?.pause())
-  const open = (what: 'preview' | 'clip') => {
+  const open = (what: Open<'film' | 'clip'>) => {
     video.current?.pause()
-    setOpened(what)
+    editor.open(what)
   }
   const extract = async () => {
-    const { canvasId } = session.state.getState()
-    if (!video.current || !canvasId) return
+    if (!video.current) return
     setBusy(true)
     try {
-      const frame = await uploadAsset(request, canvasId, await grabFrame(video.current))
-      const isAdded = await actions.addExtracted(node.id, 'frame', frame.assetId)
-      actions.notify(
+      const frame = await uploadFile(editor, await grabFrame(video.current))
+      const isAdded = await addExtracted(editor, node.id, 'frame', frame.assetId)
+      editor.notify(
         isAdded ? '当前帧已保存，并已连接图像展示节点' : '当前帧已保存，但未能创建图像展示节点',
       )
     } catch (error) {
-      actions.notify(messageOf(error, '提取失败'))
+      editor.notify(messageOf(error, '提取失败'))
     } finally {
       setBusy(false)
     }
@@ -71,7 +69,7 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
 
   return (
     <figure className="print">
-      <Face node={node} height={height} onDoubleClick={() => open('preview')}>
+      <Face node={node} height={height} onDoubleClick={() => open({ what: 'film', id: node.id })}>
         {/* biome-ignore lint/a11y/useMediaCaption: the films are the user's own */}
         <video
           ref={video}
@@ -82,7 +80,10 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
           onLoadedMetadata={({ currentTarget: film }) => {
             // Recordings made by a browser do not tell it.
             setDuration(Number.isFinite(film.duration) ? film.duration : 0)
-            host.setPictureSize(assetId, { width: film.videoWidth, height: film.videoHeight })
+            editor.measures.setPicture(assetId, {
+              width: film.videoWidth,
+              height: film.videoHeight,
+            })
           }}
           onTimeUpdate={event => setTime(event.currentTarget.currentTime)}
           onPlay={() => {
@@ -125,42 +126,21 @@ export function VideoCard({ node, isEditable, isSelected, hasActions }: CardProp
           {elapsedText(time * 1000)} / {elapsedText(duration * 1000)}
         </span>
       </figcaption>
-      <CardActions
-        isShown={isSelected && hasActions}
-        box={node}
-        assetId={assetId}
-        download={{ address: assetUrl(assetId) }}
-      >
+      <CardActions isShown={hasActions} box={node} download={{ address: assetUrl(assetId) }}>
         {isEditable && (
           <>
             <Button busy={isBusy} onClick={extract}>
               提取当前帧
             </Button>
-            <Button disabled={duration === 0} onClick={() => open('clip')}>
+            <Button
+              disabled={duration === 0}
+              onClick={() => open({ what: 'clip', id: node.id, time, duration })}
+            >
               截取片段
             </Button>
           </>
         )}
       </CardActions>
-      {opened === 'preview' && (
-        <VideoPreview url={assetUrl(assetId)} title={title} onClose={() => setOpened(null)} />
-      )}
-      {opened === 'clip' && (
-        <ClipDialog
-          url={assetUrl(assetId)}
-          title={title}
-          time={time}
-          duration={duration}
-          onClose={() => setOpened(null)}
-          onSave={async range => {
-            const { canvasId } = session.state.getState()
-            const clip = await trimClip(request, canvasId ?? '', { assetId, ...range })
-            const isAdded = await actions.addExtracted(node.id, 'output', clip)
-            if (!isAdded) return '片段已保存，但未能创建视频展示节点'
-            actions.notify('片段已保存，并已连接视频展示节点')
-          }}
-        />
-      )}
     </figure>
   )
 }

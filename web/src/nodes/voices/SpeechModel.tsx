@@ -1,13 +1,15 @@
 import { useStore } from 'zustand'
+import { changeNode } from '../../canvas/commands/cards'
+import { useEditor } from '../../canvas/editor'
 import { serviceModelId } from '../../model/models/services'
 import type { DataflowNode } from '../../model/types'
-import { useCardHost } from '../card'
 import { Choice } from '../Row'
 
 const nothingOffered = [{ value: '', label: '请在模型设置中启用', disabled: true }]
 
 export function SpeechModel({ node, isEditable }: { node: DataflowNode; isEditable: boolean }) {
-  const { catalog, actions } = useCardHost()
+  const editor = useEditor()
+  const { catalog } = editor
   const known = useStore(catalog.state)
   const { modelIds = [], models = [] } = known.assistantModels.speech ?? {}
   const options = modelIds.map(value => ({
@@ -21,7 +23,7 @@ export function SpeechModel({ node, isEditable }: { node: DataflowNode; isEditab
       value={serviceModelId(known, 'speech', node.modelId) ?? ''}
       minWidth={280}
       disabled={!isEditable}
-      onChange={modelId => actions.update(node.id, item => ({ ...item, modelId }))}
+      onChange={modelId => changeNode(editor, node.id, item => ({ ...item, modelId }))}
     />
   )
 }

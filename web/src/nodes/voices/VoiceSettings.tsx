@@ -2,33 +2,31 @@ import { useState } from 'react'
 import { useStore } from 'zustand'
 import { messageOf } from '../../api/request'
 import { listVoices } from '../../api/voices'
+import { useEditor } from '../../canvas/editor'
+import { listedVoices } from '../../editors/voice/listed-voices'
 import { serviceModelId } from '../../model/models/services'
-import { dataNumber, dataText } from '../../model/node-data'
+import { dataNumber, dataText } from '../../model/nodes/node-data'
+import { defaultVoiceId, offeredVoices, type Voice } from '../../model/nodes/voices'
 import type { DataflowNode } from '../../model/types'
-import { defaultVoiceId, offeredVoices, type Voice } from '../../model/voices'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Slider } from '../../ui/Slider'
 import { TextField } from '../../ui/TextField'
-import { useCardHost } from '../card'
 import { Choice, Row } from '../Row'
 import { useDraft } from '../use-draft'
 import { useNodeEdit } from '../use-node-edit'
-import { listedVoices } from './listed-voices'
-import { VoiceCloning } from './VoiceCloning'
 
 const groups = { system: '官方音色', custom: '定制音色' }
 
 /** Who speaks, and how fast. */
 export function VoiceSettings({ node, isEditable }: { node: DataflowNode; isEditable: boolean }) {
-  const { session, request, catalog } = useCardHost()
+  const { session, request, catalog, open } = useEditor()
   const edit = useNodeEdit(node)
   const modelId = useStore(catalog.state, known => serviceModelId(known, 'speech', node.modelId))
   const listed = useStore(listedVoices, known => known[modelId ?? ''])
   const voices = useGraph(session, graph => offeredVoices(graph, node, listed ?? []))
   const [isTyped, setTyped] = useState(false)
-  const [isCloning, setCloning] = useState(false)
   const [isLoading, setLoading] = useState(false)
   const [error, setError] = useState('')
   const voiceId = dataText(node, 'voiceId')
@@ -83,17 +81,11 @@ export function VoiceSettings({ node, isEditable }: { node: DataflowNode; isEdit
         <Button aria-pressed={isTyped} disabled={disabled} onClick={() => setTyped(!isTyped)}>
           手填 ID
         </Button>
-        <Button disabled={disabled} onClick={() => setCloning(true)}>
+        <Button disabled={disabled} onClick={() => open({ what: 'voice', id: node.id, modelId })}>
           定制音色
         </Button>
       </div>
       <ErrorLine>{error}</ErrorLine>
-      <VoiceCloning
-        open={isCloning}
-        modelId={modelId}
-        onClose={() => setCloning(false)}
-        onCreated={choose}
-      />
     </>
   )
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { checkSample } from '../../editors/voice/sample'
+import { defaultVoiceId, offeredVoices, systemVoices, type Voice } from '../../model/nodes/voices'
 import { graphOf, node } from '../../model/sample-graph'
-import { defaultVoiceId, offeredVoices, systemVoices, type Voice } from '../../model/voices'
-import { checkSample } from './sample'
 
 test('voices of the service and of other nodes join the built-in ones', () => {
   const speaker = (id: string, data: Record<string, string>) => node(id, 'ai-tts', { data })

@@ -1,9 +1,10 @@
 import { Play } from 'lucide-react'
 import { useMemo, useRef, useState } from 'react'
 import { canvasAssetUrl } from '../../api/assets'
-import { type CoverMedia, coverDiagram, coverMedia, coverNote } from '../../model/cover'
+import { type CoverMedia, coverDiagram, coverMedia, coverNote } from '../../model/document/cover'
 import type { CanvasDocument } from '../../model/types'
 import { CachedImage } from '../../ui/CachedImage'
+import { FaultBoundary } from '../../ui/FaultBoundary'
 import { Icon } from '../../ui/Icon'
 import { useNearby } from '../../ui/use-nearby'
 import './canvas-cover.css'
@@ -17,7 +18,11 @@ export function CanvasCover({ canvas }: { canvas: Covered }) {
   const isNearby = useNearby(place)
   return (
     <div ref={place} className="cover" aria-hidden="true">
-      {isNearby && <Content canvas={canvas} />}
+      {isNearby && (
+        <FaultBoundary fallback={<div className="paper is-empty">画布</div>}>
+          <Content canvas={canvas} />
+        </FaultBoundary>
+      )}
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import type { CoverDiagram as Diagram } from '../../model/cover'
+import type { CoverDiagram as Diagram } from '../../model/document/cover'
 
 /** Below this width a box has no room for readable words. */
 const leastWidth = 72

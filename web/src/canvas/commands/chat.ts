@@ -1,0 +1,41 @@
+import { askAssistant } from '../../api/assistant'
+import { messageOf } from '../../api/request'
+import { indexOf } from '../../model/flow/graph-index'
+import { inputAssets } from '../../model/flow/values'
+import { serviceModelId } from '../../model/models/services'
+import { addReply, addUserMessage } from '../../model/nodes/chat'
+import type { Id } from '../../model/types'
+import type { Editor } from '../editor'
+import { changeNode } from './cards'
+
+const maxImages = 8
+
+/** Says something in the conversation of a node. Resolves when the reply is there, with what went wrong if anything. */
+export async function sendMessage(editor: Editor, nodeId: Id, text: string): Promise<string> {
+  const { session, request, catalog, work } = editor
+  const { graph, canvasId } = session.state.getState()
+  const node = indexOf(graph).nodes.get(nodeId)
+  const messages = addUserMessage(node?.messages ?? [], text)
+  if (!node || !canvasId || !messages) return ''
+  const ask = async ({ signal }: { signal: AbortSignal }) => {
+    changeNode(editor, nodeId, item => ({ ...item, messages }))
+    try {
+      const imageAssetIds = inputAssets(graph, nodeId, 'images').slice(0, maxImages)
+      const modelId = node.modelId || serviceModelId(catalog.state.getState(), 'chat')
+      const reply = await askAssistant(
+        request,
+        canvasId,
+        { messages, imageAssetIds, modelId },
+        signal,
+      )
+      changeNode(editor, nodeId, item => ({
+        ...item,
+        messages: addReply(item.messages ?? [], reply),
+      }))
+      return ''
+    } catch (error) {
+      return signal.aborted ? '' : messageOf(error, 'AI 暂时无法回复')
+    }
+  }
+  return (await work.start(nodeId, ask, { isOnlyHere: true })) ?? ''
+}

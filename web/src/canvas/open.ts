@@ -1,0 +1,65 @@
+import type { DataflowNode, Id, Point } from '../model/types'
+
+/** To the right (1) or to the left (-1). */
+export type Direction = 1 | -1
+
+export interface PicturePoint extends Point {
+  id: string
+  label?: string
+}
+
+/** Each is about one card, note or group: its `id`. */
+interface About {
+  id: Id
+}
+
+/** What is drawn by the card, note or group that it is about. */
+interface OpenInPlace {
+  /** A note is being written. */
+  note: About
+  /** A group gets another name. */
+  name: About
+  /** The pictures of a card lie side by side. */
+  stack: About & { direction: Direction }
+  /** A picture is laid over the one it is compared with. */
+  compare: About & { assetId: Id }
+  /** Points are set on a picture: marks for the assistant, or what a cut-out keeps. */
+  points: About & {
+    kind: 'marks' | 'cutout'
+    assetId: Id
+    /** In pixels of the picture. */
+    points: readonly PicturePoint[]
+    current?: string
+    add(point: Point): void
+    remove(pointId: string): void
+    finish(): void
+  }
+}
+
+/** What `editors/Opened.tsx` draws, over the canvas or over the whole window. All of it is about a card. */
+export interface OpenEditors {
+  crop: About & { assetId: Id }
+  /** The pictures of a card, over the whole window. */
+  pictures: About
+  film: About
+  /** Takes a stretch of a film, from what its card shows. */
+  clip: About & { time: number; duration: number }
+  /** `copyId` is for the copy that may be saved; another try after a failure makes no second one. */
+  sound: About & { copyId: Id }
+  /** Makes a voice for a speech node. */
+  voice: About & { modelId?: Id }
+}
+
+type Openings = OpenInPlace & OpenEditors
+
+/** The one thing that lies open over the canvas. */
+export type Open<What extends keyof Openings = keyof Openings> = {
+  [Key in What]: { what: Key } & Openings[Key]
+}[What]
+
+export type PointSetting = Open<'points'>
+
+export type EditorProps<What extends keyof OpenEditors> = OpenEditors[What] & {
+  /** The card that it is about, as it is now. */
+  node: DataflowNode
+}

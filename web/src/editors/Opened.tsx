@@ -1,0 +1,34 @@
+import type { ComponentType } from 'react'
+import { useEditor, useEditorState } from '../canvas/editor'
+import type { EditorProps, Open, OpenEditors } from '../canvas/open'
+import { indexOf } from '../model/flow/graph-index'
+import { useGraph } from '../store/use-session'
+import { SoundEditor } from './audio/SoundEditor'
+import { ClipEditor } from './clip/ClipEditor'
+import { PictureCrop } from './crop/PictureCrop'
+import { FilmPreview } from './preview/FilmPreview'
+import { PicturesPreview } from './preview/PicturesPreview'
+import { VoiceCloning } from './voice/VoiceCloning'
+
+/** Each editor is a folder beside this file, with a line in `OpenEditors` and one here. */
+const editors: { [What in keyof OpenEditors]: ComponentType<EditorProps<What>> } = {
+  crop: PictureCrop,
+  pictures: PicturesPreview,
+  film: FilmPreview,
+  clip: ClipEditor,
+  sound: SoundEditor,
+  voice: VoiceCloning,
+}
+
+const isEditor = (open: Open | null): open is Open<keyof OpenEditors> =>
+  open !== null && Object.hasOwn(editors, open.what)
+
+/** The editor that lies open over the canvas. It stays when its card is out of sight or folded. */
+export function Opened() {
+  const { session } = useEditor()
+  const open = useEditorState(state => state.open)
+  const node = useGraph(session, graph => indexOf(graph).nodes.get(open?.id ?? ''))
+  if (!isEditor(open) || !node) return null
+  const Editor = editors[open.what] as ComponentType<Open & { node: typeof node }>
+  return <Editor key={`${open.what} ${open.id}`} {...open} node={node} />
+}

@@ -1,0 +1,140 @@
+import { GraphIndex } from '../flow/graph-index'
+import { checkLinkIn } from '../flow/links'
+import { repairGroups } from '../graph/edit'
+import { CanvasLimits } from '../limits'
+import { isRemovedKind } from '../nodes/kinds'
+import { cutText } from '../text'
+import type {
+  CanvasDocument,
+  CanvasState,
+  ChatMessage,
+  Dataflow,
+  DataflowLink,
+  DataflowNode,
+  Id,
+} from '../types'
+
+type Stored = Record<string, unknown>
+
+const text = (value: unknown) => (typeof value === 'string' ? value : '')
+
+function withoutRemovedKinds(state: CanvasState, graph: Dataflow): CanvasState {
+  const removed = new Set(graph.nodes.filter(({ kind }) => isRemovedKind(kind)).map(({ id }) => id))
+  if (removed.size === 0) return state
+  const dataflow = repairGroups({
+    ...graph,
+    nodes: graph.nodes.filter(({ id }) => !removed.has(id)),
+    links: graph.links.filter(
+      ({ from, to }) => !removed.has(from.nodeId) && !removed.has(to.nodeId),
+    ),
+  })
+  const present = [
+    ...state.items,
+    ...(state.objects ?? []),
+    ...dataflow.nodes,
+    ...(dataflow.notes ?? []),
+  ].some(({ id }) => id === state.selectedId)
+  return { ...state, dataflow, selectedId: present ? state.selectedId : null }
+}
+
+function place(
+  item: Stored,
+): Pick<DataflowNode, 'id' | 'x' | 'y' | 'width' | 'height' | 'collapsed'> {
+  return {
+    id: text(item.id),
+    x: Number(item.x),
+    y: Number(item.y),
+    width: 240,
+    height: 148,
+    collapsed: false,
+  }
+}
+
+function imageNode(item: Stored): DataflowNode {
+  const [operation, modelLabel] = [text(item.operation), text(item.modelLabel)]
+  const references = Array.isArray(item.referenceImageAssetIds) ? item.referenceImageAssetIds : []
+  return {
+    ...place(item),
+    kind: 'image-display',
+    assetId: text(item.assetId),
+    ...(text(item.sourceId) && { sourceNodeId: text(item.sourceId) }),
+    ...(text(item.prompt) && { prompt: text(item.prompt) }),
+    ...(text(item.modelId) && { modelId: text(item.modelId) }),
+    status: 'ready',
+    data: {
+      legacyKind: text(item.kind),
+      legacyWidth: Number(item.width),
+      legacyHeight: Number(item.height),
+      ...(operation && { operation }),
+      ...(modelLabel && { modelLabel }),
+      ...(references.length > 0 && { referenceImageCount: references.length }),
+    },
+  }
+}
+
+function chatNode(object: Stored): DataflowNode {
+  return {
+    ...place(object),
+    kind: 'ai-chat',
+    ...(text(object.text) && { prompt: text(object.text) }),
+    ...(Array.isArray(object.messages) && { messages: object.messages as ChatMessage[] }),
+    status: 'idle',
+  }
+}
+
+function linksBetween(nodes: DataflowNode[], itemIds: ReadonlySet<Id>, connections: Stored[]) {
+  const index = new GraphIndex(nodes, [])
+  const links: DataflowLink[] = []
+  for (const { id, from, to } of connections) {
+    const ends = [from, to].map(end => text((end as Stored | undefined)?.itemId))
+    if (!ends.every(end => itemIds.has(end)) || index.nodes.has(text(id))) continue
+    const link = {
+      id: text(id),
+      from: { nodeId: ends[0], portId: 'output' },
+      to: { nodeId: ends[1], portId: 'images' },
+    }
+    if (!checkLinkIn(index, link).ok) continue
+    index.add(link)
+    links.push(link)
+  }
+  return links
+}
+
+/** The board's own fields stay as they are, so that nothing of an old canvas is lost. */
+function fromBoard(state: CanvasState): CanvasState {
+  const chats = (state.objects ?? []).filter(({ kind }) => kind === 'ai-text')
+  const nodes = [...state.items.map(imageNode), ...chats.map(chatNode)]
+  const itemIds = new Set(state.items.map(({ id }) => text(id)))
+  const labels = state.items
+    .map(item => [
+      text(item.assetId),
+      cutText((text(item.modelLabel) || text(item.modelId)).trim(), CanvasLimits.modelLabelLength),
+    ])
+    .filter(([, label]) => label)
+  return {
+    ...state,
+    ...(state.objects && { objects: state.objects.filter(object => !chats.includes(object)) }),
+    dataflow: {
+      nodes,
+      links: linksBetween(nodes, itemIds, state.connections ?? []),
+      ...(labels.length > 0 && { imageModelLabels: Object.fromEntries(labels) }),
+    },
+  }
+}
+
+function convertState(state: CanvasState): CanvasState {
+  return state.dataflow ? withoutRemovedKinds(state, state.dataflow) : fromBoard(state)
+}
+
+/** Brings a canvas of any age into the form this page edits; the same object when it has it already. */
+export function convertCanvasToDataflow(canvas: CanvasDocument): CanvasDocument {
+  const state = convertState(canvas.state)
+  const { published } = canvas
+  const publishedState = published && convertState(published.state)
+  if (state === canvas.state && (!published || publishedState === published.state)) return canvas
+  return {
+    ...canvas,
+    state,
+    ...(published && publishedState && { published: { ...published, state: publishedState } }),
+  }
+}

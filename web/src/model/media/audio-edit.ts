@@ -1,0 +1,130 @@
+import { clamp } from '../limits'
+import type { AudioEdit, AudioSegment, Id } from '../types'
+
+const longest = 86_400
+export const shortestKept = 0.01
+export const maxSegments = 64
+const tolerance = 0.000001
+const nothing = 0.00000001
+
+export const segmentLength = ({ inPoint, outPoint }: AudioSegment) => outPoint - inPoint
+/** Both in seconds of the source; a cut may have left a fade partly outside of its segment. */
+export const fadeInStart = (segment: AudioSegment) => segment.fadeInStart ?? segment.inPoint
+export const fadeOutEnd = (segment: AudioSegment) => segment.fadeOutEnd ?? segment.outPoint
+
+/** How long the kept stretches play, in seconds. */
+export function keptLength({ segments }: AudioEdit): number {
+  return segments.reduce((sum, segment) => sum + segmentLength(segment), 0)
+}
+
+/** The message for an edit that cannot be played, beyond the bounds of its single fields. */
+export function audioEditFault(edit: AudioEdit): string | undefined {
+  const end = edit.sourceDuration + tolerance
+  const isSound = (segment: AudioSegment) =>
+    segment.sourceAssetId === edit.segments[0].sourceAssetId &&
+    segmentLength(segment) > nothing &&
+    segment.outPoint <= end &&
+    fadeInStart(segment) <= segment.inPoint &&
+    fadeOutEnd(segment) >= segment.outPoint &&
+    fadeOutEnd(segment) <= end &&
+    segment.fadeIn <= edit.sourceDuration - fadeInStart(segment) &&
+    segment.fadeOut <= fadeOutEnd(segment)
+  if (!edit.segments.every(isSound)) return '音频片段参数无效'
+  const length = keptLength(edit)
+  return length >= shortestKept - tolerance && length <= longest ? undefined : '音频保留时长无效'
+}
+
+export function newAudioEdit(sourceAssetId: Id, duration: number): AudioEdit {
+  if (!(duration >= shortestKept && duration <= longest)) {
+    throw new Error('音频时长无效或超过 24 小时')
+  }
+  const segment = { sourceAssetId, inPoint: 0, outPoint: duration, gain: 1, fadeIn: 0, fadeOut: 0 }
+  return { version: 1, sourceDuration: duration, segments: [segment] }
+}
+
+/** Keeps a stretch of what plays now. Fades stay where they are in the source. */
+export function keepRange(edit: AudioEdit, start: number, end: number): AudioEdit {
+  const isValid =
+    start >= 0 && end <= keptLength(edit) + tolerance && end - start >= shortestKept - tolerance
+  if (!isValid) throw new Error('请选择有效的保留区间')
+  let played = 0
+  const segments = edit.segments.flatMap(segment => {
+    const from = Math.max(start - played, 0)
+    const to = Math.min(end - played, segmentLength(segment))
+    played += segmentLength(segment)
+    if (to - from <= nothing) return []
+    return {
+      ...segment,
+      inPoint: segment.inPoint + from,
+      outPoint: segment.inPoint + to,
+      ...(segment.fadeIn > 0 && { fadeInStart: fadeInStart(segment) }),
+      ...(segment.fadeOut > 0 && { fadeOutEnd: fadeOutEnd(segment) }),
+    }
+  })
+  return { ...edit, segments }
+}
+
+/** Splits the segment that plays at a time. */
+export function splitAt(edit: AudioEdit, time: number): AudioEdit {
+  if (edit.segments.length >= maxSegments) throw new Error('无法分割，最多保留 64 个片段')
+  let start = 0
+  for (const [i, segment] of edit.segments.entries()) {
+    const length = segmentLength(segment)
+    const at = time - start
+    start += length
+    if (at < shortestKept - tolerance || at > length - shortestKept + tolerance) continue
+    const alone = { ...edit, segments: [segment] }
+    const parts = [keepRange(alone, 0, at), keepRange(alone, at, length)]
+    return { ...edit, segments: edit.segments.toSpliced(i, 1, ...parts.flatMap(p => p.segments)) }
+  }
+  throw new Error('请在片段内部定位后分割')
+}
+
+export function deleteSegment(edit: AudioEdit, index: number): AudioEdit {
+  if (edit.segments.length < 2) throw new Error('请至少保留一个音频片段')
+  if (!edit.segments[index]) throw new Error('请选择要删除的片段')
+  return { ...edit, segments: edit.segments.toSpliced(index, 1) }
+}
+
+export function setFades(
+  edit: AudioEdit,
+  index: number,
+  fadeIn: number,
+  fadeOut: number,
+): AudioEdit {
+  const segment = edit.segments[index]
+  if (!segment || !Number.isFinite(fadeIn) || !Number.isFinite(fadeOut)) {
+    throw new Error('淡入淡出参数无效')
+  }
+  // After a cut a fade may be longer than what is left of its segment, and is shown shortened.
+  const shown = (fade: number) => clamp(fade, 0, segmentLength(segment))
+  const changed = {
+    ...segment,
+    ...(shown(fadeIn) !== shown(segment.fadeIn) && {
+      fadeIn: shown(fadeIn),
+      fadeInStart: segment.inPoint,
+    }),
+    ...(shown(fadeOut) !== shown(segment.fadeOut) && {
+      fadeOut: shown(fadeOut),
+      fadeOutEnd: segment.outPoint,
+    }),
+  }
+  return { ...edit, segments: edit.segments.with(index, changed) }
+}
+
+/** The loudness of a segment some seconds after its start. */
+export function gainAt(segment: AudioSegment, offset: number): number {
+  const time = segment.inPoint + offset
+  const { fadeIn, fadeOut, gain } = segment
+  const rise = fadeIn > 0 ? clamp((time - fadeInStart(segment)) / fadeIn, 0, 1) : 1
+  const fall = fadeOut > 0 ? clamp((fadeOutEnd(segment) - time) / fadeOut, 0, 1) : 1
+  return gain * rise * fall
+}
+
+/** Minutes and seconds, as in 01:05.25. */
+export function audioTime(seconds: number): string {
+  const hundredths = Math.round(Math.max(0, seconds) * 100)
+  const minutes = Math.floor(hundredths / 6000)
+  const rest = ((hundredths % 6000) / 100).toFixed(2)
+  return `${String(minutes).padStart(2, '0')}:${rest.padStart(5, '0')}`
+}

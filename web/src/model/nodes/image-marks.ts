@@ -1,0 +1,54 @@
+import type { Size } from '../geometry/box'
+import { clamp } from '../limits'
+import type { Box, DataflowNode, Id, Point } from '../types'
+import { dataText } from './node-data'
+
+/** A numbered place on a picture, in its own pixels, for which something is asked. */
+export interface ImageMark extends Point {
+  id: string
+  assetId: Id
+  label: string
+  edit?: string
+}
+
+const maxMarks = 40
+
+function isMark(value: unknown): value is ImageMark {
+  const { id, assetId, x, y, label, edit } = (value ?? {}) as Record<string, unknown>
+  const isPixel = (place: unknown) => Number.isInteger(place) && (place as number) >= 0
+  return (
+    typeof id === 'string' &&
+    id !== '' &&
+    typeof assetId === 'string' &&
+    isPixel(x) &&
+    isPixel(y) &&
+    typeof label === 'string' &&
+    (edit === undefined || typeof edit === 'string')
+  )
+}
+
+/** The marks on one of a node's pictures. What is stored may be damaged; it then counts as nothing. */
+export function marksOf(node: DataflowNode, assetId: Id): ImageMark[] {
+  try {
+    const marks = JSON.parse(dataText(node, 'localImageMarks') || '[]')
+    if (!Array.isArray(marks)) return []
+    return marks.filter(mark => isMark(mark) && mark.assetId === assetId).slice(0, maxMarks)
+  } catch {
+    return []
+  }
+}
+
+/**
+ * The pixel of a picture below a pointer. The picture lies in the middle of `frame`, as large as it fits there;
+ * beside it there is none.
+ */
+export function pixelAt(pointer: Point, frame: Box, picture: Size): Point | undefined {
+  const scale = Math.min(frame.width / picture.width, frame.height / picture.height)
+  const x = (pointer.x - frame.x - (frame.width - picture.width * scale) / 2) / scale
+  const y = (pointer.y - frame.y - (frame.height - picture.height * scale) / 2) / scale
+  if (x < 0 || y < 0 || x > picture.width || y > picture.height) return undefined
+  return {
+    x: clamp(Math.round(x), 0, picture.width - 1),
+    y: clamp(Math.round(y), 0, picture.height - 1),
+  }
+}

@@ -1,0 +1,68 @@
+import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
+import type { Editor } from '../../canvas/editor'
+import type { PointSetting } from '../../canvas/open'
+import type { DataflowNode, Id } from '../../model/types'
+import { type Backdrop, nextBackdrop } from './backdrop'
+
+/** A picture card as its words see it. */
+export interface PictureOnCard {
+  node: DataflowNode
+  /** The picture on top. */
+  assetId: Id
+  /** What it can be compared with. */
+  pair?: [Id, Id]
+  isCompared: boolean
+  setting?: PointSetting
+  /** This window waits for something on this card. */
+  isBusy: boolean
+  /** Seen through a picture that was cut out. */
+  backdrop?: Backdrop
+  setBackdrop(backdrop: Backdrop): void
+}
+
+interface Word {
+  /** Nothing where the word has no meaning. */
+  label: string | ((picture: PictureOnCard) => string | false | undefined)
+  act(editor: Editor, picture: PictureOnCard): void
+  isDisabled?(picture: PictureOnCard): boolean
+}
+
+const isPreview = ({ node }: PictureOnCard) => node.data?.localImagePendingAdoption === true
+
+/** What can be done with the picture on a card, as words below it. An editor adds its line when it is built. */
+export const pictureWords: readonly Word[] = [
+  {
+    label: ({ pair, isCompared }) => pair && (isCompared ? '退出对比' : '划像对比'),
+    act: (editor, { node, assetId, isCompared }) =>
+      isCompared ? editor.close(node.id) : editor.open({ what: 'compare', id: node.id, assetId }),
+  },
+  {
+    label: ({ setting }) => setting && '完成标记',
+    act: (_, { setting }) => setting?.finish(),
+  },
+  {
+    label: '裁剪',
+    act: (editor, { node, assetId }) => editor.open({ what: 'crop', id: node.id, assetId }),
+  },
+]
+
+/** The same for the menu behind them. */
+export const menuWords: readonly Word[] = [
+  {
+    label: picture => !isPreview(picture) && (picture.isBusy ? '提取中…' : '反推提示词'),
+    act: (editor, { node, assetId }) => extractImagePrompt(editor, node.id, assetId),
+    isDisabled: ({ isBusy }) => isBusy,
+  },
+  {
+    label: ({ backdrop }) => backdrop && nextBackdrop(backdrop).label,
+    act: (_, { backdrop = 'grid', setBackdrop }) => setBackdrop(nextBackdrop(backdrop).backdrop),
+  },
+]
+
+/** The words that have a meaning for this picture. */
+export function wordsFor(words: readonly Word[], picture: PictureOnCard) {
+  return words.flatMap(({ label, act, isDisabled }) => {
+    const text = typeof label === 'string' ? label : label(picture)
+    return text ? [{ text, act, disabled: isDisabled?.(picture) }] : []
+  })
+}

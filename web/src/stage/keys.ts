@@ -1,0 +1,133 @@
+import { copySelection, pasteCopied } from '../canvas/commands/clipboard'
+import { importFiles } from '../canvas/commands/import'
+import {
+  align,
+  deleteSelection,
+  groupSelection,
+  renameSelectedGroup,
+  ungroupSelection,
+} from '../canvas/commands/selection'
+import type { Editor } from '../canvas/editor'
+import { indexOf } from '../model/flow/graph-index'
+import { activeIndexIn, shownAssets } from '../model/flow/values'
+import type { Side } from '../model/geometry/align'
+import { updateNode } from '../model/graph/edit'
+import { isComposing, takesKeys } from '../ui/keys'
+
+export interface HeldKeys {
+  isSpaceHeld: boolean
+}
+
+const sides: Readonly<Record<string, Side>> = {
+  ArrowLeft: 'left',
+  ArrowRight: 'right',
+  ArrowUp: 'top',
+  ArrowDown: 'bottom',
+}
+
+/** Ends what the user is in the middle of; the first thing that there is. */
+function leave({ gestures, state, select, close }: Editor): void {
+  if (gestures.cancel()) return
+  if (state.getState().open) close()
+  else select([])
+}
+
+/** Shows the next or previous picture of the one selected card, when it has more than two. */
+function stepPicture(editor: Editor, step: number): boolean {
+  const { graph } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
+  const [id] = selection
+  const node = indexOf(graph).nodes.get(id)
+  const shown = node?.kind === 'image-display' ? shownAssets(graph, node) : []
+  if (!node || selection.size !== 1 || shown.length <= 2) return false
+  const activeIndex = (activeIndexIn(node, shown) + step + shown.length) % shown.length
+  editor.edit(now => updateNode(now, id, item => ({ ...item, activeIndex })))
+  return true
+}
+
+function arrow(editor: Editor, key: string): boolean {
+  const side = sides[key]
+  if (!side) return false
+  if (editor.state.getState().selection.size >= 2) {
+    align(editor, side)
+    return true
+  }
+  if (key === 'ArrowLeft') return stepPicture(editor, -1)
+  return key === 'ArrowRight' && stepPicture(editor, 1)
+}
+
+/** Everything that changes the canvas. False for a key that means nothing here. */
+function editByKey(editor: Editor, event: KeyboardEvent): boolean {
+  const key = event.key.toLowerCase()
+  if (event.ctrlKey || event.metaKey) {
+    if (event.altKey) return false
+    if (key === 'z') event.shiftKey ? editor.session.redo() : editor.session.undo()
+    else if (key === 'y') editor.session.redo()
+    else if (key === 'g') event.shiftKey ? ungroupSelection(editor) : groupSelection(editor)
+    else return false
+    return true
+  }
+  if (event.altKey || event.shiftKey) return false
+  if (event.key === 'Delete' || event.key === 'Backspace') {
+    if (!event.repeat) deleteSelection(editor)
+  } else if (event.key === 'F2') renameSelectedGroup(editor)
+  else return arrow(editor, event.key)
+  return true
+}
+
+/** Whether keys mean the canvas: no field has them, and no dialog stands before it. */
+function isForCanvas(event: Event): boolean {
+  const target = event.target instanceof Element ? event.target : null
+  const isBehindDialog = document.querySelector('[aria-modal="true"]') !== null
+  return !isBehindDialog && (target === document.body || target?.closest('.ai-editor') != null)
+}
+
+/** Keys and clipboard of the stage, until the returned function is called. */
+export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
+  const { viewport, preview } = editor
+  if (preview) return () => {}
+  const ended = new AbortController()
+  const listen = <Name extends keyof WindowEventMap>(
+    name: Name,
+    listener: (event: WindowEventMap[Name]) => void,
+  ) => window.addEventListener(name, listener, { signal: ended.signal })
+  const holdSpace = (isSpaceHeld: boolean) => {
+    held.isSpaceHeld = isSpaceHeld
+    viewport.stage?.toggleAttribute('data-pans', isSpaceHeld)
+  }
+
+  listen('keydown', event => {
+    if (event.defaultPrevented || isComposing(event) || !isForCanvas(event)) return
+    if (event.key === 'Escape') return leave(editor)
+    if (takesKeys(event.target)) return
+    if (event.key === ' ') {
+      // On a button the key presses it.
+      if (event.target instanceof Element && event.target.closest('button, a')) return
+      holdSpace(true)
+      event.preventDefault()
+    } else if (editor.isEditable() && !editor.gestures.isRunning && editByKey(editor, event)) {
+      event.preventDefault()
+    }
+  })
+  listen('keyup', event => {
+    if (event.key === ' ') holdSpace(false)
+  })
+  listen('blur', () => holdSpace(false))
+
+  listen('copy', event => {
+    const hasText = !window.getSelection()?.isCollapsed
+    if (!event.clipboardData || hasText || takesKeys(event.target) || !isForCanvas(event)) return
+    if (copySelection(editor, event.clipboardData)) event.preventDefault()
+  })
+  listen('paste', event => {
+    if (!event.clipboardData || takesKeys(event.target) || !isForCanvas(event)) return
+    if (!editor.isEditable() || event.defaultPrevented) return
+    const files = [...event.clipboardData.files]
+    if (pasteCopied(editor, event.clipboardData)) event.preventDefault()
+    else if (files.length > 0) {
+      event.preventDefault()
+      importFiles(editor, files)
+    }
+  })
+  return () => ended.abort()
+}

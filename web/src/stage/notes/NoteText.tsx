@@ -1,0 +1,63 @@
+import { useEffect, useRef, useState } from 'react'
+import { useEditor } from '../../canvas/editor'
+import { keepNoteTypography } from '../../host/note-typography'
+import { updateNote } from '../../model/graph/notes'
+import { cutText } from '../../model/text'
+import type { DataflowNote } from '../../model/types'
+import { isComposing } from '../../ui/keys'
+
+const maxLength = 4000
+
+/** What belongs to the writing of a note: its text, the format tools, and the lists that they open. */
+const parts = '.note-text, .selection-bar, .floating'
+
+/** The field in which a note is written. It ends when the user turns to something else. */
+export function NoteText({ note }: { note: DataflowNote }) {
+  const editor = useEditor()
+  const stored = note.text ?? ''
+  const [text, setText] = useState(stored)
+
+  const leave = (written: string) => {
+    editor.close(note.id)
+    if (written === stored) return
+    editor.edit(graph => updateNote(graph, note.id, { text: written }))
+    const { fontFamily, fontSize } = note
+    if (written.trim()) keepNoteTypography({ fontFamily, fontSize })
+  }
+  const finish = useRef(() => {})
+  finish.current = () => leave(text)
+
+  useEffect(() => {
+    const turned = (event: Event) => {
+      const isPart = event.target instanceof Element && event.target.closest(parts)
+      if (!isPart) finish.current()
+    }
+    const events = ['pointerdown', 'focusin']
+    for (const name of events) window.addEventListener(name, turned, true)
+    return () => {
+      for (const name of events) window.removeEventListener(name, turned, true)
+    }
+  }, [])
+
+  return (
+    // The text below the field gives it its height.
+    <div className="note-text is-edited">
+      <p aria-hidden="true">{`${text || '输入注释…'}\u200b`}</p>
+      <textarea
+        // biome-ignore lint/a11y/noAutofocus: it takes the place of the text that was double-clicked
+        autoFocus
+        aria-label="注释"
+        placeholder="输入注释…"
+        value={text}
+        onFocus={event => event.target.setSelectionRange(text.length, text.length)}
+        onChange={event => setText(cutText(event.target.value, maxLength))}
+        onKeyDown={event => {
+          event.stopPropagation()
+          if (isComposing(event)) return
+          if (event.key === 'Escape') leave(stored)
+          if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) leave(text)
+        }}
+      />
+    </div>
+  )
+}
