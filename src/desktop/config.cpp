@@ -3,6 +3,7 @@
 #include "base/text.h"
 
 const char* const application::version = LUMETRA_VERSION;
+const char* const application::platform = LUMETRA_PLATFORM;
 
 UpdateSource built_in_update_source()
 {

@@ -8,6 +8,7 @@ namespace application {
 inline constexpr const char* name = "澄岚云笺";
 inline constexpr const char* id = "lumetra"; // of the desktop entry and the icon
 extern const char* const version; // such as "0.1.18"
+extern const char* const platform; // "linux-x86_64"
 }
 
 /// Where updates come from. Without a key there are none.

@@ -58,12 +58,6 @@ Json read_settings(const fs::path& path, Json missing, const char* not_an_object
     return settings;
 }
 
-Theme parse_theme(const std::string& name)
-{
-    if (name == "light") return Theme::light;
-    return name == "dark" ? Theme::dark : Theme::system;
-}
-
 void serve(const Program& program)
 {
     try {
@@ -110,6 +104,7 @@ void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstan
     auto& program = *new Program(prepare_program(app_dir, wanted_port(), generate_session_token(),
         [&](double done) { shell.show_progress("正在复制画布数据，请勿关闭电脑…", done); }));
     auto& native = *new NativeState{.app = *program.state, .shell = shell};
+    native.arguments.assign(arguments.begin() + 1, arguments.end());
     native.update_source = built_in_update_source();
     native.release_instance = [&instance] { instance.release(); };
     native.storage_settings.document = program.storage;

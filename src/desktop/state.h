@@ -26,6 +26,7 @@ struct SettingsCopy {
 struct NativeState {
     AppState& app;
     Shell& shell;
+    std::vector<std::string> arguments; // of this program run, without its name
     UpdateSource update_source;
     /// Lets another start of the program open a window of its own while this one is still ending.
     std::function<void()> release_instance;
@@ -36,3 +37,10 @@ struct NativeState {
     std::mutex update_mutex; // of update_state
     Json update_state;
 };
+
+/// Any other text means the system's theme.
+inline Theme parse_theme(std::string_view name)
+{
+    if (name == "light") return Theme::light;
+    return name == "dark" ? Theme::dark : Theme::system;
+}

@@ -32,14 +32,6 @@ fs::path get_absolute_path(const Json& settings, std::string_view key)
     return path.is_absolute() ? path : fs::path();
 }
 
-std::string path_to_json_string(const fs::path& path)
-{
-    if (make_valid_utf8(path.native()) != path.native()) {
-        throw InternalError("path contains invalid UTF-8 characters");
-    }
-    return path.native();
-}
-
 bool is_folder(const fs::path& path)
 {
     std::error_code ignored;
@@ -114,4 +106,12 @@ Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress)
     create_folders(get_json_str(settings, "exportRoot"));
     write_json_file(settings_path, settings);
     return settings;
+}
+
+std::string path_to_json_string(const fs::path& path)
+{
+    if (make_valid_utf8(path.native()) != path.native()) {
+        throw InternalError("path contains invalid UTF-8 characters");
+    }
+    return path.native();
 }

@@ -18,3 +18,6 @@ Json prepare_storage(const std::filesystem::path& app_dir, const CopyProgress& p
 
 /// Equal without regard to letter case and to the kind of separator.
 bool is_same_path_ignoring_case(const std::filesystem::path& left, const std::filesystem::path& right);
+
+/// A folder as settings hold it. Throws InternalError for a name that is not valid UTF-8.
+std::string path_to_json_string(const std::filesystem::path& path);
