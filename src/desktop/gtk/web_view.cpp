@@ -51,6 +51,18 @@ std::string take_text_at(JSCValue* list, guint index)
     return OwnedText(jsc_value_to_string(value.get())).get();
 }
 
+/// Where the desktop has no compositor, a part that another window had covered is drawn alone, and
+/// WebKit 2.50 leaves some of it blank. So everything is drawn once more.
+gboolean draw_whole(GtkWidget* view, cairo_t* target, gpointer)
+{
+    GdkRectangle part;
+    const bool is_partial = gdk_cairo_get_clip_rectangle(target, &part)
+        && (part.width < gtk_widget_get_allocated_width(view)
+            || part.height < gtk_widget_get_allocated_height(view));
+    if (is_partial) gtk_widget_queue_draw(view);
+    return FALSE;
+}
+
 /// Answers one call of the page. Made on the main thread; whoever gives the answer may be on any.
 class Reply {
 public:
