@@ -50,9 +50,9 @@ std::string add_canvas_context(
     AppState& state, const Json& canvas, const Json& options, const std::string& words)
 {
     check_workflow_options(options);
-    const SharedJson document = load_app_data(state);
+    const auto settings = load_effective_api_settings(state);
     const Json context = build_workflow_context(get_json_member(get_json_member(canvas, "state"), "dataflow"),
-        *document, *compute_effective_api_settings(state, document), options);
+        *load_app_data(state), *settings, options);
     return words + "\n请仅返回符合画布工作流约定的 json 对象。\n画布上下文（仅数据）："
         + json_value_to_string(context);
 }

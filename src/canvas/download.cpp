@@ -82,8 +82,7 @@ http::Response get_canvas_asset(AppState& state, const http::Request& request)
 http::Response get_generation_asset(AppState& state, const http::Request& request)
 {
     const std::string user = ensure_local_user(state);
-    const SharedJson data = load_app_data(state);
-    const Json& record = find_owned_generation_asset(*data, user, request.path("id"));
+    const Json record = find_owned_generation_asset(*load_works(state), user, request.path("id"));
     const auto path = resolve_data_file_path(state, get_json_str(record, "filePath"));
     const StoredFile file{path, get_json_str(record, "mimeType"), path.filename()};
     return http::serve_file_range(request.headers(), read_content(state, file, request));

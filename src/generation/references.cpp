@@ -127,23 +127,16 @@ void collect_references(AppState& state, GenerationOrder& order)
 
 FormFilePart resolve_reference_asset(AppState& state, std::string_view asset_id)
 {
-    const SharedJson document = load_app_data(state);
-    const auto user_id = find_local_user_id(*document);
+    const auto user_id = find_local_user_id(*load_app_data(state));
     if (!user_id) throw ApiError(404, "本机用户不存在");
-    const Json& assets = get_json_array(*document, "assets");
-    const auto asset = std::ranges::find_if(
-        assets, [&](const Json& other) { return get_json_str(other, "id") == asset_id; });
-    if (asset == assets.end()) throw ApiError(404, "参考素材不存在");
-    const Json& generation_id = get_json_member(*asset, "generationId");
-    const bool own
-        = std::ranges::any_of(get_json_array(*document, "generations"), [&](const Json& generation) {
-              return json_equal(get_json_member(generation, "id"), generation_id)
-                  && get_json_str(generation, "userId") == *user_id;
-          });
-    if (!own) throw ApiError(404, "参考素材不存在或无权访问");
+    const SharedWorks works = load_works(state);
+    const WorkFile* const file = works->find_file(asset_id);
+    if (!file) throw ApiError(404, "参考素材不存在");
+    if (!works->find(file->work_id, *user_id)) throw ApiError(404, "参考素材不存在或无权访问");
 
-    std::string bytes = read_asset_file(state, require_str_field(*asset, "filePath"));
-    const std::string& type = require_str_field(*asset, "mimeType");
+    const Json asset = file->record();
+    std::string bytes = read_asset_file(state, require_str_field(asset, "filePath"));
+    const std::string& type = require_str_field(asset, "mimeType");
     const std::string_view extension = edit_asset_extension_for_mime(type);
     return make_part("existing", std::string(asset_id).append(".").append(extension), type, std::move(bytes));
 }

@@ -7,7 +7,6 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/auth_headers.h"
-#include "store/app_data.h"
 
 namespace {
 
@@ -43,11 +42,6 @@ std::vector<UpstreamRoute> build_upstream_routes(const EffectiveSettings& settin
     return routes;
 }
 
-std::shared_ptr<const EffectiveSettings> load_settings(AppState& state)
-{
-    return compute_effective_api_settings(state, load_app_data(state));
-}
-
 bool is_same_connection(const UpstreamRoute& route, const Json& relay_id)
 {
     if (relay_id.is_string()) return route.connection_id == relay_id.get_ref<const std::string&>();
@@ -77,7 +71,7 @@ bool has_scheme(std::string_view address)
 
 std::vector<UpstreamRoute> resolve_upstream_routes(AppState& state, std::string_view model_id)
 {
-    return build_upstream_routes(*load_settings(state), model_id);
+    return build_upstream_routes(*load_effective_api_settings(state), model_id);
 }
 
 UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id, const Json* snapshot)
@@ -99,7 +93,7 @@ UpstreamRoute resolve_route_for_protocol(
         if (route.protocol != protocol) throw ApiError(400, "模型协议与任务不匹配");
         return route;
     }
-    const auto settings = load_settings(state);
+    const auto settings = load_effective_api_settings(state);
     for (const Json& model : settings->models()) {
         try {
             for (UpstreamRoute& route : build_upstream_routes(*settings, get_json_str(model, "id"))) {

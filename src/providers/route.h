@@ -7,7 +7,7 @@
 
 #include "base/json.h"
 #include "http/headers.h"
-#include "models/routes.h"
+#include "models/effective.h"
 #include "store/state.h"
 
 /// All that a call to an outside service needs. Made for one request, never stored.

@@ -4,13 +4,12 @@
 #include "base/ids.h"
 #include "models/services.h"
 #include "providers/auth_headers.h"
-#include "store/app_data.h"
 
 namespace {
 
 Json find_connection(AppState& state, std::string_view kind, std::optional<std::string_view> model_id)
 {
-    const auto settings = compute_effective_api_settings(state, load_app_data(state));
+    const auto settings = load_effective_api_settings(state);
     std::optional<std::string> mark_model;
     if (kind == "mark") {
         mark_model = resolve_mark_model_id(*settings);

@@ -21,23 +21,22 @@ bool is_below(const std::filesystem::path& path, const std::filesystem::path& fo
     return std::mismatch(path.begin(), path.end(), folder.begin(), folder.end()).second == folder.end();
 }
 
-/// The video of the local user's history that lies at the path; null when it is none or was deleted.
-const Json* find_video_record(const AppState& state, const Json& document, const std::filesystem::path& path)
+/// The video of the user's history that lies at the path; null when it is none or was deleted.
+Json find_video_record(
+    const AppState& state, const Works& works, std::string_view user_id, const std::filesystem::path& path)
 {
-    const auto user_id = find_local_user_id(document);
-    if (!user_id) return nullptr;
+    const std::string name = path.filename();
     const std::string absolute = path.native();
     const std::string relative = path.lexically_relative(state.data_root).native();
-    for (const Json& asset : get_json_array(document, "assets")) {
-        if (get_json_str(asset, "kind") != "output"
-            || !get_json_str(asset, "mimeType").starts_with("video/")) {
-            continue;
-        }
-        const std::string file = replace_all(get_json_str(asset, "filePath"), "\\", "/");
-        if (file != relative && file != absolute) continue;
-        const Json* const generation
-            = find_user_generation(document, *user_id, get_json_str(asset, "generationId"));
-        if (generation && !get_json_flag(*generation, "historyDeleted")) return &asset;
+    for (const WorkFile& file : works.files()) {
+        if (!file.path.ends_with(name)) continue;
+        const std::string file_path = replace_all(std::string(file.path), "\\", "/");
+        if (file_path != relative && file_path != absolute) continue;
+        if (!works.find_live(file.work_id, user_id)) continue;
+        Json record = file.record();
+        if (get_json_str(record, "kind") == "output"
+            && get_json_str(record, "mimeType").starts_with("video/"))
+            return record;
     }
     return nullptr;
 }
@@ -57,30 +56,16 @@ Json load_user_generation_with_assets(AppState& state, std::string_view generati
 {
     const ApiError missing(404, "生成结果不存在");
     if (!is_uuid_text(generation_id)) throw missing;
-    const SharedJson document = load_app_data(state);
-    const auto user_id = find_local_user_id(*document);
+    const DataLock lock(state);
+    const auto user_id = find_local_user_id(*load_app_data(lock));
     if (!user_id) throw ApiError(404, "本机用户不存在");
 
-    const Json* const found = find_user_generation(*document, *user_id, generation_id);
-    if (!found) throw missing;
-
-    Json generation = *found;
-    Json& assets = generation["assets"] = Json::array();
-    for (const Json& asset : get_json_array(*document, "assets")) {
-        if (get_json_str(asset, "generationId") == generation_id) assets.push_back(asset);
-    }
+    const SharedWorks works = load_works(lock);
+    const Work* const work = works->find(generation_id, *user_id);
+    if (!work) throw missing;
+    Json generation = work->record();
+    generation["assets"] = works->file_records(generation_id);
     return generation;
-}
-
-const Json* find_user_generation(
-    const Json& document, std::string_view user_id, std::string_view generation_id)
-{
-    const Json& generations = get_json_array(document, "generations");
-    const auto found = std::ranges::find_if(generations, [&](const Json& generation) {
-        return get_json_str(generation, "id") == generation_id
-            && get_json_str(generation, "userId") == user_id;
-    });
-    return found == generations.end() ? nullptr : &*found;
 }
 
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes)
@@ -123,27 +108,17 @@ std::filesystem::path resolve_data_file_path(const AppState& state, std::string_
     return validate_data_root(state.data_root, *relative);
 }
 
-const Json& find_owned_generation_asset(
-    const Json& document, std::string_view user_id, std::string_view asset_id)
+Json find_owned_generation_asset(const Works& works, std::string_view user_id, std::string_view asset_id)
 {
-    const ApiError missing = make_not_found_error("图片不存在");
-    const Json& assets = get_json_array(document, "assets");
-    const auto asset = std::ranges::find_if(
-        assets, [&](const Json& known) { return get_json_str(known, "id") == asset_id; });
-    if (asset == assets.end()) throw missing;
-    const Json& generation_id = get_json_member(*asset, "generationId");
-    const bool shown = std::ranges::any_of(get_json_array(document, "generations"), [&](const Json& known) {
-        return json_equal(get_json_member(known, "id"), generation_id)
-            && get_json_str(known, "userId") == user_id && !get_json_flag(known, "historyDeleted");
-    });
-    if (!shown) throw missing;
-    return *asset;
+    const WorkFile* const file = works.find_file(asset_id);
+    if (!file || !works.find_live(file->work_id, user_id)) throw make_not_found_error("图片不存在");
+    return file->record();
 }
 
 std::string load_owned_generation_asset(
-    const AppState& state, const Json& document, std::string_view user_id, std::string_view asset_id)
+    const AppState& state, const Works& works, std::string_view user_id, std::string_view asset_id)
 {
-    const Json& asset = find_owned_generation_asset(document, user_id, asset_id);
+    const Json asset = find_owned_generation_asset(works, user_id, asset_id);
     return read_file(resolve_data_file_path(state, get_json_str(asset, "filePath")));
 }
 
@@ -178,14 +153,16 @@ void save_video_poster_asset(
 {
     if (!is_below(video_path, state.data_root)) throw ApiError(404, "视频路径无效");
     const DataLock lock(state);
-    const SharedJson stored = load_app_data(lock);
-    const Json* const video = find_video_record(state, *stored, video_path);
-    if (!video || !lacks_poster(get_json_array(*stored, "assets"), *video)) return;
+    const auto user_id = find_local_user_id(*load_app_data(lock));
+    if (!user_id) return;
+    const SharedWorks stored = load_works(lock);
+    const Json video = find_video_record(state, *stored, *user_id, video_path);
+    const Json& work_id = get_json_member(video, "generationId");
+    if (video.is_null() || !lacks_poster(stored->file_records(get_json_str(video, "generationId")), video))
+        return;
 
-    Json poster
-        = build_output_record(save_poster_file(state, poster_jpeg), get_json_member(*video, "generationId"),
-            *as_unsigned((*video)["sortOrder"]) - 1, format_now_rfc3339());
-    Json document = *stored;
-    document["assets"].push_back(std::move(poster));
-    save_app_data(lock, std::move(document));
+    Works works = *stored;
+    works.add_file(build_output_record(save_poster_file(state, poster_jpeg), work_id,
+        *as_unsigned(video["sortOrder"]) - 1, format_now_rfc3339()));
+    save_works(lock, std::move(works));
 }

@@ -29,6 +29,3 @@ std::uint64_t output_number(const Json& journal, std::uint64_t submission, std::
 
 /// Adds what a hosted answer cost, each transaction once. Changes the journal in memory only.
 void merge_hosted_billing(Json& journal, const Json& reply);
-
-/// The checked address at which a FLUX.2 task is asked for. Throws ApiError 422.
-std::string resolve_flux2_polling_url(std::string_view base, const Json& task, std::string_view task_id);

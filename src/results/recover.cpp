@@ -57,11 +57,11 @@ public:
     Json run()
     {
         ask_hosted_account();
+        ask_for_tasks();
         if (const auto reason = explain_interrupted_journal(journal_)) {
             return {{"state", "pending"}, {"clientRequestId", journal_["requestId"]}, {"message", *reason},
                 {"outcomeUnknown", true}};
         }
-        ask_for_tasks();
         fetch_pending();
 
         const bool nothing_delivered = count(is_output_delivered) == 0;
@@ -145,6 +145,7 @@ private:
 
     void ask_for_tasks()
     {
+        if (journal_["tasks"].empty()) return;
         const std::string model_id = require_str_field(journal_, "modelId");
         Json& tasks = journal_["tasks"];
         for (std::size_t i = 0; i < tasks.size(); ++i) {

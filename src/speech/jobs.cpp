@@ -122,7 +122,7 @@ Order order_transcript(const Job& job)
     return order;
 }
 
-/// The service's reply. The record stays as it is when none comes: the work may have been done.
+/// The service's reply. The record stays as it is when the work may have been done.
 Json send_order(Order& order, const SpeechJobRecord& record)
 {
     bool answered = false;
@@ -132,7 +132,7 @@ Json send_order(Order& order, const SpeechJobRecord& record)
         const ApiError unanswered(502, "语音服务连接中断，已保留任务，请核对原请求");
         return read_upstream_response(send_upstream(std::move(order.call), unanswered), order.route);
     } catch (const ApiError& error) {
-        if (answered) record.fail(error);
+        if (answered || error.code() == error_code::upstream_rejected) record.fail(error);
         throw;
     }
 }

@@ -5,8 +5,8 @@
 
 #include "base/error.h"
 
-/// Status, code and message of the answer that a failure of the action gives where failures are shown, such as
-/// "400 UPSTREAM_REJECTED 满"; empty when it does not fail.
+/// Status, code and message of the answer that a failure of the action gives where failures are shown, such
+/// as "400 UPSTREAM_REJECTED 满"; empty when it does not fail.
 inline std::string refusal_of(const std::function<void()>& action)
 {
     try {
