@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
+#include "support/places.h"
 #include "support/server.h"
 
 namespace {
@@ -17,7 +18,7 @@ protected:
         fs::create_directories(installed.parent_path());
         put_program(folder / "new", "new");
         run("/usr/bin/tar", {"czf", folder / "archive", "-C", folder / "new", "."});
-        std::string header = file_text(SOURCE_DIR "/packaging/install.sh.in");
+        std::string header = file_text(support::source_dir() + "/packaging/install.sh.in");
         const auto lines = std::ranges::count(header, '\n');
         header = replace_all(header, "###CPACK_HEADER_LENGTH###", std::to_string(lines + 1));
         put_file(folder / "install.sh", header + file_text(folder / "archive"));
