@@ -278,7 +278,8 @@ Shell* make_gtk_shell(const char* name, const char* id)
     if (!has_graphics_card()) g_setenv("WEBKIT_SKIA_ENABLE_CPU_RENDERING", "1", FALSE);
     g_set_prgname(id);
     g_set_application_name(name);
-    if (!gtk_init_check(nullptr, nullptr)) throw std::runtime_error("无法打开显示器，没有桌面时请使用 --headless");
+    if (!gtk_init_check(nullptr, nullptr))
+        throw std::runtime_error("无法打开显示器，没有桌面时请使用 --headless");
 
     GList* icons = nullptr;
     const std::vector<Owned<GdkPixbuf>> sizes = load_icons();

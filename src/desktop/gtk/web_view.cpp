@@ -136,6 +136,7 @@ WebView::WebView(WindowSettings settings)
         G_CALLBACK(
             +[](WebKitWebView*, WebKitWebProcessTerminationReason, WebView* self) { self->restore(); }),
         this);
+    g_signal_connect(view_, "draw", G_CALLBACK(draw_whole), nullptr);
     files_.attach(
         view_, [this](const std::string& event, const std::string& json) { send_event(event, json); });
 }
