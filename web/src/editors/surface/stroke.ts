@@ -8,6 +8,8 @@ export interface StrokeTool extends Omit<Stroke, 'points'> {
   /** Between two points. */
   spacing?: number
   maxPoints?: number
+  /** Gets each straight piece of a brush stroke at once, so that nobody has to draw all of it at its end. */
+  onPiece?: (from: Point, to: Point) => void
 }
 
 /**
@@ -17,7 +19,7 @@ export interface StrokeTool extends Omit<Stroke, 'points'> {
 export function drawStroke(
   layer: Layer,
   start: Point,
-  { spacing = 0, maxPoints = Number.POSITIVE_INFINITY, ...tool }: StrokeTool,
+  { spacing = 0, maxPoints = Number.POSITIVE_INFINITY, onPiece, ...tool }: StrokeTool,
   finish: (stroke: Stroke) => void,
 ): Drawing {
   const stroke: Stroke = { ...tool, points: [start] }
@@ -38,7 +40,10 @@ export function drawStroke(
     context.beginPath()
     context.moveTo(from[0].x, from[0].y)
     // A line to its own start is a dab.
-    for (const { x, y } of from.length > 1 ? from.slice(1) : from) context.lineTo(x, y)
+    for (const [i, to] of (from.length > 1 ? from.slice(1) : from).entries()) {
+      context.lineTo(to.x, to.y)
+      onPiece?.(from[i], to)
+    }
     context.stroke()
   }
   const light = style.getPropertyValue('--picture-light')

@@ -105,6 +105,12 @@ export function createSurface(): Surface {
     }
   }
 
+  function isOnPicture(pointer: PointerEvent): boolean {
+    const { x, y, width, height } = box()
+    const at = place(pointer)
+    return at.x >= x && at.y >= y && at.x <= x + width && at.y <= y + height
+  }
+
   /** What lies under `at`, a place of the stage, stays there. */
   function zoom(factor: number, at: Point = { x: room.width / 2, y: room.height / 2 }): void {
     if (held) return
@@ -138,8 +144,8 @@ export function createSurface(): Surface {
       (event.button === 2 && rightMoves) ||
       (event.button === 0 && (isSpaceHeld || hand))
     // What lies over the picture may take presses of its own, but not those that move the picture.
-    const isOnControl = event.target !== stage
-    if (!isMoving && (event.button !== 0 || isOnControl || !begin)) return
+    const mayDraw = event.button === 0 && event.target === stage && isOnPicture(event)
+    if (!isMoving && !(mayDraw && begin)) return
     if (isMoving) event.stopPropagation()
     // The middle button would begin to scroll.
     if (event.button === 1) event.preventDefault()

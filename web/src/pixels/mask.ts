@@ -1,0 +1,104 @@
+import type { Size } from '../model/geometry/box'
+import type { Box } from '../model/types'
+
+/** How strongly each pixel of a picture is selected, 0 to 255, row by row. */
+export interface Mask extends Size {
+  data: Uint8Array
+}
+
+export type Colour = readonly [red: number, green: number, blue: number]
+
+export const emptyMask = ({ width, height }: Size): Mask => ({
+  width,
+  height,
+  data: new Uint8Array(width * height),
+})
+
+/** Reads a mask from one channel of RGBA pixels: red of a stored mask, alpha of a drawn one. */
+export function readMask(pixels: Uint8ClampedArray, size: Size, channel: 'red' | 'alpha'): Mask {
+  const mask = emptyMask(size)
+  if (pixels.length !== mask.data.length * 4) throw new Error('选区尺寸无效')
+  const offset = channel === 'red' ? 0 : 3
+  for (let i = 0; i < mask.data.length; i++) mask.data[i] = pixels[i * 4 + offset]
+  return mask
+}
+
+/** The smallest box around all that is selected; undefined when nothing is. */
+export function selectedBox({ width, data }: Mask): Box | undefined {
+  const isSelected = (value: number) => value > 0
+  const first = data.findIndex(isSelected)
+  if (first < 0) return undefined
+  const top = Math.floor(first / width)
+  const bottom = Math.floor(data.findLastIndex(isSelected) / width)
+  let left = width
+  let right = 0
+  for (let y = top; y <= bottom; y++) {
+    const row = y * width
+    for (let x = 0; x < left; x++) if (data[row + x] > 0) left = x
+    for (let x = width - 1; x > right; x--) if (data[row + x] > 0) right = x
+  }
+  return { x: left, y: top, width: Math.max(left, right) - left + 1, height: bottom - top + 1 }
+}
+
+/** Joins another mask of the same size, or takes it away. */
+export function combineMasks(mask: Mask, other: Mask, operation: 'add' | 'subtract' = 'add'): Mask {
+  const data = mask.data.map((value, i) =>
+    operation === 'add' ? Math.max(value, other.data[i]) : Math.min(value, 255 - other.data[i]),
+  )
+  return { ...mask, data }
+}
+
+/** The same mask for another size of its picture. */
+export function resizeMask(mask: Mask, size: Size): Mask {
+  if (size.width === mask.width && size.height === mask.height) return mask
+  const across = samples(mask.width, size.width)
+  const down = samples(mask.height, size.height)
+  const resized = emptyMask(size)
+  const { data } = mask
+  let i = 0
+  for (const [top, bottom, low] of down) {
+    const [above, below] = [top * mask.width, bottom * mask.width]
+    for (const [left, right, share] of across) {
+      const upper = data[above + left] * (1 - share) + data[above + right] * share
+      const lower = data[below + left] * (1 - share) + data[below + right] * share
+      resized.data[i++] = Math.round(upper * (1 - low) + lower * low)
+    }
+  }
+  return resized
+}
+
+/** For each new pixel the two old ones around its middle, and the share of the second. */
+function samples(from: number, to: number): [number, number, number][] {
+  return Array.from({ length: to }, (_, i) => {
+    const middle = Math.min(from - 1, Math.max(0, ((i + 0.5) * from) / to - 0.5))
+    const first = Math.floor(middle)
+    return [first, Math.min(from - 1, first + 1), middle - first]
+  })
+}
+
+/** RGBA pixels of one colour that are as opaque as the mask is strong, or as it is weak. */
+export function tint(
+  { data }: Mask,
+  [red, green, blue]: Colour,
+  { opacity = 1, isInverted = false }: { opacity?: number; isInverted?: boolean } = {},
+): Uint8ClampedArray<ArrayBuffer> {
+  const pixels = new Uint8ClampedArray(data.length * 4)
+  for (let i = 0; i < data.length; i++) {
+    const at = i * 4
+    pixels[at] = red
+    pixels[at + 1] = green
+    pixels[at + 2] = blue
+    pixels[at + 3] = (isInverted ? 255 - data[i] : data[i]) * opacity
+  }
+  return pixels
+}
+
+/** The mask as it is stored: white where it is selected, black elsewhere, opaque throughout. */
+export function greyPixels({ data }: Mask): Uint8ClampedArray<ArrayBuffer> {
+  const pixels = new Uint8ClampedArray(data.length * 4)
+  for (let i = 0; i < data.length; i++) {
+    pixels.fill(data[i], i * 4, i * 4 + 3)
+    pixels[i * 4 + 3] = 255
+  }
+  return pixels
+}

@@ -1,0 +1,37 @@
+import type { Answer, Jobs, Order } from './worker'
+import PictureWorker from './worker?worker&inline'
+
+/**
+ * Works on a whole picture beside the page, which stays responsive. Each piece of work has a worker of its own: with it
+ * goes all memory that the pictures took.
+ */
+export function workOnPicture<Job extends keyof Jobs>(
+  job: Job,
+  input: Parameters<Jobs[Job]>,
+  signal?: AbortSignal,
+): ReturnType<Jobs[Job]> {
+  const done = new Promise((resolve, reject) => {
+    signal?.throwIfAborted()
+    const worker = new PictureWorker()
+    const end = () => {
+      worker.terminate()
+      signal?.removeEventListener('abort', stop)
+    }
+    const stop = () => {
+      end()
+      reject(signal?.reason)
+    }
+    signal?.addEventListener('abort', stop)
+    worker.onmessage = ({ data }: MessageEvent<Answer>) => {
+      end()
+      if ('error' in data) reject(new Error(data.error))
+      else resolve(data.result)
+    }
+    worker.onerror = () => {
+      end()
+      reject(new Error('图像处理失败，请重试'))
+    }
+    worker.postMessage({ job, input } satisfies Order)
+  })
+  return done as ReturnType<Jobs[Job]>
+}

@@ -1,0 +1,146 @@
+import type { EditAnnotation, ImageSelection } from '../../model/edits/selection'
+import type { Size } from '../../model/geometry/box'
+import type { Box, Point } from '../../model/types'
+import { blendThroughMask } from '../../pixels/blend'
+import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
+import { featherMask, featherPreview } from '../../pixels/feather'
+import { greyPixels, type Mask, readMask, resizeMask, tint } from '../../pixels/mask'
+import { stitchPatch } from '../../pixels/stitch'
+import { decode, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
+
+/** What the worker can do. Pictures come and go as files, so nothing of them stays behind. */
+
+const mark = '#e34e42'
+
+/** The picture with a numbered disc at every mark. */
+export async function drawMarks(
+  source: Blob,
+  size: Size,
+  annotations: readonly EditAnnotation[],
+): Promise<Blob> {
+  const context = makeSurface(size)
+  fill(context, await decode(source))
+  const radius = Math.max(18, Math.min(size.width, size.height) * 0.028)
+  const disc = ({ x, y }: Point, share: number) => {
+    context.beginPath()
+    context.arc(x, y, radius * share, 0, 2 * Math.PI)
+  }
+  context.font = `600 ${Math.max(16, radius * 1.05)}px sans-serif`
+  context.textAlign = 'center'
+  context.textBaseline = 'middle'
+  context.lineWidth = Math.max(3, radius * 0.16)
+  context.strokeStyle = mark
+  for (const annotation of annotations) {
+    const { x, y, index } = annotation
+    disc(annotation, 1)
+    context.fillStyle = '#fff'
+    context.fill()
+    context.stroke()
+    disc(annotation, 0.72)
+    context.fillStyle = mark
+    context.fill()
+    context.fillStyle = '#fff'
+    context.fillText(String(index), x, y)
+  }
+  return toPng(context)
+}
+
+/** A selection as a black-and-white picture. Throws when nothing is selected. */
+export async function drawSelection(
+  size: Size,
+  selection: ImageSelection,
+  marks: readonly Point[] = [],
+): Promise<Blob> {
+  return pixelsToPng(greyPixels(selectionMask(size, selection, marks)), size)
+}
+
+/** A layer for the editor that shows where a selection fades. The caller closes it. */
+export async function previewFeather(
+  size: Size,
+  selection: ImageSelection,
+  featherPercent: number,
+): Promise<ImageBitmap> {
+  const mask = rasterizeSelection(size, selection)
+  const pixels = featherPreview(mask, featherMask(mask, featherPercent))
+  return createImageBitmap(new ImageData(pixels, size.width, size.height))
+}
+
+/** A mask as a black-and-white picture of another size. */
+export async function exportMask(mask: Mask, size: Size): Promise<Blob> {
+  return pixelsToPng(greyPixels(resizeMask(mask, size)), size)
+}
+
+const storedMask = async (mask: Blob, size: Size) =>
+  readMask(readPixels(await decode(mask), size), size, 'red')
+
+/** A stored mask as models take it: see-through where they may paint. */
+export async function makeNativeMask(mask: Blob, size: Size): Promise<Blob> {
+  const white = tint(await storedMask(mask, size), [255, 255, 255], { isInverted: true })
+  return pixelsToPng(white, size)
+}
+
+/** The picture with a red veil over what a mask selects, for models that take no masks. */
+export async function drawVeil(source: Blob, mask: Blob, size: Size): Promise<Blob> {
+  const red = tint(await storedMask(mask, size), [235, 50, 50], { opacity: 0.4 })
+  const context = makeSurface(size)
+  fill(context, await decode(source))
+  const veil = await createImageBitmap(new ImageData(red, size.width, size.height))
+  fill(context, veil)
+  return toPng(context)
+}
+
+/** The source with the part from the edited picture that a mask selects, softly joined. */
+export async function composeErase(
+  source: Blob,
+  edited: Blob,
+  mask: Blob,
+  size: Size,
+  featherPercent: number,
+): Promise<Blob> {
+  const [original, result] = await Promise.all([decode(source), decode(edited)])
+  if (original.width !== size.width || original.height !== size.height) {
+    throw new Error('原图尺寸已变化，请重新编辑')
+  }
+  const ratio = result.width / result.height / (size.width / size.height)
+  if (Math.abs(Math.log(ratio)) > 0.025) {
+    throw new Error('模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成')
+  }
+  const feathered = featherMask(await storedMask(mask, size), featherPercent)
+  const pixels = readPixels(original, size)
+  blendThroughMask(pixels, readPixels(result, size), feathered)
+  return pixelsToPng(pixels, size)
+}
+
+/** Puts an edited region back into the picture it was cut from, with soft edges. */
+export async function stitchRegion(
+  source: Blob,
+  edited: Blob,
+  rect: Box,
+  featherPercent: number,
+): Promise<{ image: Blob; size: Size }> {
+  const [original, patch] = await Promise.all([
+    decode(source, '原图尺寸无效'),
+    decode(edited, '局部拼贴失败'),
+  ])
+  const size = { width: original.width, height: original.height }
+  const { x, y, width, height } = rect
+  if (x + width > size.width || y + height > size.height) {
+    throw new Error('选区超出当前原图尺寸，请重新框选区域')
+  }
+  const context = makeSurface(size)
+  fill(context, original)
+  // Nothing outside of the region changes, so only the region is worked on.
+  const before = context.getImageData(x, y, width, height).data
+  const whole = { x: 0, y: 0, width, height }
+  const after = readPixels(patch, rect)
+  const stitched = stitchPatch(before, width, height, after, whole, featherPercent)
+  context.putImageData(new ImageData(stitched, width, height), x, y)
+  return { image: await toPng(context), size }
+}
+
+/** Pictures of one size laid over each other, the first at the bottom. */
+export async function flatten(layers: readonly Blob[], size: Size): Promise<Blob> {
+  const context = makeSurface(size)
+  for (const layer of layers) fill(context, await decode(layer))
+  return toPng(context)
+}
