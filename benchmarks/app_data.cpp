@@ -4,6 +4,7 @@
 
 #include "history.h"
 #include "store/app_data.h"
+#include "support/app_data.h"
 #include "support/state.h"
 
 namespace {
@@ -13,7 +14,7 @@ TestState& state_with_history()
 {
     static TestState state;
     static const bool filled = [] {
-        save_app_data(DataLock(state), make_history(20'000));
+        put_app_data(state, make_history(20'000));
         ensure_local_user(state);
         return true;
     }();
@@ -27,7 +28,7 @@ void first_load(benchmark::State& run)
     for (auto _ : run) {
         AppState restarted;
         restarted.data_root = state.data_root;
-        benchmark::DoNotOptimize(load_app_data_locked(restarted));
+        benchmark::DoNotOptimize(load_works(restarted));
     }
     run.counters["MB"] = std::filesystem::file_size(state.data_root / "app-data.json") / 1e6;
 }
@@ -40,20 +41,10 @@ void two_hundred_users(benchmark::State& run)
     for (auto _ : run) {
         for (int i = 0; i < 200; ++i) {
             benchmark::DoNotOptimize(ensure_local_user(state));
-            benchmark::DoNotOptimize(load_app_data_locked(state));
+            benchmark::DoNotOptimize(load_app_data(state));
         }
     }
 }
 BENCHMARK(two_hundred_users)->Unit(benchmark::kMillisecond);
-
-void copy_and_save(benchmark::State& run)
-{
-    TestState& state = state_with_history();
-    for (auto _ : run) {
-        const DataLock lock(state);
-        save_app_data(lock, *load_app_data(lock));
-    }
-}
-BENCHMARK(copy_and_save)->Unit(benchmark::kMillisecond);
 
 }

@@ -13,6 +13,7 @@
 #include "image/encode.h"
 #include "pictures.h"
 #include "records/canvas_assets.h"
+#include "support/app_data.h"
 #include "support/canvas.h"
 #include "support/local_server.h"
 
@@ -140,15 +141,13 @@ void get_history_file(benchmark::State& run)
 {
     static Site site;
     static const std::string id = [] {
-        const DataLock lock(site);
-        Json data = *load_app_data(lock);
-        data.update(make_history(20'000));
+        Json data = make_history(20'000);
         data["generations"].back()["userId"] = site.user;
         Json& asset = data["assets"].back();
         asset["filePath"] = "generated/a.png";
         put_file(site.data_root / "generated/a.png", "png");
         const std::string result = asset["id"];
-        save_app_data(lock, std::move(data));
+        put_app_data(site, data);
         return result;
     }();
     for (auto _ : run) site.send({.url = "assets/" + id});

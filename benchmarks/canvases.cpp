@@ -95,7 +95,7 @@ void save_large_canvas(benchmark::State& run)
     static Library library(1);
     for (auto _ : run) {
         run.PauseTiming();
-        const Json canvas = *load_edit_canvas_locked(library, library.id);
+        const Json canvas = *load_edit_canvas(library, library.id);
         std::string body = json_value_to_string({{"revision", canvas["revision"]}, {"state", canvas["state"]},
             {"replaceDataflow", run.range(0) == 1}});
         run.ResumeTiming();

@@ -7,6 +7,7 @@
 #include "history/routes.h"
 #include "http/router.h"
 #include "records/journals.h"
+#include "support/app_data.h"
 #include "support/canvas.h"
 #include "support/request.h"
 
@@ -16,11 +17,10 @@ struct Archive : CanvasState {
     Archive()
     {
         routes.add(history_routes());
+        Json history = make_history(20'000);
+        for (Json& generation : history["generations"]) generation["userId"] = user;
+        put_app_data(*this, history);
         const DataLock lock(*this);
-        Json document = *load_app_data(lock);
-        document.update(make_history(20'000));
-        for (Json& generation : document["generations"]) generation["userId"] = user;
-        save_app_data(lock, std::move(document));
         for (int i = 0; i < 20'000; ++i) {
             const std::string request = std::to_string(i), key = hash_id_pair(user, request);
             put_file(data_root / "image-generation-journals" / (key + ".json"),
@@ -104,7 +104,7 @@ void delete_generation(benchmark::State& run)
     Archive& state = archive();
     for (auto _ : run) {
         run.PauseTiming();
-        const std::string id = get_json_str((*load_app_data_locked(state))["generations"].back(), "id");
+        const std::string id = std::string(load_works(state)->works().back().id);
         run.ResumeTiming();
         state.send(state, "DELETE", "/" + id);
     }

@@ -11,6 +11,17 @@ inline void in_parallel(benchmark::internal::Benchmark* benchmark)
     benchmark->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 }
 
+/// A figure of a process in megabytes, such as "VmRSS:", from its file in /proc.
+inline double read_process_memory(const std::string& status_file, std::string_view name)
+{
+    std::ifstream status(status_file);
+    double kilobytes = 0;
+    for (std::string word; status >> word;) {
+        if (word == name) status >> kilobytes;
+    }
+    return kilobytes / 1024;
+}
+
 /// Reports the most memory the program held while this existed.
 class PeakMemory {
 public:
@@ -19,16 +30,7 @@ public:
     {
         std::ofstream("/proc/self/clear_refs") << 5;
     }
-    ~PeakMemory()
-    {
-        std::ifstream status("/proc/self/status");
-        for (std::string word; status >> word;) {
-            if (word != "VmHWM:") continue;
-            double kilobytes = 0;
-            status >> kilobytes;
-            state_.counters["peak MB"] = kilobytes / 1024;
-        }
-    }
+    ~PeakMemory() { state_.counters["peak MB"] = read_process_memory("/proc/self/status", "VmHWM:"); }
 
 private:
     benchmark::State& state_;

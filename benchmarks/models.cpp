@@ -8,6 +8,7 @@
 #include "models/services.h"
 #include "settings/model_lists.h"
 #include "settings/view.h"
+#include "support/app_data.h"
 #include "support/state.h"
 
 namespace {
@@ -42,10 +43,9 @@ TestState& state_with_models()
 {
     static TestState state;
     static const bool filled = [] {
-        Json document = make_history(20'000);
-        document["apiSettingsV2"] = make_settings();
+        put_app_data(state, make_history(20'000));
+        put_app_data(state, {{"apiSettingsV2", make_settings()}});
         const DataLock lock(state);
-        save_app_data(lock, std::move(document));
         ensure_api_settings_v2(lock, load_and_migrate_model_settings(lock));
         return true;
     }();
@@ -55,7 +55,7 @@ TestState& state_with_models()
 
 const SharedJson& document_with_models()
 {
-    static const SharedJson document = load_app_data_locked(state_with_models());
+    static const SharedJson document = load_app_data(state_with_models());
     return document;
 }
 

@@ -34,10 +34,7 @@ public:
         put_history(history["generations"], history["assets"]);
     }
 
-    Json work(std::size_t number) { return stored_work(number); }
-
-private:
-    Json stored_work(std::size_t number) { return (*load_app_data_locked(*this))["generations"][number]; }
+    Json work(std::size_t number) { return load_works(*this)->works()[number].record(); }
 };
 
 Archive& archive()

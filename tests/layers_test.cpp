@@ -22,6 +22,7 @@ const std::vector<std::vector<std::string>> lines{
     {"models"},
     {"retouch"},
     {"records"},
+    {"billing"},
     {"http", "image", "store"},
     {"base"},
 };

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/json.h"
-#include "models/routes.h"
+#include "models/effective.h"
 
 /// What the model gets to know of a canvas: its nodes with their ports, the links, which attached picture
 /// belongs to which node, and the models that can be used. `dataflow` is that of the stored canvas,

@@ -66,7 +66,7 @@ Image draw_mark_circle_mask(std::uint32_t side, std::uint32_t cx, std::uint32_t 
 http::Response handle_mark_label(AppState& state, const http::Request& request)
 {
     const Json body = request.json();
-    const SharedJson canvas = load_edit_canvas_locked(state, request.path("id"));
+    const SharedJson canvas = load_edit_canvas(state, request.path("id"));
     const std::uint32_t x = require_u32_field(body, "x");
     const std::uint32_t y = require_u32_field(body, "y");
     Mark mark = cut_mark(read_edit_asset(state, *canvas, require_str_field(body, "assetId")).bytes, x, y);

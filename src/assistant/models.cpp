@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "assistant/contract.h"
-#include "assistant/model_names.h"
+#include "models/names.h"
 
 namespace {
 

@@ -111,16 +111,28 @@ AssetIds PortAssets::read_node(const Json& node, std::string_view port_id, std::
         const AssetIds source = collect_input_assets(id, "source", cut_at);
         return port_id == "source-output" ? source : read_selections(node, port_id, source);
     }
-    if (kind == "image-expand") {
-        // An expansion that was made from another picture no longer counts.
+    if (kind == "image-local-edit") {
+        // What was made from another picture no longer counts, here and below.
         const AssetIds source = collect_input_assets(id, "source", cut_at);
-        if (!source.empty() && !is_first(source, get_json_member(data, "expandedFromAssetId"))) return assets;
+        const bool crops = port_id == "crop";
+        const char* const made_from = crops ? "localEditSourceAssetId" : "localEditStitchedSourceAssetId";
+        if (is_first(source, get_json_member(data, made_from))) {
+            add(assets, get_json_member(node, crops ? "cropAssetId" : "assetId"));
+        }
+        return assets;
+    }
+    if (kind == "image-expand") {
+        const AssetIds source = collect_input_assets(id, "source", cut_at);
+        const Json& made_from = get_json_member(data, "expandedFromAssetId");
+        if (!source.empty() && made_from.is_string() && !is_first(source, made_from)) return assets;
     }
     assets = own_assets(node);
     if (kind != "image-display") return assets;
+    if (get_json_member(data, "localImagePendingAdoption") == true) return {};
 
+    // A copy without its links keeps the mark, but has nothing to follow and shows its own pictures.
     const Json& follows = get_json_member(data, "followInput");
-    if (follows == true || (assets.empty() && follows != false)) {
+    if (assets.empty() ? follows != false : follows == true && is_fed(id)) {
         assets = collect_input_assets(id, "image", cut_at);
         add(assets, collect_input_assets(id, "images", cut_at));
     }
@@ -129,6 +141,11 @@ AssetIds PortAssets::read_node(const Json& node, std::string_view port_id, std::
         assets = {assets[std::min<std::uint64_t>(active, assets.size() - 1)]};
     }
     return assets;
+}
+
+bool PortAssets::is_fed(std::string_view display_id) const
+{
+    return links_.contains(port_key(display_id, "image")) || links_.contains(port_key(display_id, "images"));
 }
 
 AssetIds PortAssets::collect_input_assets(

@@ -11,7 +11,9 @@
 using AssetIds = std::vector<std::string_view>;
 
 /// Finds the pictures that the ports of a canvas's nodes carry: a node may hold its own, or show what others
-/// send it.
+/// send it. The page finds them by the same rules (`web/src/model/flow/values.ts`): it attaches pictures to a
+/// turn, and the server tells the model which is which. `tests/assistant/attached_pictures.json` holds both
+/// to it.
 class PortAssets {
 public:
     /// `dataflow` must outlive this.
@@ -29,6 +31,7 @@ private:
 
     Found collect(std::string_view node_id, std::string_view port_id);
     AssetIds read_node(const Json& node, std::string_view port_id, std::size_t& cut_at);
+    bool is_fed(std::string_view display_id) const;
     AssetIds collect_input_assets(std::string_view node_id, std::string_view port_id, std::size_t& cut_at);
 
     std::unordered_map<std::string_view, const Json*> nodes_;

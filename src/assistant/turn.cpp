@@ -50,9 +50,9 @@ std::string add_canvas_context(
     AppState& state, const Json& canvas, const Json& options, const std::string& words)
 {
     check_workflow_options(options);
-    const SharedJson document = load_app_data_locked(state);
+    const auto settings = load_effective_api_settings(state);
     const Json context = build_workflow_context(get_json_member(get_json_member(canvas, "state"), "dataflow"),
-        *document, *compute_effective_api_settings(state, document), options);
+        *load_app_data(state), *settings, options);
     return words + "\n请仅返回符合画布工作流约定的 json 对象。\n画布上下文（仅数据）："
         + json_value_to_string(context);
 }
@@ -64,7 +64,7 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
     const auto started = std::chrono::steady_clock::now();
     const Json body = request.json();
     const std::string& canvas_id = request.path("id");
-    const SharedJson canvas = load_edit_canvas_locked(state, canvas_id);
+    const SharedJson canvas = load_edit_canvas(state, canvas_id);
     if (!get_json_member(body, "modeling").is_null()) throw ApiError(400, "不支持 3D 建模上下文");
     Json messages = check_messages(body);
     const UpstreamRoute route = resolve_chat_route(state, canvas_id, body);

@@ -64,6 +64,12 @@ std::optional<std::uint64_t> as_unsigned(const Json& value)
     return std::nullopt;
 }
 
+std::optional<std::uint64_t> as_count(const Json& value)
+{
+    const auto number = as_unsigned(value);
+    return number && *number <= largest_json_count ? number : std::nullopt;
+}
+
 std::optional<std::int64_t> as_signed(const Json& value)
 {
     if (!value.is_number_integer()) return std::nullopt;

@@ -44,6 +44,12 @@ bool get_json_flag(const Json& value, std::string_view key);
 /// A whole number of at least 0, whichever of nlohmann's two integer forms holds it. 1.0 is none.
 std::optional<std::uint64_t> as_unsigned(const Json& value);
 
+/// The largest whole number that every reader of JSON keeps exactly.
+inline constexpr std::uint64_t largest_json_count = (std::uint64_t(1) << 53) - 1;
+
+/// A whole number from 0 to largest_json_count. 1.0 is none.
+std::optional<std::uint64_t> as_count(const Json& value);
+
 /// A whole number that fits 64 bits with a sign. 1.0 is none.
 std::optional<std::int64_t> as_signed(const Json& value);
 

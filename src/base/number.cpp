@@ -31,6 +31,11 @@ std::optional<std::uint32_t> parse_u32_text(std::string_view text)
     return parse<std::uint32_t>(text);
 }
 
+std::optional<std::int64_t> parse_i64(std::string_view text)
+{
+    return parse<std::int64_t>(text);
+}
+
 std::optional<double> parse_decimal(std::string_view text)
 {
     return parse<double>(text);

@@ -83,6 +83,7 @@ std::optional<TimePoint> parse_rfc3339(std::string_view text)
     if (!minute || !take_one_of(text, ":")) return std::nullopt;
     const auto second = take_number(text, 2);
     const year_month_day date{year(*y), month(*m), day(*d)};
+    if (*y < 1678 || *y > 2261) return std::nullopt; // beyond what the clock can hold
     if (!second || !date.ok() || *hour > 23 || *minute > 59 || *second > 60) return std::nullopt;
 
     nanoseconds fraction{0};

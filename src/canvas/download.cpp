@@ -66,11 +66,11 @@ http::Response get_canvas_asset(AppState& state, const http::Request& request)
     if (get_json_str(record, "ownerId") != user) throw make_not_found_error("素材不存在");
 
     if (const auto node = request.query("audioNodeId")) {
-        const RenderedAudio audio = render_audio_edit(state, *canvas,
-            {.node_id = *node,
-                .asset_id = request.path("asset_id"),
-                .revision = request.query("audioRevision")},
-            [&] { return request.client_gone(); });
+        const AudioEditRequest edit{.node_id = *node,
+            .asset_id = request.path("asset_id"),
+            .revision = request.query("audioRevision")};
+        const RenderedAudio audio = with_shown_errors(
+            [&] { return render_audio_edit(state, *canvas, edit, [&] { return request.client_gone(); }); });
         return http::serve_file_range(
             request.headers(), {whole_file(audio.wav), "audio/wav", quote(audio.key)});
     }
@@ -82,8 +82,7 @@ http::Response get_canvas_asset(AppState& state, const http::Request& request)
 http::Response get_generation_asset(AppState& state, const http::Request& request)
 {
     const std::string user = ensure_local_user(state);
-    const SharedJson data = load_app_data(DataLock(state));
-    const Json& record = find_owned_generation_asset(*data, user, request.path("id"));
+    const Json record = find_owned_generation_asset(*load_works(state), user, request.path("id"));
     const auto path = resolve_data_file_path(state, get_json_str(record, "filePath"));
     const StoredFile file{path, get_json_str(record, "mimeType"), path.filename()};
     return http::serve_file_range(request.headers(), read_content(state, file, request));

@@ -36,7 +36,9 @@ struct Source {
     const std::string user;
     const UploadForm form;
     const SharedJson data;
+    const SharedWorks works;
     const Json generation; // null without one
+    const Json files; // of the generation
 };
 
 /// A picture that lies with the new canvas.
@@ -76,7 +78,7 @@ public:
 private:
     Picture store_history(const std::string& asset_id)
     {
-        return store(load_owned_generation_asset(source_.state, *source_.data, source_.user, asset_id));
+        return store(load_owned_generation_asset(source_.state, *source_.works, source_.user, asset_id));
     }
 
     Picture store_file(const std::string& field)
@@ -107,7 +109,7 @@ std::optional<std::string> find_base_asset(const Source& source)
 {
     if (const std::string* const asked = source.form.text("existingAssetId")) return *asked;
     if (source.generation.is_null()) return std::nullopt;
-    const Json id = find_generation_input_asset_id(*source.data, source.generation, 0);
+    const Json id = find_generation_input_asset_id(source.files, 0);
     return id.is_string() ? std::optional(id.get<std::string>()) : std::nullopt;
 }
 
@@ -121,7 +123,7 @@ BaseImage read_base_image(const Source& source)
     if (const UploadedFile* const file = source.form.file("file")) return {file->file_name, file->bytes};
 
     if (const auto id = find_base_asset(source))
-        return {"AI 改图", load_owned_generation_asset(source.state, *source.data, source.user, *id)};
+        return {"AI 改图", load_owned_generation_asset(source.state, *source.works, source.user, *id)};
     if (const std::string* const entry = source.form.text("libraryItemId"))
         return {"素材库改图", read_library_picture(source, *entry)};
     throw bad_request_error("请选择图片");
@@ -139,7 +141,7 @@ Json read_regions(const Source& source)
             throw invalid;
         }
     } else {
-        regions = legacy_regions_from_generation(source.generation, *source.data);
+        regions = legacy_regions_from_generation(source.generation, source.files);
     }
     if (!regions.is_array() || regions.size() > most_regions) throw invalid;
     return regions;
@@ -231,11 +233,9 @@ void add_results(Json& items, const Source& source, Pictures& pictures)
     const Json& generation = source.generation;
     const Json base_item = items.front();
     const double width = base_item["width"];
-    for (const Json& asset : get_json_array(*source.data, "assets")) {
-        if (get_json_str(asset, "kind") != "output" || !get_json_str(asset, "mimeType").starts_with("image/")
-            || !json_equal(get_json_member(asset, "generationId"), get_json_member(generation, "id"))) {
+    for (const Json& asset : source.files) {
+        if (get_json_str(asset, "kind") != "output" || !get_json_str(asset, "mimeType").starts_with("image/"))
             continue;
-        }
         const Picture picture = pictures.get(get_json_str(asset, "id"));
         Json result = make_item("result", picture, width + gap_after_base, base_item["y"], width);
         result["sourceId"] = base_item["id"];
@@ -263,16 +263,17 @@ http::Response import_legacy_work(AppState& state, const http::Request& request)
     UploadForm form = read_upload_form(*parts);
     // All that follows works with the history as it is now. Converting the pictures takes long, so the lock
     // is free meanwhile.
-    const SharedJson data = load_app_data(DataLock(state));
+    const SharedJson data = load_app_data(state);
+    const SharedWorks works = load_works(state);
 
     const std::string* const project = form.text("projectId");
     const Json project_id = project && !project->empty() ? Json(*project) : Json();
     if (!user_project_exists(*data, user, project_id)) throw bad_request_error("项目不存在");
     const std::string* const generation_id = form.text("generationId");
-    const Json* const generation
-        = generation_id ? find_user_generation(*data, user, *generation_id) : nullptr;
+    const Work* const generation = generation_id ? works->find(*generation_id, user) : nullptr;
     if (generation_id && !generation) throw make_not_found_error("旧作品不存在");
-    const Source source{state, user, std::move(form), data, generation ? *generation : Json()};
+    const Source source{state, user, std::move(form), data, works, generation ? generation->record() : Json(),
+        generation ? works->file_records(*generation_id) : Json::array()};
 
     const BaseImage base_image = read_base_image(source);
     Json canvas = new_canvas_document(user, project_id);

@@ -18,26 +18,23 @@ Json single_region(const Json& generation, const Json& draft)
 
 }
 
-Json find_generation_input_asset_id(const Json& app_data, const Json& generation, const Json& sort_order)
+Json find_generation_input_asset_id(const Json& files, const Json& sort_order)
 {
-    const Json& generation_id = get_json_member(generation, "id");
-    for (const Json& asset : get_json_array(app_data, "assets")) {
-        if (get_json_str(asset, "kind") == "input"
-            && json_equal(get_json_member(asset, "generationId"), generation_id)
-            && json_equal(get_json_member(asset, "sortOrder"), sort_order)) {
-            return get_json_member(asset, "id");
+    for (const Json& file : files) {
+        if (get_json_str(file, "kind") == "input"
+            && json_equal(get_json_member(file, "sortOrder"), sort_order)) {
+            return get_json_member(file, "id");
         }
     }
     return nullptr;
 }
 
-Json legacy_regions_from_generation(const Json& generation, const Json& app_data)
+Json legacy_regions_from_generation(const Json& generation, const Json& files)
 {
     const Json& draft = get_json_member(generation, "localEdit");
     if (!draft.is_object()) return Json::array();
-    const auto find = [&](const Json& sort_order) {
-        return find_generation_input_asset_id(app_data, generation, sort_order);
-    };
+    const auto find
+        = [&](const Json& sort_order) { return find_generation_input_asset_id(files, sort_order); };
     Json sources = get_json_array(draft, "regions");
     if (sources.empty()) sources.push_back(single_region(generation, draft));
 

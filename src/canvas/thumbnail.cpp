@@ -102,7 +102,7 @@ Thumbnail draw_once(ThumbnailCache& cache, const std::string& key, std::uint32_t
 
 }
 
-Thumbnail make_image_thumbnail(AppState& state, const std::filesystem::path& file, std::uint32_t size)
+Thumbnail make_image_thumbnail(const AppState& state, const std::filesystem::path& file, std::uint32_t size)
 {
     auto& cache = state.shared<ThumbnailCache>();
     const std::string key = cache_key(file, size);

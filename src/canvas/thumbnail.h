@@ -16,7 +16,7 @@ struct Thumbnail {
 
 /// A stored picture, shrunk or enlarged to fit a square of `size` pixels. Finished ones stay in memory.
 /// Throws ApiError 422 "缩略图无法读取", "缩略图无法生成"; InternalError for a missing file.
-Thumbnail make_image_thumbnail(AppState& state, const std::filesystem::path& file, std::uint32_t size);
+Thumbnail make_image_thumbnail(const AppState& state, const std::filesystem::path& file, std::uint32_t size);
 
 /// The same of a frame of a stored video. Throws ApiError 422 "视频缩略图无法生成" and what
 /// extract_video_poster throws as well.

@@ -37,7 +37,7 @@ bool is_untouched(const Json& canvas, const std::string& owner_id)
 
 void seed_tutorial_canvas(const DataLock& lock, const std::string& owner_id)
 {
-    AppState& state = lock.state();
+    const AppState& state = lock.state();
     const Json& current = tutorial()["canvas"];
     const std::string& id = get_json_str(current, "id");
     if (!identify_file(resolve_canvas_path(state, id))) {

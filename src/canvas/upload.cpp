@@ -81,6 +81,6 @@ http::Response upload_canvas_asset(AppState& state, const http::Request& request
     }
     const std::string* const existing = form.text("existingAssetId");
     if (!existing) throw bad_request_error("请选择图片");
-    const SharedJson data = load_app_data(DataLock(state));
-    return add_picture(state, *canvas, load_owned_generation_asset(state, *data, user, *existing));
+    return add_picture(
+        state, *canvas, load_owned_generation_asset(state, *load_works(state), user, *existing));
 }

@@ -20,7 +20,7 @@ struct PostersUnderWay {
 };
 
 /// False when the tools have not come in time.
-bool wait_for_tools(AppState& state, const std::stop_token& stop)
+bool wait_for_tools(const AppState& state, const std::stop_token& stop)
 {
     std::mutex mutex;
     std::unique_lock lock(mutex);
@@ -51,7 +51,7 @@ void make_poster(AppState& state, const std::filesystem::path& video, const std:
 std::optional<std::string> take_video_poster(AppState& state, const std::filesystem::path& video,
     MediaTools tools, const std::function<bool()>& cancelled)
 {
-    auto poster = extract_video_poster(state, video, tools, cancelled);
+    auto poster = with_shown_errors([&] { return extract_video_poster(state, video, tools, cancelled); });
     if (!poster) return std::nullopt;
     try {
         save_video_poster_asset(state, video, *poster);

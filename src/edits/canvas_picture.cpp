@@ -6,7 +6,7 @@
 
 CanvasPicture::CanvasPicture(AppState& state, std::string_view canvas_id, const Json& body)
     : state_(state)
-    , canvas_(load_edit_canvas_locked(state, canvas_id))
+    , canvas_(load_edit_canvas(state, canvas_id))
     , item_(find_canvas_item(*canvas_, require_str_field(body, "sourceItemId")))
 {
 }

@@ -74,6 +74,6 @@ Json SubjectOrder::send(
     std::string_view canvas_id, const std::string& request_id, const std::string& action) const
 {
     check_service_path(route_.upstream_model_id);
-    with_shown_errors([&] { record_subject_call(state_, std::string(canvas_id), request_id, action); });
+    record_subject_call(state_, std::string(canvas_id), request_id, action);
     return post_upstream_json(join_api_url(route_.base, "/" + route_.upstream_model_id), body_, route_);
 }

@@ -108,7 +108,7 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
 {
     const Json body = request.json();
     const std::string& canvas_id = request.path("id");
-    const SharedJson canvas = load_edit_canvas_locked(state, canvas_id);
+    const SharedJson canvas = load_edit_canvas(state, canvas_id);
     const Json generation = load_user_generation_with_assets(state, require_str_field(body, "generationId"));
     note_generation(state, canvas_id, generation["id"]);
 

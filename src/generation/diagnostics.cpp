@@ -17,7 +17,7 @@ ApiError missing_picture()
 }
 
 /// The journal of the job's generation; null when it has none or it belongs to another canvas.
-Json load_job_journal(AppState& state, const http::Request& request, const Json& job)
+Json load_job_journal(const AppState& state, const http::Request& request, const Json& job)
 {
     auto journal
         = load_generation_journal(state, require_str_field(job, "ownerId"), request.path("request_id"));

@@ -8,6 +8,7 @@
 #include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"
+#include "providers/protocols.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
@@ -34,7 +35,7 @@ class EditedCanvas {
 public:
     EditedCanvas(AppState& state, const Json& job)
         : state_(state)
-        , canvas_(load_edit_canvas_locked(state, get_json_str(job, "canvasId")))
+        , canvas_(load_edit_canvas(state, get_json_str(job, "canvasId")))
         , source_id_(require_str_field(get_json_member(job, "source"), "assetId"))
     {
     }
@@ -69,13 +70,6 @@ void frame_for_outpainting(AppState& state, GenerationOrder& order, Json& journa
         + std::to_string(source.width()) + ",height=" + std::to_string(source.height()) + "。" + order.prompt;
 }
 
-/// These protocols take a mask beside the picture; the others only see the prompt.
-bool takes_mask(const std::string& protocol)
-{
-    return protocol == "dashscope-image-edit" || protocol == "openai-v1-images-edits"
-        || protocol == "openai-v1-images-generations";
-}
-
 /// The model gets the whole source, and a mask that is transparent where it may change something.
 void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& journal)
 {
@@ -93,7 +87,7 @@ void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& jour
     order.canvas_job["nativePrecisionCoverage"] = true;
     order.canvas_job["precisionFrame"] = {{"x", 0}, {"y", 0}, {"width", width}, {"height", height},
         {"sourceWidth", width}, {"sourceHeight", height}, {"outputWidth", width}, {"outputHeight", height},
-        {"version", 3}, {"nativeMask", takes_mask(order.route.protocol)}};
+        {"version", 3}, {"nativeMask", find_provider_protocol(order.route.protocol).takes_mask}};
     save_canvas_job(state, order.canvas_job);
 
     journal["nativeOutputSize"] = size_text(width, height);
@@ -151,10 +145,8 @@ void crop_for_local_edit(AppState& state, GenerationOrder& order, Json& journal)
 
 void prepare_edit_inputs(AppState& state, GenerationOrder& order, Json& journal)
 {
-    with_shown_errors([&] {
-        if (get_json_member(order.canvas_job, "outpaint").is_object())
-            frame_for_outpainting(state, order, journal);
-        if (get_json_flag(order.canvas_job, "precisionEdit")) mask_for_precision_edit(state, order, journal);
-        if (order.local_edit.is_object()) crop_for_local_edit(state, order, journal);
-    });
+    if (get_json_member(order.canvas_job, "outpaint").is_object())
+        frame_for_outpainting(state, order, journal);
+    if (get_json_flag(order.canvas_job, "precisionEdit")) mask_for_precision_edit(state, order, journal);
+    if (order.local_edit.is_object()) crop_for_local_edit(state, order, journal);
 }

@@ -41,6 +41,6 @@ struct GenerationOrder {
     GenerationFiles files;
 };
 
-/// Checks everything about a new request, with its references. Stores nothing. Throws ApiError.
+/// Checks everything about a new request, with its references. Stores nothing. Throws InternalError.
 GenerationOrder check_generation_order(
     AppState& state, std::string user_id, std::string request_id, GenerationForm form);

@@ -107,8 +107,7 @@ Json make_download_journal(AppState& state, const Json& generation)
     const auto path = resolve_journal_path(state, user_id, request_id);
     if (identify_file(path)) return read_json_guarded(path); // another request has just made it
 
-    const SharedJson document = load_app_data(lock);
-    if (find_local_user_id(*document) != user_id || !find_user_generation(*document, user_id, id)) {
+    if (find_local_user_id(*load_app_data(lock)) != user_id || !load_works(lock)->find(id, user_id)) {
         throw ApiError(404, "生成历史已删除");
     }
     Json journal = build_download_journal(generation, request_id, build_outputs(generation, urls));

@@ -16,16 +16,6 @@ namespace {
 
 constexpr std::size_t most_descriptors = 20;
 
-const std::string& require_text(const Json& value, std::string_view key)
-{
-    return with_shown_errors([&]() -> const std::string& { return require_str_field(value, key); });
-}
-
-Json parse_field(const std::string& text)
-{
-    return with_shown_errors([&] { return parse_json(text); });
-}
-
 FormFilePart make_part(std::string field, std::string file_name, std::string type, std::string bytes)
 {
     return {std::move(field), std::move(file_name), std::move(type),
@@ -41,8 +31,8 @@ FormFilePart find_new_file(const std::vector<FormFilePart>& files, const std::st
 
 FormFilePart read_library_entry(AppState& state, const Json& descriptor)
 {
-    const SharedJson document = load_app_data_locked(state);
-    const std::string& id = require_text(descriptor, "libraryItemId");
+    const SharedJson document = load_app_data(state);
+    const std::string& id = require_str_field(descriptor, "libraryItemId");
     const bool current = get_json_member(*document, "referenceLibrary").is_array();
     const Json& library = get_json_array(*document, current ? "referenceLibrary" : "referenceLibraryItems");
     const auto entry = std::ranges::find_if(library, [&](const Json& item) {
@@ -51,7 +41,7 @@ FormFilePart read_library_entry(AppState& state, const Json& descriptor)
     if (entry == library.end()) throw ApiError(404, "参考图资料不存在或已下架");
     const Json& type = get_json_member(*entry, "imageMimeType");
     return make_part("library", "library.png", type.is_string() ? type.get<std::string>() : "image/png",
-        read_asset_file(state, require_text(*entry, "imagePath")));
+        read_asset_file(state, require_str_field(*entry, "imagePath")));
 }
 
 std::vector<FormFilePart> read_described(
@@ -63,9 +53,9 @@ std::vector<FormFilePart> read_described(
     for (const Json& descriptor : descriptors) {
         const std::string& kind = get_json_str(descriptor, "kind");
         if (kind == "existing")
-            references.push_back(resolve_reference_asset(state, require_text(descriptor, "assetId")));
+            references.push_back(resolve_reference_asset(state, require_str_field(descriptor, "assetId")));
         else if (kind == "new")
-            references.push_back(find_new_file(files, require_text(descriptor, "fileField")));
+            references.push_back(find_new_file(files, require_str_field(descriptor, "fileField")));
         else if (kind == "library")
             references.push_back(read_library_entry(state, descriptor));
         else
@@ -86,11 +76,11 @@ std::vector<FormFilePart> collect_reference_file_parts(const std::vector<FormFil
 /// The picture that the edit of a canvas changes.
 FormFilePart read_canvas_source(AppState& state, const Json& job)
 {
-    const SharedJson canvas = load_edit_canvas_locked(state, get_json_str(job, "canvasId"));
-    const std::string& asset_id = require_text(get_json_member(job, "source"), "assetId");
+    const SharedJson canvas = load_edit_canvas(state, get_json_str(job, "canvasId"));
+    const std::string& asset_id = require_str_field(get_json_member(job, "source"), "assetId");
     EditAsset source = read_edit_asset(state, *canvas, asset_id);
     return make_part(
-        "source", "source.png", require_text(source.record, "mimeType"), std::move(source.bytes));
+        "source", "source.png", require_str_field(source.record, "mimeType"), std::move(source.bytes));
 }
 
 std::uint64_t reference_limit(const UpstreamRoute& route)
@@ -113,7 +103,7 @@ void collect_references(AppState& state, GenerationOrder& order)
     std::vector<FormFilePart>& references = order.files.references;
     const std::string& descriptors = form_text_field(order.texts, "referenceDescriptors");
     if (!descriptors.empty()) {
-        references = read_described(state, parse_field(descriptors), files);
+        references = read_described(state, parse_json(descriptors), files);
     } else {
         references = collect_reference_file_parts(files);
         for (const std::string_view id : split(form_text_field(order.texts, "referenceAssetIds"), ',')) {
@@ -128,40 +118,32 @@ void collect_references(AppState& state, GenerationOrder& order)
     if (references.size() > reference_limit(order.route)) throw ApiError(400, "参考图数量超过模型限制");
     for (const FormFilePart& reference : references) {
         if (!reference.content_type.starts_with("image/")) throw ApiError(400, "原图与参考图须为有效图片");
-        with_shown_errors([&] { check_image_decodes(*reference.bytes, large_pixel_cap); });
+        check_image_decodes(*reference.bytes, large_pixel_cap);
     }
     order.files.mask = find_canvas_node_mask(files);
     const std::string& local_edit = form_text_field(order.texts, "localEdit");
-    if (!local_edit.empty()) order.local_edit = parse_field(local_edit);
+    if (!local_edit.empty()) order.local_edit = parse_json(local_edit);
 }
 
 FormFilePart resolve_reference_asset(AppState& state, std::string_view asset_id)
 {
-    const SharedJson document = load_app_data_locked(state);
-    const auto user_id = find_local_user_id(*document);
+    const auto user_id = find_local_user_id(*load_app_data(state));
     if (!user_id) throw ApiError(404, "本机用户不存在");
-    const Json& assets = get_json_array(*document, "assets");
-    const auto asset = std::ranges::find_if(
-        assets, [&](const Json& other) { return get_json_str(other, "id") == asset_id; });
-    if (asset == assets.end()) throw ApiError(404, "参考素材不存在");
-    const Json& generation_id = get_json_member(*asset, "generationId");
-    const bool own
-        = std::ranges::any_of(get_json_array(*document, "generations"), [&](const Json& generation) {
-              return json_equal(get_json_member(generation, "id"), generation_id)
-                  && get_json_str(generation, "userId") == *user_id;
-          });
-    if (!own) throw ApiError(404, "参考素材不存在或无权访问");
+    const SharedWorks works = load_works(state);
+    const WorkFile* const file = works->find_file(asset_id);
+    if (!file) throw ApiError(404, "参考素材不存在");
+    if (!works->find(file->work_id, *user_id)) throw ApiError(404, "参考素材不存在或无权访问");
 
-    std::string bytes = read_asset_file(state, require_text(*asset, "filePath"));
-    const std::string& type = require_text(*asset, "mimeType");
-    const std::string_view extension = with_shown_errors([&] { return edit_asset_extension_for_mime(type); });
+    const Json asset = file->record();
+    std::string bytes = read_asset_file(state, require_str_field(asset, "filePath"));
+    const std::string& type = require_str_field(asset, "mimeType");
+    const std::string_view extension = edit_asset_extension_for_mime(type);
     return make_part("existing", std::string(asset_id).append(".").append(extension), type, std::move(bytes));
 }
 
 Json save_uploaded_input(AppState& state, const FormFilePart& reference, std::uint64_t sort_order)
 {
-    const std::string_view extension
-        = with_shown_errors([&] { return edit_asset_extension_for_mime(reference.content_type); });
+    const std::string_view extension = edit_asset_extension_for_mime(reference.content_type);
     const std::string path = "uploads/" + new_uuid() + "." + std::string(extension);
     {
         const DataLock lock(state);

@@ -10,7 +10,7 @@
 #include "store/state.h"
 
 /// The pictures that a generation starts from: files of its form, of the history, of the reference library,
-/// or the picture of the canvas that it edits. All of these throw ApiError.
+/// or the picture of the canvas that it edits. All of these throw InternalError.
 
 /// Fills in the references, the mask and the local edit of an order whose other parts are there. Proves that
 /// each reference is a picture.

@@ -138,7 +138,7 @@ std::optional<std::string> send_order(const Order& order)
     } catch (const InternalError&) {
         throw upstream_uncertain_error("上游再生成响应无法识别；请核对上游任务，勿重复提交");
     }
-    auto task_id = extract_upstream_task_id(reply);
+    auto task_id = extract_upstream_task_id(order.route, reply);
     if (answer.status >= 200 && answer.status <= 299) return task_id;
 
     const std::string message = "2K 再生成失败（" + std::to_string(answer.status) + "）："
@@ -158,9 +158,9 @@ void submit(AppState& state, const Order& order, Json& journal)
         save_generation_journal(state, journal);
     };
     try {
-        journal["inputAssets"] = with_shown_errors([&] { return copy_inputs(state, order.generation); });
-    } catch (const ApiError& error) {
-        note_failure(error.message(), true);
+        journal["inputAssets"] = copy_inputs(state, order.generation);
+    } catch (const InternalError& error) {
+        note_failure(error.full_text(), true);
         throw;
     }
     journal["outcomeUnknown"] = true; // should the program end before the answer is noted

@@ -10,11 +10,11 @@
 #include "generation/references.h"
 #include "models/prices.h"
 #include "providers/outputs.h"
+#include "providers/protocols.h"
 #include "providers/submit.h"
 #include "providers/task_reply.h"
 #include "records/journals.h"
 #include "results/download.h"
-#include "results/interrupted.h"
 #include "store/files.h"
 
 namespace {
@@ -92,7 +92,7 @@ bool write_first_journal(AppState& state, Json& journal)
         = resolve_journal_path(state, get_json_str(journal, "userId"), get_json_str(journal, "requestId"));
     const DataLock lock(state);
     // Only a certain "not found" counts: else the work would be ordered a second time.
-    if (with_shown_errors([&] { return identify_file(path); })) return false;
+    if (identify_file(path)) return false;
     write_new_journal(lock, path, journal);
     return true;
 }
@@ -103,6 +103,7 @@ public:
     Run(AppState& state, GenerationOrder& order, Json& journal)
         : state_(state)
         , route_(order.route)
+        , protocol_(find_provider_protocol(route_.protocol))
         , files_(order.files)
         , journal_(journal)
     {
@@ -114,8 +115,8 @@ public:
         route_.request_id = get_json_str(journal_, "key") + ":" + std::to_string(index);
         journal_["nativeSubmissionIndices"].push_back(index);
         journal_["submissionStarted"] = true;
-        // ADAI takes the task's id from here, so that the task can be asked for even if the answer is lost.
-        if (route_.protocol == "adai-v3-async-image") add_task(index, new_uuid());
+        // The order takes the task's id from here: the task can be asked for even if the answer is lost.
+        if (protocol_.is_told_task_id) add_task(index, new_uuid());
         save();
 
         Json reply;
@@ -167,22 +168,27 @@ private:
         }
         if (!references.empty()) return true;
 
-        if (const auto explanation = explain_missing_output(route_, reply)) {
-            journal_["errors"].push_back(*explanation);
-            return true;
-        }
-        if (auto task_id = extract_upstream_task_id(reply)) {
+        if (const auto reason = explain_failed_order(route_, reply))
+            return note_failure(index, *reason, true);
+        if (auto task_id = extract_upstream_task_id(route_, reply)) {
             Json& task = add_task(index, std::move(*task_id));
-            if (route_.protocol == "bfl-flux2-image")
-                task["pollingUrl"] = get_json_member(reply, "polling_url");
+            if (protocol_.gives_polling_url) task["pollingUrl"] = get_json_member(reply, "polling_url");
             save();
             return true;
+        }
+        if (journal_["mediaKind"] == "image") {
+            const std::string words = extract_words_for_picture(route_, reply);
+            if (!words.empty()) {
+                note_failure(index, words, true);
+                return false; // the next answer would be paid as well, and would hardly differ
+            }
         }
         return note_failure(index, "上游没有返回结果或任务编号，请核对原请求；不会自动重新提交", false);
     }
 
     AppState& state_;
     UpstreamRoute& route_;
+    const ProviderProtocol& protocol_;
     GenerationFiles& files_;
     Json& journal_;
 };

@@ -30,19 +30,17 @@ http::Response delete_generation(AppState& state, const std::string& id)
 {
     const std::string user = ensure_local_user(state);
     const DataLock lock(state);
-    const SharedJson stored = load_app_data(lock);
+    const SharedWorks works = load_works(lock);
     if (collect_canvas_generation_ids(state, list_user_canvases(state, user)).contains(id)) {
         throw ApiError(409, "作品仍被画布引用，请从画布中删除");
     }
-    if (!find_live_generation(*stored, user, id)) throw make_not_found_error("作品不存在");
+    if (!works->find_live(id, user)) throw make_not_found_error("作品不存在");
 
     // On disk before the rows go: nothing else would know of the files any more.
     Json record{{"ownerId", user}, {"requestedBy", user}, {"generationId", id}, {"paths", Json::array()}};
-    add_generation_asset_paths(*stored, {id}, record["paths"]);
+    add_generation_asset_paths(*works, {id}, record["paths"]);
     const std::string record_name = write_cleanup_record(lock, record);
-    Json document = *stored;
-    remove_generation_rows(document, {id});
-    save_app_data(lock, std::move(document));
+    remove_generations(lock, {id});
     try {
         ReclaimPass pass(lock);
         reclaim_history_assets(pass, record_name, record);
@@ -56,17 +54,18 @@ http::Response update_generation(AppState& state, std::string_view id, const Jso
 {
     const std::string user = ensure_local_user(state);
     const DataLock lock(state);
-    const SharedJson stored = load_app_data(lock);
-    const Json* const found = find_live_generation(*stored, user, id);
-    if (!found) throw make_not_found_error("作品不存在");
+    const SharedWorks stored = load_works(lock);
+    const Work* const work = stored->find_live(id, user);
+    if (!work) throw make_not_found_error("作品不存在");
 
-    Json document = *stored;
-    Json& generation = document["generations"][std::size_t(found - &(*stored)["generations"].front())];
+    Json generation = work->record();
     for (const char* key : changeable_keys) {
         if (patch.is_object() && patch.contains(key)) generation[key] = patch[key];
     }
-    const Json view = build_history_entry_view(generation, document);
-    save_app_data(lock, std::move(document));
+    Works works = *stored;
+    works.put(generation);
+    const Json view = build_history_entry_view(std::move(generation), works, *load_app_data(lock));
+    save_works(lock, std::move(works));
     return http::json(200, {{"ok", true}, {"generation", view}});
 }
 

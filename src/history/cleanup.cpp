@@ -26,7 +26,7 @@ struct CleanupSchedule {
 
 void reclaim_deleted_canvases(ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
 {
-    AppState& state = pass.lock.state();
+    const AppState& state = pass.lock.state();
     std::vector<std::shared_ptr<const CanvasSummary>> canvases;
     try {
         canvases = list_user_canvases(state, user_id, DeletedCanvases::included);
@@ -101,13 +101,8 @@ void reclaim_history_assets(ReclaimPass& pass, std::string_view record_name, con
     if (!id.is_string() || !paths.is_array() || !std::ranges::all_of(paths, &Json::is_string)) {
         throw bad_request_error("历史资产回收记录无效，已保留等待核对");
     }
-    const SharedJson document = load_app_data(pass.lock);
-    const bool still_there
-        = std::ranges::any_of(get_json_array(*document, "generations"), [&](const Json& row) {
-              return json_equal(get_json_member(row, "id"), id)
-                  && json_equal(get_json_member(row, "userId"), get_json_member(record, "ownerId"));
-          });
-    if (still_there) return;
+    if (load_works(pass.lock)->find(id.get_ref<const std::string&>(), get_json_str(record, "ownerId")))
+        return;
     for (const Json& path : paths) reclaim_asset_file(pass, path.get_ref<const std::string&>());
     remove_data_file(pass.lock.state(), record_name);
 }

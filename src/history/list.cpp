@@ -30,16 +30,17 @@ public:
         offset = parse_u64(values_["offset"]).value_or(0);
     }
 
-    bool matches(const Json& entry) const
+    bool matches(const Work& work) const
     {
-        const auto name = [&](const char* key) { return trim(get_json_str(entry, key)); };
-        if (favorites_only_ && !get_json_flag(entry, "isFavorite")) return false;
-        if (without_public_names_) {
-            return name("publicProjectName").empty() && name("publicProjectType").empty()
-                && name("publicDrawingType").empty();
-        }
-        if (without_project_name_) return name("publicProjectName").empty();
-        return project_name_.empty() || name("publicProjectName") == project_name_;
+        if (favorites_only_ && !work.is_favorite) return false;
+        if (!without_public_names_ && !without_project_name_ && project_name_.empty()) return true;
+        return matches_names(
+            parse_json_members(work.text, {"publicProjectName", "publicProjectType", "publicDrawingType"}));
+    }
+    bool matches(const Json& canvas_entry) const
+    {
+        if (favorites_only_ && !get_json_flag(canvas_entry, "isFavorite")) return false;
+        return matches_names(canvas_entry);
     }
 
     bool deleted = false;
@@ -49,6 +50,17 @@ public:
 private:
     bool flag(const char* name) { return values_[name] == "1"; }
 
+    bool matches_names(const Json& entry) const
+    {
+        const auto name = [&](const char* key) { return trim(get_json_str(entry, key)); };
+        if (without_public_names_) {
+            return name("publicProjectName").empty() && name("publicProjectType").empty()
+                && name("publicDrawingType").empty();
+        }
+        if (without_project_name_) return name("publicProjectName").empty();
+        return project_name_.empty() || name("publicProjectName") == project_name_;
+    }
+
     std::map<std::string_view, std::string_view> values_;
     std::string_view project_name_;
     bool favorites_only_ = false;
@@ -56,19 +68,20 @@ private:
     bool without_project_name_ = false;
 };
 
+/// A work, or a canvas with what the history tells of it.
 struct Entry {
-    const Json* record; // a stored generation, or what the history tells of a canvas
-    const CanvasSummary* canvas; // null for a generation
-    std::string_view time; // what the list is sorted by
+    std::string_view time;
+    std::size_t place; // among those of the same time
+    const Work* work = nullptr;
+    const CanvasSummary* canvas = nullptr;
+    const Json* canvas_entry = nullptr;
 };
 
-std::string_view history_sort_key(const Json& record)
+std::string_view sort_time(const Json& canvas_entry)
 {
-    for (const char* key : {"completedAt", "submittedAt"}) {
-        const Json& time = get_json_member(record, key);
-        if (time.is_string()) return time.get_ref<const std::string&>();
-    }
-    return get_json_str(record, "createdAt");
+    const Json& updated = canvas_entry["completedAt"];
+    return updated.is_string() ? updated.get_ref<const std::string&>()
+                               : get_json_str(canvas_entry, "createdAt");
 }
 
 bool has_content(const CanvasSummary& canvas)
@@ -76,34 +89,36 @@ bool has_content(const CanvasSummary& canvas)
     return canvas.item_count + canvas.object_count + canvas.node_count > 0;
 }
 
+/// The newest first. Only the page itself is brought into order, not what comes after it.
 void keep_page(std::vector<Entry>& entries, const HistoryQuery& query)
 {
-    entries.erase(entries.begin(),
-        entries.begin() + std::ptrdiff_t(std::min<std::uint64_t>(query.offset, entries.size())));
-    if (entries.size() > query.limit) entries.resize(query.limit);
+    const auto begin
+        = entries.begin() + std::ptrdiff_t(std::min<std::uint64_t>(query.offset, entries.size()));
+    const auto end = begin + std::ptrdiff_t(std::min<std::uint64_t>(query.limit, entries.end() - begin));
+    std::ranges::partial_sort(entries, end, [](const Entry& a, const Entry& b) {
+        const int order = a.time.compare(b.time);
+        return order != 0 ? order > 0 : a.place < b.place;
+    });
+    entries.erase(end, entries.end());
+    entries.erase(entries.begin(), begin);
 }
 
-std::string write_entries(const AppState& state, const std::vector<Entry>& entries, const Json& document)
+std::string write_entries(
+    const AppState& state, const std::vector<Entry>& entries, const Works& works, const Json& document)
 {
-    std::vector<const Json*> generations;
     std::size_t size = 2;
-    for (const Entry& entry : entries) {
-        if (!entry.canvas) generations.push_back(entry.record);
-        size += entry.canvas ? entry.canvas->text_size + 1024 : 2048;
-    }
-    const std::vector<Json> views = build_history_entry_views(generations, document);
+    for (const Entry& entry : entries) size += entry.canvas ? entry.canvas->text_size + 1024 : 2048;
 
     std::string answer = "[";
     answer.reserve(size);
-    auto view = views.begin();
     for (const Entry& entry : entries) {
         if (answer.size() > 1) answer += ',';
         if (entry.canvas) {
-            answer += begin_canvas_entry_text(*entry.record);
+            answer += begin_canvas_entry_text(*entry.canvas_entry);
             append_canvas_text(state, *entry.canvas, answer);
             answer += '}';
         } else {
-            answer += json_value_to_string(*view++);
+            answer += json_value_to_string(build_history_entry_view(entry.work->record(), works, document));
         }
     }
     return answer += ']';
@@ -117,31 +132,34 @@ http::Response list_history(AppState& state, const http::Request& request)
     const std::string user = ensure_local_user(state);
     const DataLock lock(state);
     const SharedJson document = load_app_data(lock);
+    const SharedWorks works = load_works(lock);
     const auto canvases = list_user_canvases(state, user, DeletedCanvases::included);
     const GenerationIds used = collect_canvas_generation_ids(state, canvases);
 
     std::vector<Entry> entries;
-    const auto add = [&](const Json& record, const CanvasSummary* canvas) {
-        if (!query.deleted && query.matches(record))
-            entries.push_back({&record, canvas, history_sort_key(record)});
-    };
-    for (const Json& generation : get_json_array(*document, "generations")) {
-        if (get_json_str(generation, "userId") == user && !get_json_flag(generation, "historyDeleted")
-            && !used.contains(get_json_str(generation, "id"))) {
-            add(generation, nullptr);
+    std::vector<Json> canvas_entries;
+    if (!query.deleted) {
+        entries.reserve(works->works().size() + canvases.size());
+        canvas_entries.reserve(canvases.size()); // the entries point into it
+        // Newer ones mostly stand further behind, and are found sooner this way.
+        for (std::size_t i = works->works().size(); i-- > 0;) {
+            const Work& work = works->works()[i];
+            if (work.user_id == user && !work.is_deleted && query.matches(work) && !used.contains(work.id))
+                entries.push_back({.time = work.time, .place = i, .work = &work});
+        }
+        for (const auto& canvas : canvases) {
+            if (get_json_flag(canvas->fields, "historyDeleted") || !has_content(*canvas)) continue;
+            const Json& entry = canvas_entries.emplace_back(
+                build_canvas_history_entry(canvas->fields, canvas->item_count, *document));
+            if (!query.matches(entry)) continue;
+            entries.push_back({.time = sort_time(entry),
+                .place = works->works().size() + canvas_entries.size(),
+                .canvas = canvas.get(),
+                .canvas_entry = &entry});
         }
     }
-    std::vector<Json> canvas_entries;
-    canvas_entries.reserve(canvases.size()); // the entries point into it
-    for (const auto& canvas : canvases) {
-        if (get_json_flag(canvas->fields, "historyDeleted") || !has_content(*canvas)) continue;
-        add(canvas_entries.emplace_back(
-                build_canvas_history_entry(canvas->fields, canvas->item_count, *document)),
-            canvas.get());
-    }
-    std::ranges::stable_sort(entries, std::greater(), &Entry::time);
     keep_page(entries, query);
 
     schedule_storage_cleanup(state, user);
-    return http::bytes(200, "application/json", write_entries(state, entries, *document));
+    return http::bytes(200, "application/json", write_entries(state, entries, *works, *document));
 }

@@ -19,7 +19,8 @@ http::Response get_history_entry(AppState& state, const http::Request& request)
     } catch (const InternalError&) {
         // No canvas of the user that can be shown; the id may be that of a generation.
     }
-    const Json* const generation = find_live_generation(*document, user, id);
-    if (!generation) throw make_not_found_error("作品不存在");
-    return http::json(200, build_history_entry_view(*generation, *document));
+    const SharedWorks works = load_works(lock);
+    const Work* const work = works->find_live(id, user);
+    if (!work) throw make_not_found_error("作品不存在");
+    return http::json(200, build_history_entry_view(work->record(), *works, *document));
 }

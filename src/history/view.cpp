@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <string_view>
-#include <unordered_map>
 
 namespace {
 
@@ -19,10 +18,8 @@ const Json& find_by_id(const Json& list, const Json& id)
     return found == list.end() ? none : *found;
 }
 
-Json build_asset_views(const std::vector<const Json*>& assets)
+Json build_asset_views(Json views)
 {
-    Json views = Json::array();
-    for (const Json* asset : assets) views.push_back(*asset);
     std::ranges::stable_sort(views.get_ref<Json::array_t&>(), {},
         [](const Json& asset) { return as_signed(get_json_member(asset, "sortOrder")).value_or(0); });
     for (Json& view : views) {
@@ -35,46 +32,15 @@ Json build_asset_views(const std::vector<const Json*>& assets)
 
 }
 
-const Json* find_live_generation(
-    const Json& document, std::string_view user_id, std::string_view generation_id)
+Json build_history_entry_view(Json generation, const Works& works, const Json& document)
 {
-    for (const Json& generation : get_json_array(document, "generations")) {
-        if (get_json_str(generation, "id") == generation_id && get_json_str(generation, "userId") == user_id
-            && !get_json_flag(generation, "historyDeleted")) {
-            return &generation;
-        }
-    }
-    return nullptr;
-}
-
-std::vector<Json> build_history_entry_views(const std::vector<const Json*>& generations, const Json& document)
-{
-    std::unordered_map<std::string_view, std::vector<const Json*>> assets;
-    for (const Json* generation : generations) assets[get_json_str(*generation, "id")];
-    for (const Json& asset : get_json_array(document, "assets")) {
-        const Json& id = get_json_member(asset, "generationId");
-        if (!id.is_string()) continue;
-        const auto row = assets.find(id.get_ref<const std::string&>());
-        if (row != assets.end()) row->second.push_back(&asset);
-    }
-
-    std::vector<Json> views;
-    views.reserve(generations.size());
-    for (const Json* generation : generations) {
-        Json& view = views.emplace_back(*generation);
-        view["assets"] = build_asset_views(assets[get_json_str(*generation, "id")]);
-        view["ownerName"] = get_json_member(
-            find_by_id(get_json_array(document, "users"), get_json_member(*generation, "userId")), "email");
-        view["publicLikeCount"] = 0;
-        view["publicLikedByMe"] = false;
-        for (const char* key : optional_keys) view.emplace(key, nullptr);
-    }
-    return views;
-}
-
-Json build_history_entry_view(const Json& generation, const Json& document)
-{
-    return std::move(build_history_entry_views({&generation}, document).front());
+    generation["assets"] = build_asset_views(works.file_records(get_json_str(generation, "id")));
+    generation["ownerName"] = get_json_member(
+        find_by_id(get_json_array(document, "users"), get_json_member(generation, "userId")), "email");
+    generation["publicLikeCount"] = 0;
+    generation["publicLikedByMe"] = false;
+    for (const char* key : optional_keys) generation.emplace(key, nullptr);
+    return generation;
 }
 
 Json build_canvas_history_entry(const Json& canvas, std::size_t item_count, const Json& document)

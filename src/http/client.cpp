@@ -146,6 +146,12 @@ private:
         set(CURLOPT_PROTOCOLS_STR, call_.allow_file ? "http,https,file" : "http,https");
         set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(call_.connect_timeout.count()));
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<std::int64_t>(left, 1)));
+        if (call_.silence.count() > 0) {
+            set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+            set(CURLOPT_LOW_SPEED_TIME, static_cast<long>(call_.silence.count()));
+        }
+        // An answer may take minutes, and routers forget connections on which nothing moves.
+        set(CURLOPT_TCP_KEEPALIVE, 1L);
         set(CURLOPT_ERRORBUFFER, error_text_);
         set(CURLOPT_NOSIGNAL, 1L);
         // Without it a hanging name lookup holds the call past its time limit.
@@ -427,7 +433,13 @@ Answer send(Call call)
     const auto end = Clock::now() + call.timeout;
     for (int hop = 0; hop <= most_redirects; ++hop) {
         Answer answer;
-        auto target = Exchange(call, end).run(answer);
+        std::optional<std::string> target;
+        try {
+            target = Exchange(call, end).run(answer);
+        } catch (CallError& error) {
+            error.arrived = std::move(answer);
+            throw;
+        }
         if (!target) return answer;
         follow(call, answer.status, std::move(*target));
     }

@@ -41,6 +41,7 @@ struct Call {
 
     std::chrono::milliseconds connect_timeout{20'000};
     std::chrono::milliseconds timeout{600'000}; // until the whole answer is there
+    std::chrono::seconds silence{0}; // the longest time without a byte; 0: any
 
     /// An order that costs money: a connection of its own, so that libcurl never sends it twice, no
     /// redirects, and no waiting for "100 Continue".
@@ -88,6 +89,7 @@ public:
     Failure failure;
     bool head_arrived; // the answer broke off after its headers
     bool timed_out = false; // a time limit ended the call, be it that for connecting
+    Answer arrived; // as far as it came
 };
 
 /// Sends a call and waits for the answer. Any HTTP status is an answer. Throws CallError. Idle

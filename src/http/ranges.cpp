@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+#include <Poco/DateTimeFormat.h>
+#include <Poco/DateTimeFormatter.h>
+#include <Poco/DateTimeParser.h>
+
 #include "base/numbers.h"
 #include "base/text.h"
 
@@ -65,6 +69,43 @@ Body cut_out(const Body& body, const Range& range)
     return FileSlice{file.path, file.offset + range.first, length};
 }
 
+/// The range that is asked for, else the whole. `state` is what If-Range names while the client's part still
+/// fits.
+void add_body(const Headers& request, Body body, std::string_view state, Response& response)
+{
+    const auto asked = readable_header(request, "range");
+    const auto only_if = readable_header(request, "if-range");
+    if (!asked || (only_if && *only_if != state)) {
+        response.body = std::move(body);
+        return;
+    }
+    const std::uint64_t total = body_size(body);
+    const auto range = parse_range(*asked, total);
+    if (!range) {
+        response.status = 416;
+        response.headers.add("content-range", "bytes */" + std::to_string(total));
+        return;
+    }
+    response.status = 206;
+    response.headers.add("content-range",
+        "bytes " + std::to_string(range->first) + "-" + std::to_string(range->last) + "/"
+            + std::to_string(total));
+    response.body = cut_out(body, *range);
+}
+
+std::optional<Poco::Timestamp> read_date(const Headers& request, std::string_view name)
+{
+    const auto text = readable_header(request, name);
+    Poco::DateTime date;
+    int zone = 0;
+    if (!text
+        || !Poco::DateTimeParser::tryParse(
+            Poco::DateTimeFormat::HTTP_FORMAT, std::string(*text), date, zone)) {
+        return std::nullopt;
+    }
+    return date.timestamp();
+}
+
 }
 
 Response serve_file_range(const Headers& request, Content content)
@@ -82,24 +123,25 @@ Response serve_file_range(const Headers& request, Content content)
         response.status = 304;
         return response;
     }
-    const auto asked = readable_header(request, "range");
-    const auto only_if = readable_header(request, "if-range");
-    if (!asked || (only_if && *only_if != content.entity_tag)) {
-        response.body = std::move(content.body);
-        return response;
+    add_body(request, std::move(content.body), content.entity_tag, response);
+    return response;
+}
+
+Response serve_dated_file(
+    const Headers& request, FileSlice file, std::string type, std::chrono::system_clock::time_point changed)
+{
+    const Poco::Timestamp second
+        = std::chrono::system_clock::to_time_t(changed) * Poco::Timestamp::resolution();
+    const std::string date = Poco::DateTimeFormatter::format(second, Poco::DateTimeFormat::HTTP_FORMAT);
+    Response response{
+        200, {{"content-type", std::move(type)}, {"last-modified", date}, {"accept-ranges", "bytes"}}, {}};
+    if (const auto oldest = read_date(request, "if-unmodified-since"); oldest && second > *oldest) {
+        response.status = 412;
+    } else if (const auto known = read_date(request, "if-modified-since"); known && second <= *known) {
+        response.status = 304;
+    } else {
+        add_body(request, std::move(file), date, response);
     }
-    const std::uint64_t total = body_size(content.body);
-    const auto range = parse_range(*asked, total);
-    if (!range) {
-        response.status = 416;
-        response.headers.add("content-range", "bytes */" + std::to_string(total));
-        return response;
-    }
-    response.status = 206;
-    response.headers.add("content-range",
-        "bytes " + std::to_string(range->first) + "-" + std::to_string(range->last) + "/"
-            + std::to_string(total));
-    response.body = cut_out(content.body, *range);
     return response;
 }
 

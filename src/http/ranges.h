@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 
@@ -19,5 +20,10 @@ struct Content {
 /// Answers 304 when the client has it already, 206 with the one range that is asked for, 416 when that range
 /// cannot be had, else 200 with the whole. Of a file only the answered bytes are read.
 Response serve_file_range(const Headers& request, Content content);
+
+/// The same for a file without an entity tag: the client knows it by the time of its last change. No cache
+/// policy. Answers 412 as well, when the client wants the file only in an older state.
+Response serve_dated_file(
+    const Headers& request, FileSlice file, std::string type, std::chrono::system_clock::time_point changed);
 
 }

@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "http/json_text.h"
 
 namespace http {
 
@@ -56,12 +57,18 @@ std::optional<std::string> Request::query(std::string_view name) const
     return std::nullopt;
 }
 
+std::string json_text(const Request& request)
+{
+    if (!is_json_type(media_type(request.headers())))
+        throw Refusal{415, "Expected a body with the type application/json"};
+    return request.body();
+}
+
 Json Request::json() const
 {
-    if (!is_json_type(media_type(headers_)))
-        throw Refusal{415, "Expected a body with the type application/json"};
+    const std::string text = json_text(*this);
     try {
-        return parse_json(body());
+        return parse_json(text);
     } catch (const InternalError& error) {
         throw Refusal{400, error.full_text()};
     }

@@ -71,37 +71,35 @@ void keep(AppState& state, const Json& canvas, const fs::path& output, const fs:
 RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& request,
     const std::function<bool()>& cancelled)
 {
-    return with_shown_errors([&] {
-        const Json& edit = require_edit(canvas, request);
-        const double seconds = validate_audio_edit(edit, request.asset_id);
-        const EditAssetFile source = find_edit_asset(state, canvas, request.asset_id);
-        if (!require_str_field(source.record, "mimeType").starts_with("audio/")) {
-            throw InternalError("原音频无法读取");
-        }
-        const std::string digest = state.shared<DigestTable>().digest(source.path);
-        RenderedAudio audio;
-        audio.key = sha256_hex(json_value_to_string(edit) + from_hex(digest).value());
-        audio.wav = validate_data_root(state.data_root,
-            "ai-canvases/" + require_str_field(canvas, "id") + "/audio-cache/" + audio.key + ".wav");
-        if (is_rendered(audio.wav)) return audio;
+    const Json& edit = require_edit(canvas, request);
+    const double seconds = validate_audio_edit(edit, request.asset_id);
+    const EditAssetFile source = find_edit_asset(state, canvas, request.asset_id);
+    if (!require_str_field(source.record, "mimeType").starts_with("audio/")) {
+        throw InternalError("原音频无法读取");
+    }
+    const std::string digest = state.shared<DigestTable>().digest(source.path);
+    RenderedAudio audio;
+    audio.key = sha256_hex(json_value_to_string(edit) + from_hex(digest).value());
+    audio.wav = validate_data_root(state.data_root,
+        "ai-canvases/" + require_str_field(canvas, "id") + "/audio-cache/" + audio.key + ".wav");
+    if (is_rendered(audio.wav)) return audio;
 
-        const fs::path tool = ensure_media_tools(state);
-        const MediaWorkDir work = create_media_work_dir(state);
-        const fs::path input = work.copy_source(source, "无法准备音频");
-        const fs::path output = work / "edited.wav";
-        std::vector<std::string> arguments = ffmpeg_base_args();
-        arguments.insert(arguments.end(),
-            {"-i", input, "-filter_complex", build_audio_edit_graph(edit), "-map", "[out]", "-vn", "-ar",
-                std::to_string(edited_frames_per_second), "-ac", "2", "-c:a", "pcm_s16le", "-fs",
-                std::to_string(most_media_bytes), "-y", output});
-        run_ffmpeg(tool, arguments, cancelled);
-        const auto size = describe_failure("无法读取音频输出", [&] { return finish_output(output); });
-        const double expected
-            = std::floor(seconds * edited_frames_per_second) * edited_frame_bytes + wav_header_bytes;
-        if (double(size) + missing_bytes_allowed < expected) {
-            throw InternalError("原音频不足以生成所选片段，请重新打开编辑器");
-        }
-        keep(state, canvas, output, audio.wav);
-        return audio;
-    });
+    const fs::path tool = ensure_media_tools(state);
+    const MediaWorkDir work = create_media_work_dir(state);
+    const fs::path input = work.copy_source(source, "无法准备音频");
+    const fs::path output = work / "edited.wav";
+    std::vector<std::string> arguments = ffmpeg_base_args();
+    arguments.insert(arguments.end(),
+        {"-i", input, "-filter_complex", build_audio_edit_graph(edit), "-map", "[out]", "-vn", "-ar",
+            std::to_string(edited_frames_per_second), "-ac", "2", "-c:a", "pcm_s16le", "-fs",
+            std::to_string(most_media_bytes), "-y", output});
+    run_ffmpeg(tool, arguments, cancelled);
+    const auto size = describe_failure("无法读取音频输出", [&] { return finish_output(output); });
+    const double expected
+        = std::floor(seconds * edited_frames_per_second) * edited_frame_bytes + wav_header_bytes;
+    if (double(size) + missing_bytes_allowed < expected) {
+        throw InternalError("原音频不足以生成所选片段，请重新打开编辑器");
+    }
+    keep(state, canvas, output, audio.wav);
+    return audio;
 }

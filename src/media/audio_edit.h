@@ -21,6 +21,6 @@ struct RenderedAudio {
 };
 
 /// The sound as the node of the canvas edits it. It is made once. `cancelled` is true once nobody waits for
-/// it any more. Throws ApiError, and ApiError when it is cancelled.
+/// it any more. Throws InternalError, and ApiError when it is cancelled.
 RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& edit,
     const std::function<bool()>& cancelled = {});

@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::string_view file_address = "file://";
 
-void measure_file(AppState& state, MediaManifest& manifest)
+void measure_file(const AppState& state, MediaManifest& manifest)
 {
     const std::string path = percent_decode(std::string_view(manifest.url).substr(file_address.size()));
     const auto file = identify_file(path);
@@ -25,7 +25,7 @@ void measure_file(AppState& state, MediaManifest& manifest)
 
 }
 
-MediaManifest load_media_manifest(AppState& state)
+MediaManifest load_media_manifest(const AppState& state)
 {
     const char* const file = std::getenv("LUMETRA_MEDIA_MANIFEST");
     const Json document

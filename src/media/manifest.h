@@ -19,7 +19,7 @@ struct MediaManifest {
 /// From the JSON file that LUMETRA_MEDIA_MANIFEST names, else the built-in one. For a "file:" address the
 /// size and the digest are those of that file, since the system's updates change it; `bytes` is 0 when it
 /// is missing. Throws InternalError.
-MediaManifest load_media_manifest(AppState& state);
+MediaManifest load_media_manifest(const AppState& state);
 
 /// Where it is installed below the data root. Throws InternalError.
 std::filesystem::path locate_media_tool(const AppState& state, const MediaManifest& manifest);

@@ -92,20 +92,18 @@ void keep_poster(const fs::path& path, std::string_view poster)
 std::optional<std::string> extract_video_poster(
     AppState& state, const fs::path& video, MediaTools tools, const std::function<bool()>& cancelled)
 {
-    return with_shown_errors([&]() -> std::optional<std::string> {
-        const std::string digest
-            = describe_failure("视频无法读取", [&] { return state.shared<DigestTable>().digest(video); });
-        const fs::path path = validate_data_root(state.data_root, "media-posters/" + digest + ".jpg");
-        const auto mutex = state.shared<PosterLocks>().get(path);
-        const std::lock_guard lock(*mutex);
-        if (auto poster = read_poster(path)) return poster;
+    const std::string digest
+        = describe_failure("视频无法读取", [&] { return state.shared<DigestTable>().digest(video); });
+    const fs::path path = validate_data_root(state.data_root, "media-posters/" + digest + ".jpg");
+    const auto mutex = state.shared<PosterLocks>().get(path);
+    const std::lock_guard lock(*mutex);
+    if (auto poster = read_poster(path)) return poster;
 
-        const auto tool = tools == MediaTools::required ? std::optional(ensure_media_tools(state))
-                                                        : find_media_tools(state);
-        if (!tool) return std::nullopt;
-        const MediaWorkDir work = create_media_work_dir(state);
-        const auto poster = take_frame(*tool, video, work / "poster.jpg", cancelled);
-        if (poster) keep_poster(path, *poster);
-        return poster;
-    });
+    const auto tool
+        = tools == MediaTools::required ? std::optional(ensure_media_tools(state)) : find_media_tools(state);
+    if (!tool) return std::nullopt;
+    const MediaWorkDir work = create_media_work_dir(state);
+    const auto poster = take_frame(*tool, video, work / "poster.jpg", cancelled);
+    if (poster) keep_poster(path, *poster);
+    return poster;
 }

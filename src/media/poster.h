@@ -13,7 +13,7 @@ enum class MediaTools {
 };
 
 /// A frame of the video as JPEG; nothing when none can be taken. It is kept below the data root for all
-/// videos with the same content. `cancelled` is true once nobody waits for it any more. Throws ApiError,
-/// with the code MEDIA_TOOLS_REQUIRED for missing tools, and ApiError when it is cancelled.
+/// videos with the same content. `cancelled` is true once nobody waits for it any more. Throws InternalError;
+/// ApiError with the code MEDIA_TOOLS_REQUIRED for missing tools, and when it is cancelled.
 std::optional<std::string> extract_video_poster(AppState& state, const std::filesystem::path& video,
     MediaTools tools, const std::function<bool()>& cancelled = {});

@@ -35,9 +35,9 @@ struct ToolsStatus {
 };
 
 struct Tool {
-    explicit Tool(AppState& state)
-        : manifest(with_shown_errors([&] { return load_media_manifest(state); }))
-        , path(with_shown_errors([&] { return locate_media_tool(state, manifest); }))
+    explicit Tool(const AppState& state)
+        : manifest(load_media_manifest(state))
+        , path(locate_media_tool(state, manifest))
     {
     }
 
@@ -128,7 +128,7 @@ fs::path ensure_media_tools(AppState& state)
     return tool.path;
 }
 
-std::optional<fs::path> find_media_tools(AppState& state)
+std::optional<fs::path> find_media_tools(const AppState& state)
 {
     const Tool tool(state);
     return tool.find_fault() ? std::nullopt : std::optional(tool.path);
@@ -139,14 +139,14 @@ void start_media_tools_download(AppState& state)
     start_download(state, Tool(state));
 }
 
-bool is_media_tools_download_active(AppState& state)
+bool is_media_tools_download_active(const AppState& state)
 {
     auto& status = state.shared<ToolsStatus>();
     const std::lock_guard lock(status.mutex);
     return status.is_active();
 }
 
-Json describe_media_tools(AppState& state)
+Json describe_media_tools(const AppState& state)
 {
     const Tool tool(state);
     auto& status = state.shared<ToolsStatus>();

@@ -12,15 +12,15 @@
 /// 503 with the code MEDIA_TOOLS_REQUIRED until it is there.
 std::filesystem::path ensure_media_tools(AppState& state);
 
-/// The program if it is there and sound. Throws ApiError.
-std::optional<std::filesystem::path> find_media_tools(AppState& state);
+/// The program if it is there and sound. Throws InternalError.
+std::optional<std::filesystem::path> find_media_tools(const AppState& state);
 
-/// Does nothing while a download runs. Replaces a program that is there. Throws ApiError.
+/// Does nothing while a download runs. Replaces a program that is there. Throws InternalError.
 void start_media_tools_download(AppState& state);
 
 /// True while the media tools are being downloaded or checked.
-bool is_media_tools_download_active(AppState& state);
+bool is_media_tools_download_active(const AppState& state);
 
 /// {"status": "missing", "downloading", "verifying", "ready" or "error", "ready", "receivedBytes",
-/// "totalBytes", "progress" (0 to 1), "error", "version"}. Starts no download. Throws ApiError.
-Json describe_media_tools(AppState& state);
+/// "totalBytes", "progress" (0 to 1), "error", "version"}. Starts no download. Throws InternalError.
+Json describe_media_tools(const AppState& state);

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "models/routes.h"
+#include "models/effective.h"
 
 /// The models that a kind of canvas node ("chat", "image", "speech", "video" or "mark") can start with.
 /// `models` is list_effective_models, `services` is resolve_service_model_defaults.

@@ -6,8 +6,8 @@
 
 #include "base/text.h"
 #include "models/catalog.h"
+#include "models/names.h"
 #include "models/prices.h"
-#include "models/records.h"
 #include "models/series.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "base/json.h"
-#include "models/routes.h"
+#include "models/effective.h"
 
 /// A model as the page and the assistant list it, from a model record or a public model view.
 Json build_catalog_entry(const Json& record);

@@ -9,9 +9,8 @@
 
 #include "base/error.h"
 #include "base/time.h"
-#include "models/legacy_migrations.h"
+#include "models/legacy/import.h"
 #include "models/settings.h"
-#include "models/upgrade.h"
 #include "store/files.h"
 #include "store/protect.h"
 
@@ -106,4 +105,13 @@ SharedJson ensure_api_settings_v2(const DataLock& lock, SharedJson document)
     Json current = *document;
     current["apiSettingsV2"] = std::move(settings);
     return save(lock, std::move(current));
+}
+
+Json read_api_settings_v2(const Json& document)
+{
+    const Json& stored = get_json_member(document, "apiSettingsV2");
+    if (!is_api_settings_v2(stored)) return build_api_settings_from_legacy(document);
+    Json settings = stored;
+    repair_api_settings(settings);
+    return settings;
 }

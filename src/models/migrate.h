@@ -11,3 +11,7 @@ SharedJson load_and_migrate_model_settings(const DataLock& lock);
 /// The same document with current version-2 settings under "apiSettingsV2". Saves it only when they had
 /// to be made or repaired; what an older version left is copied aside first. Throws InternalError.
 SharedJson ensure_api_settings_v2(const DataLock& lock, SharedJson document);
+
+/// The settings of a loaded document: a repaired copy of the stored version 2, else what older settings
+/// give. Saves nothing.
+Json read_api_settings_v2(const Json& document);

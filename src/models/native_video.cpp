@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "models/routes.h"
+#include "models/effective.h"
 
 namespace {
 

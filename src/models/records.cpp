@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "models/catalog.h"
+#include "models/names.h"
 
 namespace {
 
@@ -179,56 +180,6 @@ bool is_excluded_catalog_model(const Json& config)
     const std::string& id = get_json_str(config, "id");
     return is_hidden_image_version_id(get_trimmed_str(config, "upstreamModelId", id))
         || is_retired_catalog_model_id(id);
-}
-
-std::string_view detect_image_series(const Json& config)
-{
-    const std::string protocol = ascii_lower(protocol_of(config));
-    const std::string upstream = ascii_lower(get_json_str(config, "upstreamModelId"));
-    if (protocol == "bfl-flux2-image") return "flux";
-    if (protocol == "minimax-h3-image") return "minimax";
-    if (protocol == "google-v1beta-image" || protocol == "google-interactions-image") return "nano-banana";
-    if (protocol == "volcengine-seedream-image") return "seedream";
-    if (protocol == "dashscope-native-image") return upstream.starts_with("wan") ? "wan" : "qwen";
-
-    const std::string names
-        = upstream + ' ' + ascii_lower(get_json_str(config, "id") + ' ' + get_json_str(config, "label"));
-    if (const auto series = detect_image_series_from_name(names); !series.empty()) return series;
-    if (contains_any(names, {"ad-edit", "ad_edit", "ad edit"}) || protocol.starts_with("adai-"))
-        return "adai";
-    if (contains_any(names, {"qwen"}) && contains_any(names, {"image"})) return "qwen";
-    if (contains_any(names, {"midjourney", "mj-v", "mjv"})) return "midjourney";
-    if (contains_any(names, {"banana", "gemini", "香蕉"})) return "nano-banana";
-    if (contains_any(names, {"seedream", "即梦"})) return "seedream";
-    if (contains_any(names, {"minimax", "hailuo", "海螺"})) return "minimax";
-    if (contains_any(names, {"gpt", "image-2", "image 2", "openai"}) || protocol.starts_with("openai-v1-")) {
-        return "openai";
-    }
-    return "other";
-}
-
-std::string_view detect_image_series_from_name(std::string_view text)
-{
-    std::string squashed(text);
-    std::erase_if(squashed, [](char c) { return c == ' ' || c == '-' || c == '_'; });
-    if (contains_any(squashed, {"lumauni"})) return "luma";
-    for (const std::string_view word : split_words(text)) {
-        if (word.starts_with("uni-1")) return "luma";
-    }
-    if (contains_any(squashed, {"klingimage"})) return "kling";
-    for (const std::string_view name : {"flux", "ideogram", "recraft"}) {
-        if (contains_any(text, {name})) return name;
-    }
-    return {};
-}
-
-std::string_view detect_chat_series(std::string_view id)
-{
-    const std::string lower = ascii_lower(id);
-    for (const std::string_view start : {"gpt-", "o1", "o3", "o4"}) {
-        if (lower.starts_with(start)) return "gpt";
-    }
-    return lower.starts_with("deepseek") ? "deepseek" : "chat-other";
 }
 
 bool push_unique_model(Json& models, ModelIdentities& known, Json record)

@@ -28,15 +28,6 @@ Json build_model_record(const Json& config, bool builtin);
 /// True for configurations of hidden image versions and withdrawn models: they become no model.
 bool is_excluded_catalog_model(const Json& config);
 
-/// The series of an image model by its protocol and names; "other" when nothing tells.
-std::string_view detect_image_series(const Json& config);
-
-/// The part of detect_image_series that looks for product names: `text` is the lower-cased upstream
-/// id, id and label, joined by blanks. Empty when it names none.
-std::string_view detect_image_series_from_name(std::string_view text);
-
-std::string_view detect_chat_series(std::string_view id);
-
 /// Appends the record unless `known` has the same model already; tells whether it did.
 bool push_unique_model(Json& models, ModelIdentities& known, Json record);
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "models/routes.h"
+#include "models/effective.h"
 
 /// Models that serve a feature of the program: "chat" (assistant), "mark" (names a marked region),
 /// "speech" and "transcription".

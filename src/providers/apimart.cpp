@@ -1,8 +1,22 @@
 #include "base/text.h"
+#include "base/url.h"
 #include "providers/call.h"
 #include "providers/image_protocols.h"
 
-Json build_apimart_request(Submission& submission)
+namespace {
+
+/// The address under which the provider finds the picture.
+std::string upload(const FormFilePart& picture, const UpstreamRoute& route)
+{
+    const Json reply = post_upstream_form(join_api_url(route.base, "/v1/uploads/images"),
+        {make_file_field("file", picture)}, route,
+        upstream_rejected_error("APIMart 参考图上传失败，尚未提交生图任务"));
+    return require_str_field(reply, "url");
+}
+
+}
+
+Json order_apimart(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const bool is_gpt_image = route.upstream_model_id.starts_with("gpt-image-");
@@ -14,10 +28,13 @@ Json build_apimart_request(Submission& submission)
         body["quality"] = settings.image_quality;
     }
     for (const FormFilePart& reference : files.references) {
-        const Json reply = post_upstream_form(join_api_url(route.base, "/v1/uploads/images"),
-            {make_file_field("file", reference)}, route,
-            ApiError(502, "APIMart 参考图上传失败，尚未提交生图任务"));
-        body["image_urls"].push_back(require_str_field(reply, "url"));
+        body["image_urls"].push_back(before_order([&] { return upload(reference, route); }));
     }
     return post_upstream_json(join_api_url(route.base, "/v1/images/generations"), std::move(body), route);
+}
+
+Json ask_apimart(const AppState&, const UpstreamRoute& route, const Json& task)
+{
+    const std::string id = form_encode(get_json_str(task, "taskId"));
+    return get_upstream_json(join_api_url(route.base, "/v1/tasks/" + id + "?language=zh"), route);
 }

@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "providers/protocols.h"
 
 namespace {
 
@@ -70,6 +71,7 @@ http::Headers build_auth_headers(const Json& connection, std::string_view key, s
     const Json& stored_mode = get_json_member(connection, "authMode");
     const std::string mode = stored_mode.is_string() ? stored_mode.get<std::string>() : "bearer";
 
+    const ProviderProtocol& row = find_provider_protocol(protocol);
     http::Headers headers;
     const auto add = [&](std::string name, std::string_view prefix = {}) {
         headers.add(std::move(name), build_auth_header_value(prefix, key));
@@ -80,10 +82,8 @@ http::Headers build_auth_headers(const Json& connection, std::string_view key, s
     } else if (mode == "custom-header") {
         CustomAuthHeader header = validate_custom_auth_header(connection);
         add(std::move(header.name), header.prefix);
-    } else if (protocol == "bfl-flux2-image") {
-        add("x-key");
-    } else if (protocol.starts_with("fal-ai-")) {
-        add("Authorization", "Key");
+    } else if (row.key_header) {
+        add(row.key_header, row.key_prefix);
     } else if (mode == "bearer" || mode == "bearer-and-x-goog-api-key") {
         add("Authorization", "Bearer");
         if (mode != "bearer") add("x-goog-api-key");

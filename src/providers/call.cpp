@@ -5,6 +5,8 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "providers/protocols.h"
+#include "providers/unpack.h"
 
 namespace {
 
@@ -28,7 +30,18 @@ Json read_billing_info(const http::Headers& headers)
     return info;
 }
 
-/// {"events", "streamContent"} from the "data:" lines of a stream; nothing without a usable event.
+/// Takes what the event adds to the answer's text.
+std::string take_delta(Json& event)
+{
+    if (get_json_array(event, "choices").empty()) return {};
+    Json& choice = event["choices"][0];
+    std::string text = get_json_str(get_json_member(choice, "delta"), "content");
+    if (!text.empty()) choice["delta"].erase("content");
+    return text;
+}
+
+/// {"events", "streamContent"} from the "data:" lines of a stream; nothing without a usable event. The text
+/// of the answer stands only in "streamContent": its pieces would show halves of addresses.
 std::optional<Json> read_event_stream(std::string body)
 {
     const std::string text = make_valid_utf8(std::move(body));
@@ -44,8 +57,7 @@ std::optional<Json> read_event_stream(std::string body)
         } catch (const InternalError&) {
             continue;
         }
-        const Json& choices = get_json_array(event, "choices");
-        if (!choices.empty()) content += get_json_str(get_json_member(choices[0], "delta"), "content");
+        content += take_delta(event);
         events.push_back(std::move(event));
     }
     if (events.empty()) return std::nullopt;
@@ -61,9 +73,21 @@ std::optional<Json> parse_reply(std::string body)
     }
 }
 
+/// Some relays close the connection after the last event of a stream without ending the answer.
+http::Answer send_whole(http::Call call)
+{
+    try {
+        return http::send(std::move(call));
+    } catch (http::CallError& error) {
+        if (!trim(error.arrived.body).ends_with("[DONE]")) throw;
+        return std::move(error.arrived);
+    }
+}
+
 ApiError refused_answer(int status, const Json& reply, const UpstreamRoute& route)
 {
-    const std::string* const text = find_json_text(reply, {"/error/message", "/message"});
+    const std::string* const text
+        = find_json_text(reply, {"/error/message", "/message", "/error", "/detail"});
     const std::string message = "AI 接口 HTTP " + std::to_string(status) + "："
         + (text ? show_upstream_text(*text, route) : "服务暂不可用");
     if (status < 400 || status > 499) return upstream_uncertain_error(message);
@@ -99,7 +123,8 @@ void apply_route_headers(http::Call& call, const UpstreamRoute& route)
         call.headers.add("X-Client-Request-Id", route.request_id);
         return;
     }
-    if (route.protocol == "google-interactions-image") call.headers.add("Api-Revision", "2026-05-20");
+    const ProviderProtocol& protocol = find_provider_protocol(route.protocol);
+    if (protocol.version_header) call.headers.add(protocol.version_header, protocol.version);
     for (const auto& [name, value] : route.auth_headers) call.headers.add(name, value);
 }
 
@@ -137,11 +162,18 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     // Addresses are kept as the user typed them; the client wants them encoded.
     if (const auto url = parse_http_url(call.url)) call.url = url->text();
     call.most_bytes = most_answer_bytes;
+    const bool is_order = call.paid && unanswered.code() != error_code::upstream_rejected;
     try {
-        return http::send(std::move(call));
+        http::Answer answer = send_whole(std::move(call));
+        answer.body = unpack_answer(std::move(answer.body), most_answer_bytes);
+        return answer;
     } catch (const http::CallError& error) {
+        using Failure = http::CallError::Failure;
+        if (is_order && (error.failure == Failure::unreachable || error.failure == Failure::bad_request)) {
+            throw upstream_rejected_error("无法连接 AI 服务，此次未发送收费请求，请检查网络和 API 地址");
+        }
         if (!error.head_arrived) throw unanswered;
-        if (error.failure == http::CallError::Failure::too_large) {
+        if (error.failure == Failure::too_large) {
             throw ApiError(502, "上游响应超过大小限制");
         }
         throw upstream_uncertain_error("上游响应中断，请恢复原任务，避免重复提交");

@@ -38,11 +38,12 @@ Json post_upstream_form(const std::string& url, std::vector<http::FormField> fie
 Json get_upstream_json(const std::string& url, const UpstreamRoute& route);
 
 /// Sends a call whose answer the caller judges itself. Throws `unanswered` when no answer comes, and its own
-/// errors for an answer that breaks off or passes 128 MiB.
+/// errors for an answer that breaks off or passes 128 MiB, and for an order that never left.
 http::Answer send_upstream(http::Call call, const ApiError& unanswered);
 
-/// The reply of a 2xx answer: its JSON, or {"events", "streamContent"} for a stream of events. Throws for
-/// every other answer, with the provider's text where it gave one.
+/// The reply of a 2xx answer: its JSON, or {"events", "streamContent"} for a stream of events, whose texts
+/// (`delta.content`) are joined there and stand no longer in the events. Throws for every other answer, with
+/// the provider's text where it gave one.
 Json read_upstream_response(http::Answer answer, const UpstreamRoute& route);
 
 /// Replaces every occurrence of the key.
@@ -53,3 +54,17 @@ std::string show_upstream_text(std::string text, const UpstreamRoute& route);
 
 ApiError upstream_rejected_error(std::string message);
 ApiError upstream_uncertain_error(std::string message);
+
+/// Runs what comes before an order, such as a sign-in or uploads: whatever fails there is a refusal, since
+/// nothing was ordered yet.
+template <class Work>
+decltype(auto) before_order(Work&& work)
+{
+    try {
+        return work();
+    } catch (const InternalError& error) {
+        const auto* const answer = dynamic_cast<const ApiError*>(&error);
+        if (answer && answer->code() == error_code::upstream_rejected) throw;
+        throw upstream_rejected_error(error.full_text());
+    }
+}

@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "base/url.h"
 #include "providers/call.h"
 #include "providers/image_protocols.h"
 #include "providers/output_size.h"
@@ -13,9 +14,26 @@ std::string native_size(const SubmissionSettings& settings, bool is_wan)
     return std::to_string(size.width) + "*" + std::to_string(size.height);
 }
 
+/// What the model is to do with its one picture.
+Json send_edit(const Submission& submission, const char* function)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    if (files.references.size() != 1 || count_code_points(settings.prompt) > 800) {
+        throw upstream_rejected_error("万相编辑需要一张底图，修改要求最多 800 字符");
+    }
+    JsonBody body;
+    Json input{{"function", function}, {"prompt", settings.prompt},
+        {"base_image_url", body.data_url(files.references.front())}};
+    if (files.mask) input["mask_image_url"] = body.data_url(*files.mask);
+    body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
+        {"parameters", {{"n", 1}, {"watermark", false}}}};
+    return post_upstream_json(join_api_url(route.base, "/api/v1/services/aigc/image2image/image-synthesis"),
+        std::move(body), route, true);
 }
 
-Json build_dashscope_native_request(Submission& submission)
+}
+
+Json order_dashscope_native(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const std::string model = ascii_lower(route.upstream_model_id);
@@ -38,28 +56,33 @@ Json build_dashscope_native_request(Submission& submission)
     return post_upstream_json(url, std::move(body), route, is_wan);
 }
 
-Json build_dashscope_edit_request(Submission& submission)
+Json order_dashscope_edit(Submission& submission)
 {
-    const auto& [files, state, route, journal, settings] = submission;
-    if (files.references.size() != 1 || count_code_points(settings.prompt) > 800) {
-        throw upstream_rejected_error("万相编辑需要一张底图，修改要求最多 800 字符");
-    }
-    JsonBody body;
-    Json input{{"function", files.mask ? "description_edit_with_mask" : "description_edit"},
-        {"prompt", settings.prompt}, {"base_image_url", body.data_url(files.references.front())}};
-    if (route.protocol == "dashscope-image-super-resolution") input["function"] = "super_resolution";
-    if (files.mask) input["mask_image_url"] = body.data_url(*files.mask);
-    body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
-        {"parameters", {{"n", 1}, {"watermark", false}}}};
-    return post_upstream_json(join_api_url(route.base, "/api/v1/services/aigc/image2image/image-synthesis"),
-        std::move(body), route, true);
+    return send_edit(submission, submission.files.mask ? "description_edit_with_mask" : "description_edit");
 }
 
-Json build_dashscope_outpaint_request(Submission& submission)
+Json order_dashscope_super_resolution(Submission& submission)
+{
+    return send_edit(submission, "super_resolution");
+}
+
+Json order_dashscope_outpaint(Submission& submission)
 {
     if (submission.files.references.size() != 1) throw upstream_rejected_error("扩图需要一张底图与扩展范围");
     if (!get_json_member(submission.journal, "aiCanvasId").is_string()) {
         throw upstream_rejected_error("请使用画布扩图操作");
     }
     throw upstream_rejected_error("此版本尚不支持画布扩图，此次未发送收费请求");
+}
+
+Json ask_dashscope(const AppState&, const UpstreamRoute& route, const Json& task)
+{
+    return get_upstream_json(
+        join_api_url(route.base, "/api/v1/tasks/" + form_encode(get_json_str(task, "taskId"))), route);
+}
+
+bool has_dashscope_native_ended(std::string_view status, const Json& reply)
+{
+    // A task whose result is gone is "unknown".
+    return status == "unknown" || status == "succeeded" || get_json_member(reply, "code").is_string();
 }

@@ -5,8 +5,11 @@
 #include "base/number.h"
 #include "base/url.h"
 #include "http/client.h"
+#include "providers/unpack.h"
 
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr const char* download_failed = "结果下载失败，已保留原任务供恢复";
 constexpr const char* too_large = "结果文件超过大小限制";
@@ -40,7 +43,8 @@ std::string fetch_result_bytes(std::string_view ref, std::uint64_t limit, const 
 
     std::string bytes;
     std::optional<std::uint64_t> total;
-    http::Call call{.url = url->text(), .most_bytes = limit};
+    // A film on a slow line takes as long as it takes.
+    http::Call call{.url = url->text(), .timeout = 24h, .silence = 60s, .most_bytes = limit};
     call.on_head = [&](int status, const http::Headers& headers) {
         if (status < 200 || status > 299) throw failed(download_failed);
         total = parse_u64(headers.get("Content-Length").value_or(""));
@@ -55,9 +59,9 @@ std::string fetch_result_bytes(std::string_view ref, std::uint64_t limit, const 
     };
     try {
         http::send(std::move(call));
+        return unpack_answer(std::move(bytes), limit);
     } catch (const http::CallError& error) {
         if (error.failure == http::CallError::Failure::too_large) throw failed(too_large);
         throw failed(error.head_arrived ? "结果下载中断，已保留原任务供恢复" : download_failed);
     }
-    return bytes;
 }

@@ -1,10 +1,46 @@
+#include <algorithm>
+
 #include "base/text.h"
 #include "base/url.h"
+#include "http/request.h"
 #include "providers/call.h"
+#include "providers/hosts.h"
 #include "providers/image_protocols.h"
 #include "providers/output_size.h"
 
-Json build_flux2_request(Submission& submission)
+namespace {
+
+bool is_loopback(const std::string& host)
+{
+    return host == "127.0.0.1" || host == "localhost" || host == "[::1]";
+}
+
+/// The provider answers from several hosts below its domain.
+bool is_flux2_host(const std::string& host)
+{
+    const std::string domain = provider_host("flux2Domain");
+    return host == domain || host.ends_with("." + domain);
+}
+
+bool may_poll(const Url& polling, const Url& expected)
+{
+    if (polling.scheme != "https" && !is_loopback(polling.host)) return false;
+    if (polling.origin() == expected.origin()) return true;
+    return polling.scheme == "https" && expected.scheme == "https" && polling.port == 0 && expected.port == 0
+        && is_flux2_host(polling.host) && is_flux2_host(expected.host);
+}
+
+/// True when a query has exactly one pair named "id" and this value is it.
+bool is_only_query_id(const http::Pairs& query, std::string_view id)
+{
+    const auto is_id = [](const auto& pair) { return pair.first == "id"; };
+    const auto first = std::ranges::find_if(query, is_id);
+    return std::ranges::count_if(query, is_id) == 1 && first->second == id;
+}
+
+}
+
+Json order_flux2(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const OutputSize size = parse_output_size(settings.size_text, settings.resolution);
@@ -25,4 +61,25 @@ Json build_flux2_request(Submission& submission)
     const std::string url = route_url(route, "/v1/{model}");
     return post_upstream_json(
         replace_all(url, "{model}", form_encode(route.upstream_model_id)), std::move(body), route);
+}
+
+std::string resolve_flux2_polling_url(std::string_view base, const Json& task)
+{
+    const auto expected = parse_http_url(join_api_url(base, "/v1/get_result"));
+    const auto polling = parse_http_url(get_json_str(task, "pollingUrl"));
+    const bool sound = expected && polling && may_poll(*polling, *expected) && polling->path == expected->path
+        && polling->username.empty() && polling->password.empty() && !polling->fragment
+        && is_only_query_id(http::parse_query(polling->query.value_or("")), get_json_str(task, "taskId"));
+    if (!sound) throw ApiError(422, "FLUX.2 返回的任务查询地址无效");
+    return polling->text();
+}
+
+Json ask_flux2(const AppState&, const UpstreamRoute& route, const Json& task)
+{
+    return get_upstream_json(resolve_flux2_polling_url(route.base, task), route);
+}
+
+bool has_flux2_ended(std::string_view status, const Json&)
+{
+    return status == "ready";
 }

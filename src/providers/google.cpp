@@ -2,9 +2,18 @@
 #include "base/url.h"
 #include "providers/call.h"
 #include "providers/image_protocols.h"
-#include "providers/task_reply.h"
 
-Json build_google_generate_content_request(Submission& submission)
+namespace {
+
+std::string interactions_url(const UpstreamRoute& route)
+{
+    const bool has_version = trim_end(route.base, '/').ends_with("/v1beta");
+    return route_url(route, has_version ? "/interactions" : "/v1/interactions");
+}
+
+}
+
+Json order_google_generate_content(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     JsonBody body;
@@ -24,7 +33,7 @@ Json build_google_generate_content_request(Submission& submission)
         replace_all(url, "{model}", form_encode(route.upstream_model_id)), std::move(body), route);
 }
 
-Json build_google_interactions_request(Submission& submission)
+Json order_google_interactions(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     JsonBody body;
@@ -37,5 +46,17 @@ Json build_google_interactions_request(Submission& submission)
     if (settings.aspect_ratio != "auto") format["aspect_ratio"] = settings.aspect_ratio;
     body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
         {"response_format", std::move(format)}};
-    return post_upstream_json(build_interactions_url(route), std::move(body), route);
+    return post_upstream_json(interactions_url(route), std::move(body), route);
+}
+
+Json ask_google_interactions(const AppState&, const UpstreamRoute& route, const Json& task)
+{
+    const std::string url = interactions_url(route);
+    return get_upstream_json(
+        std::string(trim_end(url, '/')) + "/" + form_encode(get_json_str(task, "taskId")), route);
+}
+
+bool has_google_interaction_ended(std::string_view status, const Json&)
+{
+    return status != "in_progress" && status != "queued";
 }

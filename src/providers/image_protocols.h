@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "base/json.h"
 #include "providers/file_part.h"
@@ -18,29 +19,48 @@ struct SubmissionSettings {
     bool transparent_background = false;
 };
 
-/// One submission, as the builders of the protocols get it.
+/// One submission, as the protocols get it.
 struct Submission {
     GenerationFiles& files;
-    AppState& state;
+    const AppState& state;
     const UpstreamRoute& route;
     const Json& journal;
     SubmissionSettings settings;
 };
 
-/// One builder for each protocol: checks the provider's limits, sends the order (after uploads, where the
-/// protocol wants them) and gives the reply.
-using SubmissionBuilder = Json (*)(Submission&);
+// What the table in protocols.cpp names: orders, queries, and the ends of tasks.
 
-Json build_openai_images_request(Submission& submission);
-Json build_openai_chat_image_request(Submission& submission);
-Json build_openai_responses_image_request(Submission& submission);
-Json build_google_generate_content_request(Submission& submission);
-Json build_google_interactions_request(Submission& submission);
-Json build_dashscope_native_request(Submission& submission);
-Json build_dashscope_edit_request(Submission& submission);
-Json build_dashscope_outpaint_request(Submission& submission);
-Json build_seedream_request(Submission& submission);
-Json build_flux2_request(Submission& submission);
-Json build_minimax_image_request(Submission& submission);
-Json build_apimart_request(Submission& submission);
-Json build_adai_request(Submission& submission);
+Json order_openai_images(Submission& submission);
+Json order_openai_chat_image(Submission& submission);
+Json order_openai_responses_image(Submission& submission);
+
+Json order_google_generate_content(Submission& submission);
+Json order_google_interactions(Submission& submission);
+Json ask_google_interactions(const AppState& state, const UpstreamRoute& route, const Json& task);
+bool has_google_interaction_ended(std::string_view status, const Json& reply);
+
+Json order_dashscope_native(Submission& submission);
+Json order_dashscope_edit(Submission& submission);
+Json order_dashscope_super_resolution(Submission& submission);
+Json order_dashscope_outpaint(Submission& submission);
+Json ask_dashscope(const AppState& state, const UpstreamRoute& route, const Json& task);
+bool has_dashscope_native_ended(std::string_view status, const Json& reply);
+
+Json order_seedream(Submission& submission);
+
+Json order_flux2(Submission& submission);
+/// The checked address at which a task is asked for, which the provider gave with it. Throws ApiError 422.
+std::string resolve_flux2_polling_url(std::string_view base, const Json& task);
+Json ask_flux2(const AppState& state, const UpstreamRoute& route, const Json& task);
+bool has_flux2_ended(std::string_view status, const Json& reply);
+
+Json order_minimax_image(Submission& submission);
+
+Json order_apimart(Submission& submission);
+Json ask_apimart(const AppState& state, const UpstreamRoute& route, const Json& task);
+
+Json order_adai(Submission& submission);
+/// Looks the task up in ADAI's task lists, since it has no request for a single one. Gives a reply like those
+/// of other providers: {"state": "completed", "data": [{"url"}, …]}, "failed" with a "message", "running", or
+/// "unlisted" for a task that the lists do not hold.
+Json ask_adai(const AppState& state, const UpstreamRoute& route, const Json& task);

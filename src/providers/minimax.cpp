@@ -1,7 +1,7 @@
 #include "providers/call.h"
 #include "providers/image_protocols.h"
 
-Json build_minimax_image_request(Submission& submission)
+Json order_minimax_image(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     JsonBody body;

@@ -37,7 +37,7 @@ std::string require_responses_model_id(const UpstreamRoute& route)
 
 }
 
-Json build_openai_images_request(Submission& submission)
+Json order_openai_images(Submission& submission)
 {
     if (!submission.files.references.empty()) return edit_images(submission);
 
@@ -51,7 +51,7 @@ Json build_openai_images_request(Submission& submission)
     return post_upstream_json(route_url(route, "/v1/images/generations"), std::move(body), route);
 }
 
-Json build_openai_chat_image_request(Submission& submission)
+Json order_openai_chat_image(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     JsonBody body;
@@ -64,7 +64,7 @@ Json build_openai_chat_image_request(Submission& submission)
     return post_upstream_json(route_url(route, "/v1/chat/completions"), std::move(body), route);
 }
 
-Json build_openai_responses_image_request(Submission& submission)
+Json order_openai_responses_image(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const std::string main_model = require_responses_model_id(route);

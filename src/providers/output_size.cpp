@@ -6,6 +6,7 @@
 
 #include "base/number.h"
 #include "providers/call.h"
+#include "providers/protocols.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ std::uint32_t square_side(std::string_view resolution)
 std::string scaled_size(const Ratio& ratio, std::string_view resolution, std::string_view protocol)
 {
     const double scale = square_side(resolution) / std::sqrt(ratio.width * ratio.height);
-    const bool cut_down = protocol == "dashscope-native-image" || protocol == "bfl-flux2-image";
+    const bool cut_down = find_provider_protocol(protocol).cuts_sizes_down;
     const auto side = [&](double part) {
         const double sixteenths = part * scale / 16;
         return std::to_string(

@@ -94,29 +94,34 @@ public:
     std::vector<std::string> refs;
 
 private:
-    void take_base64(const std::string& media_type, Json& data)
+    /// Base64, or a whole address where a provider puts one in its place.
+    void take_data(const std::string& media_type, Json& data)
     {
-        refs.push_back("data:" + media_type + ";base64," + std::move(data.get_ref<std::string&>()));
+        std::string& text = data.get_ref<std::string&>();
+        const bool whole = text.starts_with("data:") || is_web_address(text);
+        refs.push_back(whole ? std::move(text) : "data:" + media_type + ";base64," + std::move(text));
     }
 
     bool take_inline_result(Json& object)
     {
         const auto text = [](Json& owner, const char* key) -> Json* {
             const auto member = owner.find(key);
-            return member != owner.end() && member->is_string() ? &*member : nullptr;
+            return member != owner.end() && member->is_string() && !member->get_ref<std::string&>().empty()
+                ? &*member
+                : nullptr;
         };
         if (Json* data = text(object, "b64_json")) {
-            take_base64("image/png", *data);
+            take_data("image/png", *data);
             return true;
         }
         const std::string& type = get_json_str(object, "type");
         if (Json* data = text(object, "result"); data && type == "image_generation_call") {
-            take_base64("image/png", *data);
+            take_data("image/png", *data);
             return true;
         }
         if (Json* data = text(object, "data"); data && kind_ == "image" && type == "image") {
             const Json* media_type = text(object, "mime_type");
-            take_base64(media_type ? media_type->get<std::string>() : "image/png", *data);
+            take_data(media_type ? media_type->get<std::string>() : "image/png", *data);
             return true;
         }
         const auto part
@@ -126,7 +131,7 @@ private:
         if (!data) return false;
         const Json* media_type = text(*part, "mimeType");
         if (!media_type) media_type = text(*part, "mime_type");
-        take_base64(media_type ? media_type->get<std::string>() : "image/png", *data);
+        take_data(media_type ? media_type->get<std::string>() : "image/png", *data);
         return true;
     }
 

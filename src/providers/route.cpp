@@ -7,7 +7,6 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/auth_headers.h"
-#include "store/app_data.h"
 
 namespace {
 
@@ -15,7 +14,7 @@ UpstreamRoute build_upstream_route(
     const Json& model_view, const ResolvedModelRoute& resolved, std::string_view model_id)
 {
     UpstreamRoute route;
-    route.base = with_shown_errors([&] { return check_api_base_url(resolved.base_url); });
+    route.base = check_api_base_url(resolved.base_url);
     route.request_id = new_uuid();
     route.api_key = resolved.api_key;
     route.protocol = resolved.protocol.empty() ? "openai-v1-images-generations" : resolved.protocol;
@@ -41,11 +40,6 @@ std::vector<UpstreamRoute> build_upstream_routes(const EffectiveSettings& settin
         routes.push_back(build_upstream_route(model->view, resolved, model_id));
     }
     return routes;
-}
-
-std::shared_ptr<const EffectiveSettings> load_settings(AppState& state)
-{
-    return compute_effective_api_settings(state, load_app_data_locked(state));
 }
 
 bool is_same_connection(const UpstreamRoute& route, const Json& relay_id)
@@ -77,7 +71,7 @@ bool has_scheme(std::string_view address)
 
 std::vector<UpstreamRoute> resolve_upstream_routes(AppState& state, std::string_view model_id)
 {
-    return build_upstream_routes(*load_settings(state), model_id);
+    return build_upstream_routes(*load_effective_api_settings(state), model_id);
 }
 
 UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id, const Json* snapshot)
@@ -99,7 +93,7 @@ UpstreamRoute resolve_route_for_protocol(
         if (route.protocol != protocol) throw ApiError(400, "模型协议与任务不匹配");
         return route;
     }
-    const auto settings = load_settings(state);
+    const auto settings = load_effective_api_settings(state);
     for (const Json& model : settings->models()) {
         try {
             for (UpstreamRoute& route : build_upstream_routes(*settings, get_json_str(model, "id"))) {
@@ -107,7 +101,7 @@ UpstreamRoute resolve_route_for_protocol(
                     return std::move(route);
                 }
             }
-        } catch (const ApiError&) {
+        } catch (const InternalError&) {
             // A model that cannot be reached is no candidate.
         }
     }

@@ -7,7 +7,7 @@
 
 #include "base/json.h"
 #include "http/headers.h"
-#include "models/routes.h"
+#include "models/effective.h"
 #include "store/state.h"
 
 /// All that a call to an outside service needs. Made for one request, never stored.
@@ -36,7 +36,7 @@ UpstreamRoute resolve_upstream_route(
 
 /// The preferred route of the model, which must have this protocol (else 400). Without a model: the first
 /// route of this protocol among the models that the canvas may use, in stored order (else 503). Takes the
-/// data lock. Throws ApiError.
+/// data lock. Throws InternalError.
 UpstreamRoute resolve_route_for_protocol(
     AppState& state, std::string_view protocol, std::optional<std::string_view> model_id = std::nullopt);
 

@@ -23,7 +23,7 @@ const std::vector<FormFilePart>& prepare_references(const Submission& submission
 
 }
 
-Json build_seedream_request(Submission& submission)
+Json order_seedream(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     if (settings.resolution == "4K" || files.references.size() > 10) {

@@ -4,13 +4,12 @@
 #include "base/ids.h"
 #include "models/services.h"
 #include "providers/auth_headers.h"
-#include "store/app_data.h"
 
 namespace {
 
 Json find_connection(AppState& state, std::string_view kind, std::optional<std::string_view> model_id)
 {
-    const auto settings = compute_effective_api_settings(state, load_app_data_locked(state));
+    const auto settings = load_effective_api_settings(state);
     std::optional<std::string> mark_model;
     if (kind == "mark") {
         mark_model = resolve_mark_model_id(*settings);
@@ -33,17 +32,15 @@ Json find_connection(AppState& state, std::string_view kind, std::optional<std::
 UpstreamRoute resolve_service_route(
     AppState& state, std::string_view kind, std::optional<std::string_view> model_id)
 {
-    return with_shown_errors([&] {
-        UpstreamRoute route;
-        route.extra = find_connection(state, kind, model_id);
-        route.protocol = kind == "mark" ? "chat" : kind;
-        route.request_id = new_uuid();
-        route.base = check_api_base_url(require_str_field(route.extra, "baseUrl"));
-        route.api_key = require_str_field(route.extra, "apiKey");
-        route.auth_headers = build_auth_headers(route.extra, route.api_key, route.protocol);
-        route.upstream_model_id = require_str_field(route.extra, "modelId");
-        const std::string& connection_id = get_json_str(route.extra, "apiId");
-        if (!connection_id.empty()) route.connection_id = connection_id;
-        return route;
-    });
+    UpstreamRoute route;
+    route.extra = find_connection(state, kind, model_id);
+    route.protocol = kind == "mark" ? "chat" : kind;
+    route.request_id = new_uuid();
+    route.base = check_api_base_url(require_str_field(route.extra, "baseUrl"));
+    route.api_key = require_str_field(route.extra, "apiKey");
+    route.auth_headers = build_auth_headers(route.extra, route.api_key, route.protocol);
+    route.upstream_model_id = require_str_field(route.extra, "modelId");
+    const std::string& connection_id = get_json_str(route.extra, "apiId");
+    if (!connection_id.empty()) route.connection_id = connection_id;
+    return route;
 }

@@ -2,21 +2,38 @@
 
 #include <algorithm>
 
-#include "base/resources.h"
 #include "base/text.h"
 #include "providers/call.h"
+#include "providers/protocols.h"
+#include "providers/reply_text.h"
 
-std::optional<std::string> extract_upstream_task_id(const Json& reply)
+namespace {
+
+bool has_error(const Json& reply)
 {
-    const std::string* const id = find_json_text(
-        reply, {"/output/task_id", "/data/0/task_id", "/task_id", "/id", "/data/task_id", "/data/id"});
-    return id ? std::optional(*id) : std::nullopt;
+    const Json& error = get_json_member(reply, "error");
+    return !error.empty() && (error.is_object() || (error.is_string() && error != ""));
+}
+
+}
+
+std::optional<std::string> extract_upstream_task_id(const UpstreamRoute& route, const Json& reply)
+{
+    const bool id_is_task = !find_provider_protocol(route.protocol).is_conversation;
+    for (const std::string_view path :
+        {"/output/task_id", "/data/0/task_id", "/task_id", "/id", "/data/task_id", "/data/id"}) {
+        if (path.ends_with("/id") && !id_is_task) continue;
+        const std::string* const id = find_json_text(reply, {path.data()});
+        if (id && !trim(*id).empty()) return *id;
+    }
+    return std::nullopt;
 }
 
 std::string extract_upstream_error_text(const Json& reply, const UpstreamRoute& route)
 {
     const std::string* const text = find_json_text(reply,
-        {"/output/message", "/error/message", "/base_resp/status_msg", "/data/error/message", "/message"});
+        {"/output/message", "/error/message", "/base_resp/status_msg", "/data/error/message", "/message",
+            "/error", "/detail"});
     return text ? show_upstream_text(*text, route) : "上游任务失败";
 }
 
@@ -36,48 +53,40 @@ bool is_upstream_task_failed(const Json& reply)
     return code.is_number_integer() && code != 0;
 }
 
-bool is_only_query_id(const http::Pairs& query, std::string_view id)
+std::optional<std::string> explain_failed_order(const UpstreamRoute& route, const Json& reply)
 {
-    const auto is_id = [](const auto& pair) { return pair.first == "id"; };
-    const auto first = std::ranges::find_if(query, is_id);
-    return std::ranges::count_if(query, is_id) == 1 && first->second == id;
-}
-
-std::string build_interactions_url(const UpstreamRoute& route)
-{
-    const bool has_version = trim_end(route.base, '/').ends_with("/v1beta");
-    return route_url(route, has_version ? "/interactions" : "/v1/interactions");
-}
-
-std::string adai_result_url(const std::string& path)
-{
-    constexpr std::string_view stored = "upload/";
-    if (!path.starts_with(stored)) return path;
-    static const Json hosts = parse_json(resource_text("providers/hosts.json"));
-    return get_json_str(hosts, "adaiFileStore") + "/" + path;
-}
-
-std::optional<std::string> adai_item_url(const Json& item)
-{
-    const std::string* const url = find_json_text(item, {"", "/cos_url", "/download_url"});
-    return url ? std::optional(*url) : std::nullopt;
-}
-
-std::optional<std::string> adai_preview_url(const Json& item)
-{
-    for (const char* path : {"", "/url", "/cos_url", "/previewPath"}) {
-        const std::string* const url = find_json_text(item, {path});
-        if (url && !url->empty()) return *url;
+    if (is_upstream_task_failed(reply) || has_error(reply)) return extract_upstream_error_text(reply, route);
+    for (const Json& event : get_json_array(reply, "events")) {
+        if (has_error(event)) return extract_upstream_error_text(event, route);
     }
-    return std::nullopt;
+    return explain_missing_output(route, reply);
 }
 
-std::vector<std::string> adai_item_ids(const Json& items)
+std::string extract_words_for_picture(const UpstreamRoute& route, const Json& reply)
 {
-    std::vector<std::string> ids;
-    if (!items.is_array()) return ids;
-    for (const Json& item : items) {
-        if (const std::string* id = find_json_text(item, {"/id"})) ids.push_back(*id);
+    std::string words = extract_model_reply_text(reply);
+    if (words.empty()) {
+        const std::string* const refusal
+            = find_json_text(reply, {"/choices/0/message/refusal", "/output/0/content/0/refusal"});
+        if (refusal) words = *refusal;
     }
-    return ids;
+    for (const Json& candidate : get_json_array(reply, "candidates")) {
+        for (const Json& part : get_json_array(get_json_member(candidate, "content"), "parts")) {
+            words += get_json_str(part, "text");
+        }
+    }
+    return show_upstream_text(std::move(words), route);
+}
+
+std::optional<std::string> explain_missing_output(const UpstreamRoute& route, const Json& reply)
+{
+    const auto has_ended = find_provider_protocol(route.protocol).has_ended;
+    if (!has_ended) return std::nullopt;
+
+    if (is_upstream_task_failed(reply) || get_json_member(reply, "error").is_object()) {
+        return extract_upstream_error_text(reply, route);
+    }
+    if (!has_ended(extract_upstream_task_status(reply), reply)) return std::nullopt;
+    if (get_json_member(reply, "message").is_string()) return extract_upstream_error_text(reply, route);
+    return "任务已结束，但没有返回图片，请检查模型和请求协议";
 }

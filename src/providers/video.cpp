@@ -11,7 +11,6 @@
 namespace {
 
 constexpr std::string_view minimax_protocol = "minimax-v2-video-generation";
-constexpr std::string_view minimax_path = "/v2/video_generation";
 
 std::span<const FormFilePart> accepted_images(const GenerationFiles& files, const UpstreamRoute& route)
 {
@@ -37,7 +36,7 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
     const std::string* const aspect_ratio = find_json_text(journal, {"/aspectRatio"});
     const Json& options = get_json_object(journal, "nativeOptions");
     const bool is_minimax = route.protocol == minimax_protocol;
-    const std::string path = route_upstream_path_or(route, is_minimax ? minimax_path : "/v1/videos");
+    const std::string path = route_upstream_path_or(route, is_minimax ? minimax_video_path : "/v1/videos");
 
     const VideoOrder order{.route = route,
         .files = files,
@@ -48,7 +47,7 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
         .quality = get_json_str(options, "videoQuality"),
         .input_mode = get_json_str(options, "videoInputMode"),
         .images = accepted_images(files, route)};
-    if (is_minimax || path.ends_with(minimax_path)) return send_minimax_video(order);
+    if (is_minimax || path.ends_with(minimax_video_path)) return send_minimax_video(order);
     if (path.find("chat/completions") != std::string::npos) return send_video_chat(order);
     return send_videos_api(order);
 }

@@ -1,4 +1,6 @@
+#include "base/url.h"
 #include "providers/call.h"
+#include "providers/video.h"
 #include "providers/video_order.h"
 
 namespace {
@@ -58,4 +60,17 @@ Json send_minimax_video(const VideoOrder& order)
     add_extra_fields(body.value, order.route, reserved_fields);
     if (body.size() > most_body_bytes) throw upstream_rejected_error("MiniMax H3 单次请求不能超过 64 MB");
     return post_upstream_json(order.url, std::move(body), order.route);
+}
+
+Json ask_minimax_video(const AppState&, const UpstreamRoute& route, const Json& task)
+{
+    std::string path = route_upstream_path_or(route, minimax_video_path);
+    if (path.ends_with(minimax_video_path)) {
+        path.resize(path.size() - minimax_video_path.size());
+        path += "/v2/query/video_generation/";
+    } else {
+        path += "/query/";
+    }
+    return get_upstream_json(
+        join_api_url(route.base, path + form_encode(get_json_str(task, "taskId"))), route);
 }

@@ -10,6 +10,9 @@
 #include "providers/json_body.h"
 #include "providers/route.h"
 
+/// Where MiniMax takes orders.
+inline constexpr std::string_view minimax_video_path = "/v2/video_generation";
+
 /// One video generation, as its three request forms get it.
 struct VideoOrder {
     const UpstreamRoute& route;

@@ -2,7 +2,9 @@
 #include <array>
 
 #include "base/text.h"
+#include "base/url.h"
 #include "providers/call.h"
+#include "providers/video.h"
 #include "providers/video_order.h"
 
 namespace {
@@ -125,4 +127,13 @@ Json send_videos_api(const VideoOrder& order)
     const std::string& reference_field = get_json_str(order.route.extra, "videoV1VideoReferenceField");
     return get_json_flag(order.route.extra, "videoV1Multipart") ? send_form(order, frames, reference_field)
                                                                 : send_json(order, frames, reference_field);
+}
+
+Json ask_videos_api(const AppState&, const UpstreamRoute& route, const Json& task)
+{
+    const std::string path = route_upstream_path_or(route, "/v1/videos");
+    return get_upstream_json(
+        join_api_url(
+            route.base, std::string(trim_end(path, '/')) + "/" + form_encode(get_json_str(task, "taskId"))),
+        route);
 }

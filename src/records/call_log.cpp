@@ -49,44 +49,37 @@ Json first_attempt(const Json& journal)
 
 void upsert_call_log(const DataLock& lock, const Json& journal)
 {
+    const std::string& id = require_str_field(journal, "generationId");
+    if (!parse_uuid(id)) throw ApiError(400, "生成恢复编号无效");
+    const auto submitted = parse_rfc3339(require_str_field(journal, "submittedAt"));
+    if (!submitted) throw ApiError(400, "生成提交时间无效");
+
+    const auto path = validate_data_root(
+        lock.state().data_root, "call-logs/" + format_log_day(*submitted) + "/" + id + ".json");
+    Json record = Json::object();
     try {
-        const std::string& id = require_str_field(journal, "generationId");
-        if (!parse_uuid(id)) throw ApiError(400, "生成恢复编号无效");
-        const auto submitted = parse_rfc3339(require_str_field(journal, "submittedAt"));
-        if (!submitted) throw ApiError(400, "生成提交时间无效");
-
-        const auto path = validate_data_root(
-            lock.state().data_root, "call-logs/" + format_log_day(*submitted) + "/" + id + ".json");
-        Json record = Json::object();
-        try {
-            record = read_json_guarded(path);
-        } catch (const InternalError& error) {
-            if (!is_not_found_error(error)) throw;
-        }
-        if (!record.is_object()) throw ApiError(400, "调用记录无效，原文件已保留");
-
-        for (const char* key : {"costCents", "costPoints", "ledgerTxId", "userId", "modelId", "quantity"}) {
-            record[key] = get_json_member(journal, key);
-        }
-        record["id"] = id;
-        record["generationId"] = id;
-        record["billingMode"] = text_or(get_json_member(journal, "billingMode"), "byok");
-        record["modelName"]
-            = text_or(get_json_member(journal, "modelName"), get_json_member(journal, "modelId"));
-        record["mediaKind"] = journal_media_kind(journal);
-        record["startedAt"] = get_json_member(journal, "submittedAt");
-        record["status"] = call_status(journal);
-        record["errors"] = get_json_array(journal, "errors");
-        record["unitPriceYuan"] = read_unit_price(journal);
-        record["estimatedCostYuan"] = estimate_cost(journal);
-        if (get_json_array(record, "attempts").empty()) record["attempts"] = first_attempt(journal);
-        const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(
-            std::chrono::system_clock::now() - *submitted);
-        record["durationMs"] = std::max<std::int64_t>(0, taken.count());
-        write_json_file(path, record);
-    } catch (const ApiError&) {
-        throw;
+        record = read_json_guarded(path);
     } catch (const InternalError& error) {
-        throw shown_error(error);
+        if (!is_not_found_error(error)) throw;
     }
+    if (!record.is_object()) throw ApiError(400, "调用记录无效，原文件已保留");
+
+    for (const char* key : {"costCents", "costPoints", "ledgerTxId", "userId", "modelId", "quantity"}) {
+        record[key] = get_json_member(journal, key);
+    }
+    record["id"] = id;
+    record["generationId"] = id;
+    record["billingMode"] = text_or(get_json_member(journal, "billingMode"), "byok");
+    record["modelName"] = text_or(get_json_member(journal, "modelName"), get_json_member(journal, "modelId"));
+    record["mediaKind"] = journal_media_kind(journal);
+    record["startedAt"] = get_json_member(journal, "submittedAt");
+    record["status"] = call_status(journal);
+    record["errors"] = get_json_array(journal, "errors");
+    record["unitPriceYuan"] = read_unit_price(journal);
+    record["estimatedCostYuan"] = estimate_cost(journal);
+    if (get_json_array(record, "attempts").empty()) record["attempts"] = first_attempt(journal);
+    const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(
+        std::chrono::system_clock::now() - *submitted);
+    record["durationMs"] = std::max<std::int64_t>(0, taken.count());
+    write_json_file(path, record);
 }

@@ -75,6 +75,19 @@ fs::path record_path(const AppState& state, std::string_view canvas_id, std::str
     return validate_data_root(state.data_root, asset_folder(canvas_id) + std::string(asset_id) + ".json");
 }
 
+/// What the file of a record holds, unchecked.
+Json read_record(const AppState& state, std::string_view canvas_id, std::string_view asset_id)
+{
+    const ApiError missing = make_not_found_error("素材不存在");
+    if (!is_uuid_text(canvas_id) || !is_uuid_text(asset_id)) throw missing;
+    try {
+        return read_json_guarded(record_path(state, canvas_id, asset_id));
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) throw missing;
+        throw;
+    }
+}
+
 void write_record(const AppState& state, const Json& record)
 {
     write_json_file(record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), record);
@@ -114,15 +127,7 @@ void check_canvas_still_there(const DataLock& lock, const Json& canvas)
 Json load_edit_record(const DataLock& lock, const std::string& canvas_id, std::string_view asset_id)
 {
     const SharedJson canvas = load_edit_canvas(lock, canvas_id);
-    const ApiError missing(404, "素材不存在");
-    if (!is_uuid_text(asset_id)) throw missing;
-    Json record;
-    try {
-        record = read_json_guarded(record_path(lock.state(), canvas_id, asset_id));
-    } catch (const InternalError& error) {
-        if (is_not_found_error(error)) throw missing;
-        throw;
-    }
+    Json record = read_record(lock.state(), canvas_id, asset_id);
     const std::string& file_name = require_str_field(record, "fileName");
     if (get_json_str(record, "id") != asset_id || get_json_str(record, "canvasId") != canvas_id
         || !json_equal(get_json_member(record, "ownerId"), get_json_member(*canvas, "ownerId"))
@@ -149,7 +154,7 @@ std::string_view edit_asset_extension_for_mime(std::string_view mime_type)
 }
 
 Json store_canvas_asset(
-    AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
+    const AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
 {
     const Json record = make_record(canvas, mime_type, require_extension(mime_type));
     create_folders(canvas_asset_path(state, record).parent_path());
@@ -171,14 +176,7 @@ Json add_canvas_asset(AppState& state, const Json& canvas, std::string_view byte
 Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::string_view asset_id)
 {
     const ApiError missing = make_not_found_error("素材不存在");
-    if (!is_uuid_text(canvas_id) || !is_uuid_text(asset_id)) throw missing;
-    Json record;
-    try {
-        record = read_json_guarded(record_path(state, canvas_id, asset_id));
-    } catch (const InternalError& error) {
-        if (is_not_found_error(error)) throw missing;
-        throw;
-    }
+    Json record = read_record(state, canvas_id, asset_id);
     const auto extension = extension_for_mime(get_json_str(record, "mimeType"));
     if (get_json_str(record, "id") != asset_id || get_json_str(record, "canvasId") != canvas_id || !extension
         || get_json_str(record, "fileName") != std::string(asset_id) + "." + std::string(*extension)) {
@@ -199,30 +197,25 @@ fs::path canvas_asset_path(const AppState& state, const Json& record)
 
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
 {
-    return with_shown_errors([&] {
-        check_canvas_still_there(DataLock(state), canvas);
-        const fs::path folder = validate_data_root(state.data_root, asset_folder(get_json_str(canvas, "id")));
-        describe_failure("无法创建素材目录", [&] { create_folders(folder); });
-        const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
-        place_asset(
-            state, record, bytes, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });
-        return record;
-    });
+    check_canvas_still_there(DataLock(state), canvas);
+    const fs::path folder = validate_data_root(state.data_root, asset_folder(get_json_str(canvas, "id")));
+    describe_failure("无法创建素材目录", [&] { create_folders(folder); });
+    const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
+    place_asset(state, record, bytes, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });
+    return record;
 }
 
 EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)
 {
-    return with_shown_errors([&] {
-        EditAssetFile asset;
-        asset.record = load_edit_record(DataLock(state), require_str_field(canvas, "id"), asset_id);
-        asset.path = canvas_asset_path(state, asset.record);
-        describe_failure("素材无法读取", [&] {
-            const auto file = identify_file(asset.path);
-            if (!file) throw InternalError(std::make_error_code(std::errc::no_such_file_or_directory));
-            asset.size = file->size;
-        });
-        return asset;
+    EditAssetFile asset;
+    asset.record = load_edit_record(DataLock(state), require_str_field(canvas, "id"), asset_id);
+    asset.path = canvas_asset_path(state, asset.record);
+    describe_failure("素材无法读取", [&] {
+        const auto file = identify_file(asset.path);
+        if (!file) throw InternalError(std::make_error_code(std::errc::no_such_file_or_directory));
+        asset.size = file->size;
     });
+    return asset;
 }
 
 EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)
@@ -233,6 +226,5 @@ EditAsset read_edit_asset(AppState& state, const Json& canvas, std::string_view 
 
 std::string read_edit_asset_file(const EditAssetFile& asset)
 {
-    return with_shown_errors(
-        [&] { return describe_failure("素材无法读取", [&] { return read_file(asset.path); }); });
+    return describe_failure("素材无法读取", [&] { return read_file(asset.path); });
 }

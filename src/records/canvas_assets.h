@@ -20,7 +20,7 @@ std::string_view edit_asset_extension_for_mime(std::string_view mime_type);
 /// Stores a file for a canvas that the caller has loaded, and returns its record. Takes no lock; hold it
 /// so that the canvas is not deleted meanwhile. Throws ApiError 400 "不支持的素材格式", else InternalError.
 Json store_canvas_asset(
-    AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
+    const AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
 
 /// As store_canvas_asset for callers without the lock, such as those who loaded the canvas before a long
 /// piece of work. Stores nothing when the canvas is gone by now. Takes the data lock. Throws ApiError 404
@@ -36,7 +36,7 @@ Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::s
 std::filesystem::path canvas_asset_path(const AppState& state, const Json& record);
 
 /// For results of work on a canvas: stores the file if the canvas is still there and returns its record.
-/// Takes the data lock. Throws ApiError.
+/// Takes the data lock. Throws InternalError.
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
 
 /// A source of work on a canvas: the file, if the canvas is still there. Takes the data lock. Throws
@@ -48,7 +48,7 @@ struct EditAssetFile {
 };
 EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id);
 
-/// Throws ApiError.
+/// Throws InternalError.
 std::string read_edit_asset_file(const EditAssetFile& asset);
 
 /// Both at once.

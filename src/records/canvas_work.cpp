@@ -24,7 +24,7 @@ bool has_unfinished_job(const AppState& state, const std::string& folder)
     });
 }
 
-bool has_unfinished_generation(AppState& state, std::string_view canvas_id)
+bool has_unfinished_generation(const AppState& state, std::string_view canvas_id)
 {
     for (const JournalFacts& journal : list_journal_facts(state, "image-generation-journals")) {
         const std::string key = journal.path.stem();
@@ -59,7 +59,7 @@ JobOrigin read_job_origin(const std::filesystem::path& path, FileIdentity& ident
 
 /// Empty when the request has no journal, or one that does not name a generation yet.
 std::string find_generation_of_request(
-    AppState& state, const std::string& owner_id, const std::string& request_id)
+    const AppState& state, const std::string& owner_id, const std::string& request_id)
 {
     if (request_id.empty() || request_id.size() > 200) return {};
     const std::string name = "image-generation-journals/" + hash_id_pair(owner_id, request_id) + ".json";
@@ -72,7 +72,7 @@ std::string find_generation_of_request(
 
 }
 
-bool check_canvas_pending_jobs(AppState& state, std::string_view canvas_id)
+bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id)
 {
     const std::string folder = "ai-canvases/" + std::string(canvas_id);
     for (const char* kind : job_kinds) {
@@ -85,7 +85,7 @@ bool check_canvas_pending_jobs(AppState& state, std::string_view canvas_id)
     return locked || has_unfinished_generation(state, canvas_id);
 }
 
-GenerationIds collect_job_generation_ids(AppState& state, const Json& canvas)
+GenerationIds collect_job_generation_ids(const AppState& state, const Json& canvas)
 {
     const Json& owner_id = get_json_member(canvas, "ownerId");
     const Json& canvas_id = get_json_member(canvas, "id");
@@ -105,7 +105,7 @@ GenerationIds collect_job_generation_ids(AppState& state, const Json& canvas)
 }
 
 GenerationIds collect_canvas_generation_ids(
-    AppState& state, const std::vector<std::shared_ptr<const CanvasSummary>>& canvases)
+    const AppState& state, const std::vector<std::shared_ptr<const CanvasSummary>>& canvases)
 {
     GenerationIds ids;
     for (const auto& canvas : canvases) {

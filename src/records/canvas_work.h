@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,22 +8,20 @@
 #include "base/json.h"
 #include "records/canvases.h"
 #include "store/state.h"
+#include "store/works.h"
 
 /// True while work on the canvas is unfinished: an edit, an outpainting, speech or a generation that names
 /// it. Takes no lock; a caller that acts on the answer holds it. Throws InternalError when a record cannot
 /// be read.
-bool check_canvas_pending_jobs(AppState& state, std::string_view canvas_id);
-
-/// The ids of generations.
-using GenerationIds = std::set<std::string, std::less<>>;
+bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id);
 
 /// What the picture edits of a canvas have produced, by the records of their jobs. Only the fields of the
 /// canvas outside of its `state` are asked for. Takes no lock; a caller that acts on the answer holds it.
 /// Throws InternalError when a record cannot be read, "画布生成回执无效，已保留等待核对" when a journal does
 /// not fit its job.
-GenerationIds collect_job_generation_ids(AppState& state, const Json& canvas);
+GenerationIds collect_job_generation_ids(const AppState& state, const Json& canvas);
 
 /// All generations that the canvases use: by their lists, their nodes and their jobs. The same holds for
 /// lock and failures.
 GenerationIds collect_canvas_generation_ids(
-    AppState& state, const std::vector<std::shared_ptr<const CanvasSummary>>& canvases);
+    const AppState& state, const std::vector<std::shared_ptr<const CanvasSummary>>& canvases);

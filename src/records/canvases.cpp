@@ -65,7 +65,7 @@ bool is_canvas_file(std::string_view name)
     return name.size() == 41 && name.ends_with(".json") && is_uuid_text(name.substr(0, 36));
 }
 
-std::shared_ptr<const CanvasSummary> load_summary(AppState& state, const std::filesystem::path& path)
+std::shared_ptr<const CanvasSummary> load_summary(const AppState& state, const std::filesystem::path& path)
 {
     return state.shared<CanvasTables>().summaries.get(path, [](const auto& changed, FileIdentity& identity) {
         const Json canvas = read_json_guarded(changed, &identity);
@@ -74,55 +74,51 @@ std::shared_ptr<const CanvasSummary> load_summary(AppState& state, const std::fi
     });
 }
 
-}
-
-StoredDocument read_canvas_file(AppState& state, std::string_view id)
+StoredDocument read_document(const AppState& state, std::string_view id)
 {
     if (!is_uuid_text(id)) throw missing_canvas();
-    StoredDocument canvas;
     try {
-        canvas = state.shared<CanvasTables>().documents.read(resolve_canvas_path(state, id));
+        return state.shared<CanvasTables>().documents.read(resolve_canvas_path(state, id));
     } catch (const InternalError& error) {
         if (is_not_found_error(error)) throw missing_canvas();
         throw;
     }
+}
+
+void check_access(const Json& canvas, std::string_view owner_id, DeletedCanvases deleted)
+{
+    const bool hidden = deleted == DeletedCanvases::hidden && get_json_flag(canvas, "historyDeleted");
+    if (get_json_str(canvas, "ownerId") != owner_id || hidden) throw missing_canvas();
+}
+
+}
+
+StoredDocument read_canvas_file(const AppState& state, std::string_view id)
+{
+    StoredDocument canvas = read_document(state, id);
     check_canvas(*canvas, id);
     return canvas;
 }
 
 StoredDocument load_owned_canvas(
-    AppState& state, std::string_view id, std::string_view owner_id, DeletedCanvases deleted)
+    const AppState& state, std::string_view id, std::string_view owner_id, DeletedCanvases deleted)
 {
     StoredDocument canvas = read_canvas_file(state, id);
-    const bool hidden = deleted == DeletedCanvases::hidden && get_json_flag(*canvas, "historyDeleted");
-    if (get_json_str(*canvas, "ownerId") != owner_id || hidden) throw missing_canvas();
+    check_access(*canvas, owner_id, deleted);
     return canvas;
 }
 
 SharedJson load_edit_canvas(const DataLock& lock, std::string_view id)
 {
-    const ApiError missing(404, "画布不存在");
-    AppState& state = lock.state();
-    if (!is_uuid_text(id)) throw missing;
-    return with_shown_errors([&] {
-        SharedJson canvas;
-        try {
-            canvas = state.shared<CanvasTables>().documents.read(resolve_canvas_path(state, id)).value;
-        } catch (const InternalError& error) {
-            if (is_not_found_error(error)) throw missing;
-            throw;
-        }
-        const auto user = find_local_user_id(*load_app_data(lock));
-        if (!user) throw ApiError(404, "本机用户不存在");
-        if (get_json_str(*canvas, "id") != id || get_json_str(*canvas, "ownerId") != *user
-            || get_json_flag(*canvas, "historyDeleted")) {
-            throw missing;
-        }
-        return canvas;
-    });
+    SharedJson canvas = read_document(lock.state(), id).value;
+    const auto user = find_local_user_id(*load_app_data(lock));
+    if (!user) throw make_not_found_error("本机用户不存在");
+    if (get_json_str(*canvas, "id") != id) throw missing_canvas();
+    check_access(*canvas, *user, DeletedCanvases::hidden);
+    return canvas;
 }
 
-SharedJson load_edit_canvas_locked(AppState& state, std::string_view id)
+SharedJson load_edit_canvas(AppState& state, std::string_view id)
 {
     return load_edit_canvas(DataLock(state), id);
 }
@@ -140,7 +136,7 @@ StoredDocument save_canvas(const DataLock& lock, Json canvas)
 
 StoredDocument write_canvas(const DataLock& lock, Json canvas)
 {
-    AppState& state = lock.state();
+    const AppState& state = lock.state();
     const auto path = resolve_canvas_path(state, get_json_str(canvas, "id"));
     auto& tables = state.shared<CanvasTables>();
     StoredDocument stored = tables.documents.write(path, std::move(canvas));
@@ -160,7 +156,7 @@ Json new_canvas_document(std::string_view owner_id, Json project_id)
 }
 
 std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(
-    AppState& state, std::string_view owner_id, DeletedCanvases deleted)
+    const AppState& state, std::string_view owner_id, DeletedCanvases deleted)
 {
     const auto folder = validate_data_root(state.data_root, folder_name);
     std::vector<std::string> names = DataFolder(folder).names();

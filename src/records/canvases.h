@@ -18,17 +18,17 @@ enum class DeletedCanvases { hidden, included };
 
 /// The canvas of that id, whoever owns it. Throws ApiError 404 "画布不存在"; InternalError for a file that
 /// cannot be read or is no canvas.
-StoredDocument read_canvas_file(AppState& state, std::string_view id);
+StoredDocument read_canvas_file(const AppState& state, std::string_view id);
 
 /// The same for one owner: the canvases of others, and deleted ones unless asked for, do not exist.
-StoredDocument load_owned_canvas(AppState& state, std::string_view id, std::string_view owner_id,
+StoredDocument load_owned_canvas(const AppState& state, std::string_view id, std::string_view owner_id,
     DeletedCanvases deleted = DeletedCanvases::hidden);
 
 /// The local user's canvas, for work on its contents. `state` and `revision` are not checked. Throws
-/// ApiError: 404 "画布不存在", 404 "本机用户不存在", 400 with the text of any other failure.
+/// ApiError 404 "画布不存在" or "本机用户不存在"; InternalError for a file that cannot be read.
 SharedJson load_edit_canvas(const DataLock& lock, std::string_view id);
 /// Takes the data lock itself.
-SharedJson load_edit_canvas_locked(AppState& state, std::string_view id);
+SharedJson load_edit_canvas(AppState& state, std::string_view id);
 
 /// The element of `state.items` with that id. Throws ApiError 404 "图片不存在".
 const Json& find_canvas_item(const Json& canvas, std::string_view item_id);
@@ -59,7 +59,7 @@ struct CanvasSummary {
 /// The owner's canvases, newest `updatedAt` first. One file that cannot be read or is no canvas fails the
 /// whole list with InternalError.
 std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(
-    AppState& state, std::string_view owner_id, DeletedCanvases deleted = DeletedCanvases::hidden);
+    const AppState& state, std::string_view owner_id, DeletedCanvases deleted = DeletedCanvases::hidden);
 
 /// Puts the stored text of a listed canvas at the end of an answer. Throws InternalError.
 void append_canvas_text(const AppState& state, const CanvasSummary& canvas, std::string& answer);

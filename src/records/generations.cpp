@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/describe_failure.h"
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -14,34 +15,28 @@
 
 namespace {
 
-ApiError failed(const char* message, const std::exception& cause)
-{
-    return shown_error(InternalError(message, cause));
-}
-
 /// By components: a folder "data2" beside "data" does not lie in it.
 bool is_below(const std::filesystem::path& path, const std::filesystem::path& folder)
 {
     return std::mismatch(path.begin(), path.end(), folder.begin(), folder.end()).second == folder.end();
 }
 
-/// The video of the local user's history that lies at the path; null when it is none or was deleted.
-const Json* find_video_record(const AppState& state, const Json& document, const std::filesystem::path& path)
+/// The video of the user's history that lies at the path; null when it is none or was deleted.
+Json find_video_record(
+    const AppState& state, const Works& works, std::string_view user_id, const std::filesystem::path& path)
 {
-    const auto user_id = find_local_user_id(document);
-    if (!user_id) return nullptr;
+    const std::string name = path.filename();
     const std::string absolute = path.native();
     const std::string relative = path.lexically_relative(state.data_root).native();
-    for (const Json& asset : get_json_array(document, "assets")) {
-        if (get_json_str(asset, "kind") != "output"
-            || !get_json_str(asset, "mimeType").starts_with("video/")) {
-            continue;
-        }
-        const std::string file = replace_all(get_json_str(asset, "filePath"), "\\", "/");
-        if (file != relative && file != absolute) continue;
-        const Json* const generation
-            = find_user_generation(document, *user_id, get_json_str(asset, "generationId"));
-        if (generation && !get_json_flag(*generation, "historyDeleted")) return &asset;
+    for (const WorkFile& file : works.files()) {
+        if (!file.path.ends_with(name)) continue;
+        const std::string file_path = replace_all(std::string(file.path), "\\", "/");
+        if (file_path != relative && file_path != absolute) continue;
+        if (!works.find_live(file.work_id, user_id)) continue;
+        Json record = file.record();
+        if (get_json_str(record, "kind") == "output"
+            && get_json_str(record, "mimeType").starts_with("video/"))
+            return record;
     }
     return nullptr;
 }
@@ -61,76 +56,49 @@ Json load_user_generation_with_assets(AppState& state, std::string_view generati
 {
     const ApiError missing(404, "生成结果不存在");
     if (!is_uuid_text(generation_id)) throw missing;
-    const SharedJson document = load_app_data_locked(state);
-    const auto user_id = find_local_user_id(*document);
+    const DataLock lock(state);
+    const auto user_id = find_local_user_id(*load_app_data(lock));
     if (!user_id) throw ApiError(404, "本机用户不存在");
 
-    const Json* const found = find_user_generation(*document, *user_id, generation_id);
-    if (!found) throw missing;
-
-    Json generation = *found;
-    Json& assets = generation["assets"] = Json::array();
-    for (const Json& asset : get_json_array(*document, "assets")) {
-        if (get_json_str(asset, "generationId") == generation_id) assets.push_back(asset);
-    }
+    const SharedWorks works = load_works(lock);
+    const Work* const work = works->find(generation_id, *user_id);
+    if (!work) throw missing;
+    Json generation = work->record();
+    generation["assets"] = works->file_records(generation_id);
     return generation;
-}
-
-const Json* find_user_generation(
-    const Json& document, std::string_view user_id, std::string_view generation_id)
-{
-    const Json& generations = get_json_array(document, "generations");
-    const auto found = std::ranges::find_if(generations, [&](const Json& generation) {
-        return get_json_str(generation, "id") == generation_id
-            && get_json_str(generation, "userId") == user_id;
-    });
-    return found == generations.end() ? nullptr : &*found;
 }
 
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes)
 {
-    std::filesystem::path path;
-    try {
-        path = validate_data_root(state.data_root, relative_path);
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
-    try {
-        create_folders(path.parent_path());
-    } catch (const InternalError& error) {
-        throw failed("无法创建素材目录", error);
-    }
+    const std::filesystem::path path = validate_data_root(state.data_root, relative_path);
+    describe_failure("无法创建素材目录", [&] { create_folders(path.parent_path()); });
 
     auto part = path;
     part.replace_extension(new_uuid() + ".tmp");
-    const auto refuse = [&part](ApiError refusal) {
+    try {
+        describe_failure("无法写入生成素材", [&] { write_file(part, bytes); });
+        std::error_code failure;
+        const auto existing = std::filesystem::symlink_status(path, failure).type();
+        if (existing == std::filesystem::file_type::none)
+            throw InternalError("无法读取素材文件", InternalError(failure));
+        if (existing != std::filesystem::file_type::not_found
+            && existing != std::filesystem::file_type::regular) {
+            throw ApiError(400, "生成素材路径无效");
+        }
+        std::filesystem::rename(part, path, failure);
+        if (failure) throw InternalError("无法保存生成素材", InternalError(failure));
+    } catch (...) {
         std::error_code ignored;
         std::filesystem::remove(part, ignored);
-        throw refusal;
-    };
-    try {
-        write_file(part, bytes);
-    } catch (const InternalError& error) {
-        refuse(failed("无法写入生成素材", error));
+        throw;
     }
-
-    std::error_code error;
-    const auto existing = std::filesystem::symlink_status(path, error);
-    if (existing.type() == std::filesystem::file_type::none)
-        refuse(failed("无法读取素材文件", InternalError(error)));
-    if (existing.type() != std::filesystem::file_type::not_found
-        && existing.type() != std::filesystem::file_type::regular) {
-        refuse(ApiError(400, "生成素材路径无效"));
-    }
-    std::filesystem::rename(part, path, error);
-    if (error) refuse(failed("无法保存生成素材", InternalError(error)));
 }
 
 std::filesystem::path resolve_asset_file(const AppState& state, std::string_view file_path)
 {
     const auto relative = relative_to_data(state, file_path);
     if (!relative) throw ApiError(404, "素材路径不在本机数据目录内");
-    return with_shown_errors([&] { return validate_data_root(state.data_root, *relative); });
+    return validate_data_root(state.data_root, *relative);
 }
 
 std::filesystem::path resolve_data_file_path(const AppState& state, std::string_view file_path)
@@ -140,27 +108,17 @@ std::filesystem::path resolve_data_file_path(const AppState& state, std::string_
     return validate_data_root(state.data_root, *relative);
 }
 
-const Json& find_owned_generation_asset(
-    const Json& document, std::string_view user_id, std::string_view asset_id)
+Json find_owned_generation_asset(const Works& works, std::string_view user_id, std::string_view asset_id)
 {
-    const ApiError missing = make_not_found_error("图片不存在");
-    const Json& assets = get_json_array(document, "assets");
-    const auto asset = std::ranges::find_if(
-        assets, [&](const Json& known) { return get_json_str(known, "id") == asset_id; });
-    if (asset == assets.end()) throw missing;
-    const Json& generation_id = get_json_member(*asset, "generationId");
-    const bool shown = std::ranges::any_of(get_json_array(document, "generations"), [&](const Json& known) {
-        return json_equal(get_json_member(known, "id"), generation_id)
-            && get_json_str(known, "userId") == user_id && !get_json_flag(known, "historyDeleted");
-    });
-    if (!shown) throw missing;
-    return *asset;
+    const WorkFile* const file = works.find_file(asset_id);
+    if (!file || !works.find_live(file->work_id, user_id)) throw make_not_found_error("图片不存在");
+    return file->record();
 }
 
 std::string load_owned_generation_asset(
-    const AppState& state, const Json& document, std::string_view user_id, std::string_view asset_id)
+    const AppState& state, const Works& works, std::string_view user_id, std::string_view asset_id)
 {
-    const Json& asset = find_owned_generation_asset(document, user_id, asset_id);
+    const Json asset = find_owned_generation_asset(works, user_id, asset_id);
     return read_file(resolve_data_file_path(state, get_json_str(asset, "filePath")));
 }
 
@@ -168,17 +126,12 @@ std::string read_asset_file(AppState& state, std::string_view file_path)
 {
     const auto path = resolve_asset_file(state, file_path);
     const DataLock lock(state);
-    try {
-        return read_file(path);
-    } catch (const InternalError& error) {
-        throw failed("生成素材无法读取", error);
-    }
+    return describe_failure("生成素材无法读取", [&] { return read_file(path); });
 }
 
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
 {
-    const ImageSize size
-        = with_shown_errors([&] { return check_image_decodes(poster_jpeg, large_pixel_cap); });
+    const ImageSize size = check_image_decodes(poster_jpeg, large_pixel_cap);
     const std::string path = "generated/" + new_uuid() + ".jpg";
     save_generation_asset(state, path, poster_jpeg);
     return {{"filePath", path}, {"mimeType", "image/jpeg"}, {"width", size.width}, {"height", size.height}};
@@ -199,17 +152,17 @@ void save_video_poster_asset(
     AppState& state, const std::filesystem::path& video_path, std::string_view poster_jpeg)
 {
     if (!is_below(video_path, state.data_root)) throw ApiError(404, "视频路径无效");
-    with_shown_errors([&] {
-        const DataLock lock(state);
-        const SharedJson stored = load_app_data(lock);
-        const Json* const video = find_video_record(state, *stored, video_path);
-        if (!video || !lacks_poster(get_json_array(*stored, "assets"), *video)) return;
+    const DataLock lock(state);
+    const auto user_id = find_local_user_id(*load_app_data(lock));
+    if (!user_id) return;
+    const SharedWorks stored = load_works(lock);
+    const Json video = find_video_record(state, *stored, *user_id, video_path);
+    const Json& work_id = get_json_member(video, "generationId");
+    if (video.is_null() || !lacks_poster(stored->file_records(get_json_str(video, "generationId")), video))
+        return;
 
-        Json poster = build_output_record(save_poster_file(state, poster_jpeg),
-            get_json_member(*video, "generationId"), *as_unsigned((*video)["sortOrder"]) - 1,
-            format_now_rfc3339());
-        Json document = *stored;
-        document["assets"].push_back(std::move(poster));
-        save_app_data(lock, std::move(document));
-    });
+    Works works = *stored;
+    works.add_file(build_output_record(save_poster_file(state, poster_jpeg), work_id,
+        *as_unsigned(video["sortOrder"]) - 1, format_now_rfc3339()));
+    save_works(lock, std::move(works));
 }

@@ -6,6 +6,7 @@
 
 #include "base/json.h"
 #include "store/state.h"
+#include "store/works.h"
 
 /// The works of the history and their files.
 
@@ -13,12 +14,8 @@
 /// well. Takes the data lock. Throws ApiError 404 "生成结果不存在".
 Json load_user_generation_with_assets(AppState& state, std::string_view generation_id);
 
-/// The generation in an application data document; null when the user has none of that id.
-const Json* find_user_generation(
-    const Json& document, std::string_view user_id, std::string_view generation_id);
-
 /// Writes a file of a work beside its final place and moves it there. Takes no lock: callers that write
-/// into the journal folder hold it. Throws ApiError.
+/// into the journal folder hold it. Throws InternalError.
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes);
 
 /// Where a stored `filePath` lies. It may use "\" or be absolute below the data root. Throws ApiError
@@ -30,17 +27,16 @@ std::filesystem::path resolve_asset_file(const AppState& state, std::string_view
 std::filesystem::path resolve_data_file_path(const AppState& state, std::string_view file_path);
 
 /// The record of a file whose work the user still sees in the history. Throws ApiError 404 "图片不存在".
-const Json& find_owned_generation_asset(
-    const Json& document, std::string_view user_id, std::string_view asset_id);
+Json find_owned_generation_asset(const Works& works, std::string_view user_id, std::string_view asset_id);
 
 /// Its whole content. Throws as the two above, and InternalError.
 std::string load_owned_generation_asset(
-    const AppState& state, const Json& document, std::string_view user_id, std::string_view asset_id);
+    const AppState& state, const Works& works, std::string_view user_id, std::string_view asset_id);
 
-/// The whole file. Throws ApiError.
+/// The whole file. Throws InternalError.
 std::string read_asset_file(AppState& state, std::string_view file_path);
 
-/// Stores the still picture of a video: {`filePath`, `mimeType`, `width`, `height`}. Throws ApiError.
+/// Stores the still picture of a video: {`filePath`, `mimeType`, `width`, `height`}. Throws InternalError.
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg);
 
 /// True for a video that has a place for a still picture among the files of its work, but none there.

@@ -118,48 +118,36 @@ Json build_output_record(
 Json save_generation_history(
     AppState& state, const Json& journal, const HistoryFiles& files, bool still_expected)
 {
-    return with_shown_errors([&] {
-        const std::string& id = require_str_field(journal, "generationId");
-        const std::string& user_id = require_str_field(journal, "userId");
-        const std::size_t saved = std::ranges::count(files.outputs, false, &OutputFile::is_poster);
-        const std::string now = format_now_rfc3339();
+    const std::string& id = require_str_field(journal, "generationId");
+    const std::string& user_id = require_str_field(journal, "userId");
+    const std::size_t saved = std::ranges::count(files.outputs, false, &OutputFile::is_poster);
+    const std::string now = format_now_rfc3339();
 
-        // Held to the end: whoever saves in between would be overwritten.
-        const DataLock lock(state);
-        const SharedJson stored = load_app_data(lock);
-        if (find_local_user_id(*stored) != user_id) throw ApiError(404, "生成任务无权访问");
-        const Json& generations = get_json_array(*stored, "generations");
-        const auto known = std::ranges::find_if(
-            generations, [&](const Json& generation) { return get_json_str(generation, "id") == id; });
-        const bool is_known = known != generations.end();
-        if (!is_known && get_json_flag(journal, "historySaved")) {
-            throw ApiError(404, "生成历史已删除，不会重新创建");
-        }
+    // Held to the end: whoever saves in between would be overwritten.
+    const DataLock lock(state);
+    if (find_local_user_id(*load_app_data(lock)) != user_id) throw ApiError(404, "生成任务无权访问");
+    const SharedWorks stored = load_works(lock);
+    const Work* const known = stored->find(id);
+    if (!known && get_json_flag(journal, "historySaved")) {
+        throw ApiError(404, "生成历史已删除，不会重新创建");
+    }
 
-        Json record = is_known ? *known : build_generation_history_entry(journal);
-        renew(record, journal, history_status(journal, saved, still_expected), now);
-        Json assets = Json::array();
-        for (const Json& asset : get_json_array(*stored, "assets")) {
-            if (get_json_str(asset, "generationId") == id) assets.push_back(asset);
-        }
-        const std::size_t known_files = assets.size();
-        add_new_files(assets, journal, files, now);
+    const Json known_record = known ? known->record() : Json();
+    Json record = known ? known_record : build_generation_history_entry(journal);
+    renew(record, journal, history_status(journal, saved, still_expected), now);
+    Json assets = stored->file_records(id);
+    const std::size_t known_files = assets.size();
+    add_new_files(assets, journal, files, now);
 
-        // Asked every few seconds while a task runs: a large history is not written for a new time alone.
-        if (is_known && assets.size() == known_files && differs_in_time_only(record, *known)) {
-            record = *known;
-        } else {
-            Json document = *stored;
-            Json& records = document["generations"];
-            if (is_known)
-                records[std::size_t(known - generations.begin())] = record;
-            else
-                records.push_back(record);
-            Json& all_files = document["assets"];
-            all_files.insert(all_files.end(), assets.begin() + std::ptrdiff_t(known_files), assets.end());
-            save_app_data(lock, std::move(document));
-        }
-        record["assets"] = std::move(assets);
-        return record;
-    });
+    // Asked every few seconds while a task runs: the history is not written for a new time alone.
+    if (known && assets.size() == known_files && differs_in_time_only(record, known_record)) {
+        record = known_record;
+    } else {
+        Works works = *stored;
+        works.put(record);
+        for (std::size_t i = known_files; i < assets.size(); ++i) works.add_file(assets[i]);
+        save_works(lock, std::move(works));
+    }
+    record["assets"] = std::move(assets);
+    return record;
 }

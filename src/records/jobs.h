@@ -18,5 +18,5 @@ std::filesystem::path resolve_canvas_job_path(
 /// missing or belongs to another canvas, request or owner.
 Json load_canvas_job(AppState& state, std::string_view canvas_id, std::string_view request_id);
 
-/// Writes a whole record. Takes the data lock. Throws ApiError.
+/// Writes a whole record. Takes the data lock. Throws InternalError.
 void save_canvas_job(AppState& state, const Json& job);

@@ -158,7 +158,8 @@ private:
 
 /// What the table knows of a file, else what `read` finds in it.
 template <class Read>
-std::optional<JournalFacts> find_facts(AppState& state, const std::filesystem::path& path, const Read& read)
+std::optional<JournalFacts> find_facts(
+    const AppState& state, const std::filesystem::path& path, const Read& read)
 {
     // Taken before reading: a journal that changes in between is read again the next time.
     const auto identity = identify_file(path);
@@ -212,12 +213,8 @@ std::filesystem::path resolve_journal_path(
     const AppState& state, std::string_view user_id, std::string_view request_id)
 {
     if (!is_request_id(request_id)) throw ApiError(400, "生成任务标识无效");
-    try {
-        return validate_data_root(
-            state.data_root, std::string(journal_folder) + "/" + hash_id_pair(user_id, request_id) + ".json");
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
+    return validate_data_root(
+        state.data_root, std::string(journal_folder) + "/" + hash_id_pair(user_id, request_id) + ".json");
 }
 
 std::optional<Json> load_generation_journal(
@@ -229,7 +226,7 @@ std::optional<Json> load_generation_journal(
         journal = read_json_guarded(path);
     } catch (const InternalError& error) {
         if (is_not_found_error(error)) return std::nullopt;
-        throw shown_error(error);
+        throw;
     }
     if (!is_journal_of(journal, user_id, request_id) || !has_lists(journal)) {
         throw ApiError(400, "生成恢复记录无效，原文件已保留");
@@ -239,29 +236,19 @@ std::optional<Json> load_generation_journal(
 
 void save_generation_journal(AppState& state, Json& journal)
 {
-    try {
-        const std::string& user_id = require_str_field(journal, "userId");
-        const std::string& request_id = require_str_field(journal, "requestId");
-        StagedJournal staged(resolve_journal_path(state, user_id, request_id), journal);
-        const DataLock lock(state);
-        staged.commit(lock);
-        upsert_call_log(lock, journal);
-        if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
-        if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
-    } catch (const ApiError&) {
-        throw;
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
+    const std::string& user_id = require_str_field(journal, "userId");
+    const std::string& request_id = require_str_field(journal, "requestId");
+    StagedJournal staged(resolve_journal_path(state, user_id, request_id), journal);
+    const DataLock lock(state);
+    staged.commit(lock);
+    upsert_call_log(lock, journal);
+    if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
+    if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
 }
 
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
 {
-    try {
-        StagedJournal(path, journal).commit(lock);
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
+    StagedJournal(path, journal).commit(lock);
 }
 
 const std::string& process_instance_id()
@@ -287,13 +274,13 @@ bool is_output_undelivered(const Json& output)
     return get_json_member(output, "pendingImageUrl").is_string() && !is_output_delivered(output);
 }
 
-std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path)
+std::optional<JournalFacts> find_journal_facts(const AppState& state, const std::filesystem::path& path)
 {
     return find_facts(state, path, [&] { return read_json_guarded(path); });
 }
 
 std::optional<JournalFacts> find_known_journal(
-    AppState& state, std::string_view user_id, const std::string& generation_id)
+    const AppState& state, std::string_view user_id, const std::string& generation_id)
 {
     const auto path = state.shared<FactTable>().path_of(generation_id);
     if (path.empty()) return std::nullopt;
@@ -302,7 +289,7 @@ std::optional<JournalFacts> find_known_journal(
     return fits ? std::move(facts) : std::nullopt;
 }
 
-std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder)
+std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_view folder)
 {
     const auto root = validate_data_root(state.data_root, folder);
     const DataFolder journals(root);

@@ -62,17 +62,17 @@ struct JournalFacts {
 };
 
 /// The facts of one journal, read again only when its file has changed. Nothing when there is none.
-std::optional<JournalFacts> find_journal_facts(AppState& state, const std::filesystem::path& path);
+std::optional<JournalFacts> find_journal_facts(const AppState& state, const std::filesystem::path& path);
 
 /// The journal of a generation, if it has been read or written in this run of the program. Spares going
 /// through all journals.
 std::optional<JournalFacts> find_known_journal(
-    AppState& state, std::string_view user_id, const std::string& generation_id);
+    const AppState& state, std::string_view user_id, const std::string& generation_id);
 
 /// The facts of all journals in a folder of the data root, in the order of their names. Only new and
 /// changed files are read. `folder` is "image-generation-journals" or "video-generation-journals".
 /// Throws InternalError when the folder cannot be listed.
-std::vector<JournalFacts> list_journal_facts(AppState& state, std::string_view folder);
+std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_view folder);
 
 /// True unless the first text among `status`, `phase` and `state` says that the work has ended.
 bool is_job_record_pending(const Json& record);

@@ -8,12 +8,8 @@
 std::filesystem::path resolve_pending_downloads_path(const AppState& state, std::string_view generation_id)
 {
     if (!parse_uuid(generation_id)) throw ApiError(404, "生成历史不存在");
-    try {
-        return validate_data_root(
-            state.data_root, "pending-image-downloads/" + std::string(generation_id) + ".json");
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
+    return validate_data_root(
+        state.data_root, "pending-image-downloads/" + std::string(generation_id) + ".json");
 }
 
 std::vector<std::string> read_pending_downloads_record(const DataLock& lock, std::string_view generation_id)
@@ -24,7 +20,7 @@ std::vector<std::string> read_pending_downloads_record(const DataLock& lock, std
         record = read_json_guarded(path);
     } catch (const InternalError& error) {
         if (is_not_found_error(error)) return {};
-        throw shown_error(error);
+        throw;
     }
     if (!record.is_array() || record.size() > 100) throw ApiError(400, "待下载图片记录无效");
     std::vector<std::string> urls;

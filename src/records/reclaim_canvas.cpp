@@ -48,29 +48,22 @@ Json read_cleanup_list(const std::filesystem::path& path)
 
 /// The works of the user that the canvas's own picture edits have produced and no other canvas uses.
 GenerationIds find_orphaned_generations(
-    AppState& state, const Json& document, std::string_view user_id, const Json& canvas)
+    const AppState& state, const Works& works, std::string_view user_id, const Json& canvas)
 {
     const GenerationIds used = collect_canvas_generation_ids(state, list_user_canvases(state, user_id));
-    const GenerationIds made = collect_job_generation_ids(state, canvas);
-    GenerationIds orphans;
-    for (const Json& generation : get_json_array(document, "generations")) {
-        const std::string& id = get_json_str(generation, "id");
-        if (made.contains(id) && !used.contains(id) && get_json_str(generation, "userId") == user_id) {
-            orphans.insert(id);
-        }
-    }
+    GenerationIds orphans = collect_job_generation_ids(state, canvas);
+    std::erase_if(
+        orphans, [&](const std::string& id) { return used.contains(id) || !works.find(id, user_id); });
     return orphans;
 }
 
 /// The files stand in the list before their records go: nothing else would know of them any more.
-void hand_over_to_list(const DataLock& lock, const SharedJson& stored, const GenerationIds& ids,
-    const std::filesystem::path& list_path, Json& list)
+void hand_over_to_list(
+    const DataLock& lock, const GenerationIds& ids, const std::filesystem::path& list_path, Json& list)
 {
-    add_generation_asset_paths(*stored, ids, list);
+    add_generation_asset_paths(*load_works(lock), ids, list);
     write_json_file(list_path, list);
-    Json document = *stored;
-    remove_generation_rows(document, ids);
-    save_app_data(lock, std::move(document));
+    remove_generations(lock, ids);
 }
 
 }
@@ -78,7 +71,7 @@ void hand_over_to_list(const DataLock& lock, const SharedJson& stored, const Gen
 void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id)
 {
     const DataLock& lock = pass.lock;
-    AppState& state = lock.state();
+    const AppState& state = lock.state();
     const StoredDocument stored = load_owned_canvas(state, canvas_id, user_id, DeletedCanvases::included);
     if (!get_json_flag(*stored, "historyDeleted") || check_canvas_pending_jobs(state, canvas_id)) return;
 
@@ -95,35 +88,40 @@ void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id,
     const std::string list_name = folder + "/storage-cleanup.json";
     const auto list_path = validate_data_root(state.data_root, list_name);
     Json list = read_cleanup_list(list_path);
-    const SharedJson document = load_app_data(lock);
-    const GenerationIds orphans = find_orphaned_generations(state, *document, user_id, canvas);
-    if (!orphans.empty()) hand_over_to_list(lock, document, orphans, list_path, list);
+    const GenerationIds orphans = find_orphaned_generations(state, *load_works(lock), user_id, canvas);
+    if (!orphans.empty()) hand_over_to_list(lock, orphans, list_path, list);
     for (const Json& path : list) reclaim_asset_file(pass, path.get_ref<const std::string&>());
     remove_data_file(state, list_name);
     mark("storageCleanupComplete", true);
 }
 
-void add_generation_asset_paths(const Json& document, const GenerationIds& ids, Json& paths)
+void add_generation_asset_paths(const Works& works, const GenerationIds& ids, Json& paths)
 {
-    for (const Json& asset : get_json_array(document, "assets")) {
-        if (!ids.contains(get_json_str(asset, "generationId"))) continue;
-        const Json& path = get_json_member(asset, "filePath");
-        if (path.is_string() && !is_json_value_in_list(path, paths)) paths.push_back(path);
+    for (const WorkFile& file : works.files()) {
+        if (!file.path.data() || !ids.contains(file.work_id)) continue;
+        const Json path = file.path;
+        if (!is_json_value_in_list(path, paths)) paths.push_back(path);
     }
 }
 
-void remove_generation_rows(Json& document, const GenerationIds& ids)
+void remove_generations(const DataLock& lock, const GenerationIds& ids)
 {
-    const auto remove = [&](const char* list, const char* key) {
-        const auto rows = document.find(list);
-        if (rows == document.end() || !rows->is_array()) return;
-        std::erase_if(rows->get_ref<Json::array_t&>(), [&](const Json& row) {
-            const Json& id = get_json_member(row, key);
-            return id.is_string() && ids.contains(id.get_ref<const std::string&>());
-        });
+    Works works = *load_works(lock);
+    works.remove(ids);
+
+    const SharedJson stored = load_app_data(lock);
+    const auto belongs_to_them = [&](const Json& row) {
+        const Json& id = get_json_member(row, "generationId");
+        return id.is_string() && ids.contains(id.get_ref<const std::string&>());
     };
-    remove("generations", "id");
-    for (const char* list : {"assets", "resourceThemeMemberships", "publicGenerationLikes"}) {
-        remove(list, "generationId");
+    Json document;
+    for (const char* list : {"resourceThemeMemberships", "publicGenerationLikes"}) {
+        if (std::ranges::none_of(get_json_array(*stored, list), belongs_to_them)) continue;
+        if (document.is_null()) document = *stored;
+        std::erase_if(document[list].get_ref<Json::array_t&>(), belongs_to_them);
     }
+    if (document.is_null())
+        save_works(lock, std::move(works));
+    else
+        save_app_data(lock, std::move(document), std::move(works));
 }

@@ -13,7 +13,8 @@
 void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id);
 
 /// Adds the stored files of generations to a list of texts, in the order of their records and each once.
-void add_generation_asset_paths(const Json& document, const GenerationIds& ids, Json& paths);
+void add_generation_asset_paths(const Works& works, const GenerationIds& ids, Json& paths);
 
-/// Takes the records of generations out of an application data document, with all that belongs to them.
-void remove_generation_rows(Json& document, const GenerationIds& ids);
+/// Takes the records of generations out of the application data, with all that belongs to them. Throws
+/// InternalError.
+void remove_generations(const DataLock& lock, const GenerationIds& ids);

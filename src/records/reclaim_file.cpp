@@ -4,9 +4,12 @@
 #include <cerrno>
 #include <chrono>
 #include <iostream>
+#include <memory>
+#include <set>
 #include <thread>
 #include <unordered_map>
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -152,54 +155,81 @@ bool is_empty_folder(const fs::path& folder)
     return empty;
 }
 
-/// Resolves as resolve_data_file_path does, for tens of thousands of paths. Most of them lie in a few
-/// folders, and each folder is checked only once.
-class PathResolver {
+/// The links in a folder; nothing in a missing one.
+std::set<std::string, std::less<>> list_links(const fs::path& folder)
+{
+    std::set<std::string, std::less<>> links;
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.c_str()), ::closedir);
+    if (!entries && errno != ENOENT) throw_last_error();
+    while (const dirent* const entry = entries ? ::readdir(entries.get()) : nullptr) {
+        struct stat status;
+        const bool is_link = entry->d_type == DT_LNK
+            || (entry->d_type == DT_UNKNOWN
+                && ::fstatat(::dirfd(entries.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0
+                && S_ISLNK(status.st_mode));
+        if (is_link) links.insert(entry->d_name);
+    }
+    return links;
+}
+
+/// Tells which files tens of thousands of stored paths name. They are understood as resolve_data_file_path
+/// does, but most lie in a few folders, and each folder is looked at only once.
+class NamedFiles {
 public:
-    explicit PathResolver(const AppState& state)
+    explicit NamedFiles(const AppState& state)
         : state_(state)
     {
     }
 
-    fs::path resolve(const std::string& stored_path)
+    /// The same number for two paths that name the same file. Throws as resolve_data_file_path does.
+    std::size_t identify(std::string_view stored_path)
     {
-        const std::size_t end = stored_path.find_last_of("/\\");
-        if (end != std::string::npos) {
-            const fs::path& folder = resolve_folder(stored_path.substr(0, end));
-            const std::string_view name = std::string_view(stored_path).substr(end + 1);
-            if (!folder.empty() && is_simple_name(name) && !is_refused(folder / name)) return folder / name;
+        std::size_t begin = stored_path.size();
+        while (begin > 0 && stored_path[begin - 1] != '/' && stored_path[begin - 1] != '\\') --begin;
+        if (begin > 0) {
+            const Folder& folder = find_folder(stored_path.substr(0, begin - 1));
+            const std::string_view name = stored_path.substr(begin);
+            if (folder.is_sound && is_simple_name(name) && !folder.links.contains(name))
+                return hash(folder.path + ascii_lower(name));
         }
-        return resolve_data_file_path(state_, stored_path);
+        return identify_resolved(resolve_data_file_path(state_, stored_path));
     }
 
+    static std::size_t identify_resolved(const fs::path& path) { return hash(comparable(path)); }
+
 private:
+    struct Folder {
+        bool is_sound = false; // false when it is refused by itself
+        std::string path; // comparable, with a separator at its end
+        std::set<std::string, std::less<>> links;
+    };
+
+    static std::size_t hash(std::string_view text) { return std::hash<std::string_view>()(text); }
+
     static bool is_simple_name(std::string_view name)
     {
         const auto is_simple = [](char c) { return is_alphanumeric(c) || c == '-' || c == '_' || c == '.'; };
         return !name.empty() && !name.ends_with('.') && std::ranges::all_of(name, is_simple);
     }
 
-    static bool is_refused(const fs::path& path)
+    const Folder& find_folder(std::string_view stored_path)
     {
-        struct stat status;
-        return ::lstat(path.c_str(), &status) == 0 ? S_ISLNK(status.st_mode) : errno != ENOENT;
-    }
-
-    /// Empty for one that is refused by itself.
-    const fs::path& resolve_folder(const std::string& stored_path)
-    {
-        const auto [folder, is_new] = folders_.try_emplace(stored_path);
+        if (last_ && last_->first == stored_path) return last_->second;
+        const auto [folder, is_new] = folders_.try_emplace(std::string(stored_path));
         if (is_new) {
             try {
-                folder->second = resolve_data_file_path(state_, stored_path);
+                const fs::path path = resolve_data_file_path(state_, stored_path);
+                folder->second = {true, comparable(path) + "/", list_links(path)};
             } catch (const InternalError&) {
             }
         }
+        last_ = &*folder;
         return folder->second;
     }
 
     const AppState& state_;
-    std::unordered_map<std::string, fs::path> folders_;
+    std::unordered_map<std::string, Folder> folders_;
+    const std::pair<const std::string, Folder>* last_ = nullptr;
 };
 
 /// Calls `take(text, required)` for every path that the value names, in order. Only a `filePath` has to be
@@ -228,25 +258,37 @@ void ReclaimPass::collect_named_files()
 {
     named_.clear();
     failure_ = nullptr;
-    PathResolver resolver(lock.state());
-    visit_file_paths(*document_, [&](const std::string& path, bool required) {
+    NamedFiles files(lock.state());
+    const auto take = [&](std::string_view path, bool required) {
         if (failure_) return;
         try {
-            named_.insert(comparable(resolver.resolve(path)));
+            named_.push_back(files.identify(path));
         } catch (const InternalError&) {
             if (required) failure_ = std::current_exception();
         }
-    });
+    };
+    for (const WorkFile& file : works_->files()) {
+        if (file.names_files)
+            visit_file_paths(file.record(), take);
+        else if (file.path.data())
+            take(file.path, true);
+    }
+    for (const Work& work : works_->works()) {
+        if (work.names_files) visit_file_paths(work.record(), take);
+    }
+    visit_file_paths(*document_, take);
 }
 
 void ReclaimPass::refuse_named_file(const fs::path& path)
 {
-    const SharedJson current = load_app_data(lock);
-    if (current != document_) {
-        document_ = current;
+    const SharedJson document = load_app_data(lock);
+    const SharedWorks works = load_works(lock);
+    if (document != document_ || works != works_) {
+        document_ = document;
+        works_ = works;
         collect_named_files();
     }
-    if (named_.contains(comparable(path))) {
+    if (std::ranges::find(named_, NamedFiles::identify_resolved(path)) != named_.end()) {
         throw bad_request_error("素材仍被其他记录引用，已保留等待重试");
     }
     if (failure_) std::rethrow_exception(failure_);

@@ -4,10 +4,11 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
-#include <unordered_set>
+#include <vector>
 
 #include "base/json.h"
 #include "store/state.h"
+#include "store/works.h"
 
 /// Removes the files of works that were deleted for good. Whatever is in doubt stays, and the caller tries
 /// again later.
@@ -31,7 +32,8 @@ private:
     void collect_named_files();
 
     SharedJson document_; // the state that the names are from
-    std::unordered_set<std::string> named_;
+    SharedWorks works_;
+    std::vector<std::size_t> named_; // what tells these files from others
     std::exception_ptr failure_; // of the first name that cannot be resolved; those after it are not known
 };
 

@@ -9,13 +9,9 @@
 
 namespace {
 
-/// The largest whole number that every reader of JSON keeps exactly.
-constexpr std::uint64_t largest_count = (std::uint64_t(1) << 53) - 1;
-
 std::uint64_t read_count(const Json& usage, const char* key)
 {
-    const std::uint64_t count = as_unsigned(get_json_member(usage, key)).value_or(0);
-    return count <= largest_count ? count : 0;
+    return as_count(get_json_member(usage, key)).value_or(0);
 }
 
 }
@@ -37,20 +33,18 @@ void record_token_usage(AppState& state, const Json& canvas, const ModelCall& ca
         {"modelId", call.upstream_model_id},
         {"modelName", call.upstream_model_id},
         {"startedAt", format_utc_rfc3339_millis(start)},
-        {"durationMs", std::min<std::uint64_t>(call.duration.count(), largest_count)},
+        {"durationMs", std::min<std::uint64_t>(call.duration.count(), largest_json_count)},
         {"inputTokens", input},
         {"cachedInputTokens", std::min(cached, input)},
         {"outputTokens", output},
-        {"totalTokens", std::min(total, largest_count)},
+        {"totalTokens", std::min(total, largest_json_count)},
         {"billingMode", call.hosted ? "hosted" : "byok"},
     };
     for (const char* key : {"costPoints", "costCents", "ledgerTxId"}) {
         record[key] = get_json_member(get_json_member(answer, "_billing"), key);
     }
-    with_shown_errors([&] {
-        const DataLock lock(state);
-        write_json_file(
-            validate_data_root(state.data_root, "token-usage/" + format_log_day(start) + "/" + id + ".json"),
-            record);
-    });
+    const DataLock lock(state);
+    write_json_file(
+        validate_data_root(state.data_root, "token-usage/" + format_log_day(start) + "/" + id + ".json"),
+        record);
 }

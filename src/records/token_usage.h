@@ -15,5 +15,5 @@ struct ModelCall {
 
 /// Keeps what the call has used, for the statistics: "token-usage/{day}/{id}.json", where the day in UTC+8 is
 /// that of the call's start. The canvas gives the user. An answer that reports no usage leaves no record
-/// unless the hosted account pays. Takes the data lock. Throws ApiError 400.
+/// unless the hosted account pays. Takes the data lock. Throws InternalError.
 void record_token_usage(AppState& state, const Json& canvas, const ModelCall& call, const Json& answer);

@@ -4,14 +4,9 @@
 #include <optional>
 
 #include "base/error.h"
-#include "base/resources.h"
 #include "base/text.h"
-#include "base/url.h"
-#include "http/request.h"
 #include "image/decode.h"
-#include "providers/call.h"
 #include "providers/fetch.h"
-#include "providers/task_reply.h"
 #include "records/generations.h"
 #include "records/journals.h"
 #include "results/progress.h"
@@ -54,27 +49,6 @@ void check_picture(std::string_view bytes)
     }
 }
 
-bool is_loopback(const std::string& host)
-{
-    return host == "127.0.0.1" || host == "localhost" || host == "[::1]";
-}
-
-/// The provider answers from several hosts below its domain.
-bool is_flux2_host(const std::string& host)
-{
-    static const std::string domain
-        = get_json_str(parse_json(resource_text("providers/hosts.json")), "flux2Domain");
-    return host == domain || host.ends_with("." + domain);
-}
-
-bool may_poll(const Url& polling, const Url& expected)
-{
-    if (polling.scheme != "https" && !is_loopback(polling.host)) return false;
-    if (polling.origin() == expected.origin()) return true;
-    return polling.scheme == "https" && expected.scheme == "https" && polling.port == 0 && expected.port == 0
-        && is_flux2_host(polling.host) && is_flux2_host(expected.host);
-}
-
 }
 
 void download_generation_outputs(
@@ -94,7 +68,7 @@ void download_generation_outputs(
     outputs.push_back({{"index", output_index}, {"latencyMs", 0}, {"pendingImageUrl", std::move(reference)}});
     save_generation_journal(state, journal);
 
-    const std::string& key = with_shown_errors([&]() -> auto& { return require_str_field(journal, "key"); });
+    const std::string& key = require_str_field(journal, "key");
     const bool is_video = get_json_str(journal, "mediaKind") == "video";
     const std::string& pending = get_json_str(outputs.back(), "pendingImageUrl");
     std::optional<DownloadProgressReporter> reporter;
@@ -151,15 +125,4 @@ void merge_hosted_billing(Json& journal, const Json& reply)
         const std::uint64_t before = as_unsigned(get_json_member(journal, key)).value_or(0);
         journal[key] = before + std::min(*cost, UINT64_MAX - before);
     }
-}
-
-std::string resolve_flux2_polling_url(std::string_view base, const Json& task, std::string_view task_id)
-{
-    const auto expected = parse_http_url(join_api_url(base, "/v1/get_result"));
-    const auto polling = parse_http_url(get_json_str(task, "pollingUrl"));
-    const bool sound = expected && polling && may_poll(*polling, *expected) && polling->path == expected->path
-        && polling->username.empty() && polling->password.empty() && !polling->fragment
-        && is_only_query_id(http::parse_query(polling->query.value_or("")), task_id);
-    if (!sound) throw ApiError(422, "FLUX.2 返回的任务查询地址无效");
-    return polling->text();
 }

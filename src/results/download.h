@@ -17,7 +17,7 @@ public:
 
 /// Fetches one result into the journal folder. Records it in the journal first, and saves that. A fetch that
 /// fails is noted in `errors` and is no failure: the result waits for the recovery. Throws ResultNotPicture
-/// with status 400, and ApiError when the file cannot be stored or the journal cannot be saved.
+/// with status 400, and InternalError when the file cannot be stored or the journal cannot be saved.
 void download_generation_outputs(
     AppState& state, Json& journal, std::string reference, std::uint64_t output_index);
 
@@ -29,6 +29,3 @@ std::uint64_t output_number(const Json& journal, std::uint64_t submission, std::
 
 /// Adds what a hosted answer cost, each transaction once. Changes the journal in memory only.
 void merge_hosted_billing(Json& journal, const Json& reply);
-
-/// The checked address at which a FLUX.2 task is asked for. Throws ApiError 422.
-std::string resolve_flux2_polling_url(std::string_view base, const Json& task, std::string_view task_id);

@@ -21,7 +21,7 @@ void paste_back(AppState& state, const Json& journal, EditResult& result)
     const Json job = load_canvas_job(state, canvas_id.get<std::string>(), request_id.get<std::string>());
     if (!get_json_flag(job, "precisionEdit")) return;
 
-    const SharedJson canvas = load_edit_canvas_locked(state, canvas_id.get<std::string>());
+    const SharedJson canvas = load_edit_canvas(state, canvas_id.get<std::string>());
     const auto read_asset = [&](const std::string& id) { return read_edit_asset(state, *canvas, id).bytes; };
     result.png = paste_back_precision_edit(read_asset, job, result.png);
     result.pasted_back = true;
@@ -43,16 +43,14 @@ void put_into_source(AppState& state, const Json& journal, EditResult& result)
 
 EditResult finish_edit(AppState& state, const Json& journal, Image picture)
 {
-    return with_shown_errors([&] {
-        EditResult result{.png = encode_png(picture), .size = {picture.width(), picture.height()}};
-        picture = {}; // the steps below need room for several of this size
-        try {
-            paste_back(state, journal, result);
-            put_into_source(state, journal, result);
-        } catch (const ResultShapeError& error) {
-            result.refusal = error.full_text();
-        }
-        result.size = read_image_size(result.png, large_pixel_cap);
-        return result;
-    });
+    EditResult result{.png = encode_png(picture), .size = {picture.width(), picture.height()}};
+    picture = {}; // the steps below need room for several of this size
+    try {
+        paste_back(state, journal, result);
+        put_into_source(state, journal, result);
+    } catch (const ResultShapeError& error) {
+        result.refusal = error.full_text();
+    }
+    result.size = read_image_size(result.png, large_pixel_cap);
+    return result;
 }

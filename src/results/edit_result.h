@@ -17,5 +17,5 @@ struct EditResult {
 };
 
 /// Puts the answer to an edit back into its source. Pictures that belong to no edit stay as they are. One of
-/// the wrong shape is no failure: it has been paid for. Throws ApiError.
+/// the wrong shape is no failure: it has been paid for. Throws InternalError.
 EditResult finish_edit(AppState& state, const Json& journal, Image picture);

@@ -21,28 +21,25 @@ bool has_journal_name(const std::filesystem::path& path)
 
 std::optional<Json> find_journal_by_generation(AppState& state, const Json& generation)
 {
-    return with_shown_errors([&]() -> std::optional<Json> {
-        const std::string& user_id = require_str_field(generation, "userId");
-        const std::string& id = require_str_field(generation, "id");
-        auto imported = import_legacy_h3_task(state, user_id, [&](const Json& entry) {
-            return get_json_str(entry, "generationId") == id
-                || get_json_str(entry, "plannedGenerationId") == id;
-        });
-        if (imported) return imported;
-
-        if (const auto known = find_known_journal(state, user_id, id)) return read_json_guarded(known->path);
-
-        std::vector<JournalFacts> journals;
-        try {
-            journals = list_journal_facts(state, "image-generation-journals");
-        } catch (const InternalError& error) {
-            throw InternalError("无法读取恢复记录", error);
-        }
-        for (const JournalFacts& facts : journals) {
-            if (!has_journal_name(facts.path)) continue;
-            if (!facts.problem.empty()) throw ApiError(400, facts.problem);
-            if (facts.generation_id == id && facts.user_id == user_id) return read_json_guarded(facts.path);
-        }
-        return std::nullopt;
+    const std::string& user_id = require_str_field(generation, "userId");
+    const std::string& id = require_str_field(generation, "id");
+    auto imported = import_legacy_h3_task(state, user_id, [&](const Json& entry) {
+        return get_json_str(entry, "generationId") == id || get_json_str(entry, "plannedGenerationId") == id;
     });
+    if (imported) return imported;
+
+    if (const auto known = find_known_journal(state, user_id, id)) return read_json_guarded(known->path);
+
+    std::vector<JournalFacts> journals;
+    try {
+        journals = list_journal_facts(state, "image-generation-journals");
+    } catch (const InternalError& error) {
+        throw InternalError("无法读取恢复记录", error);
+    }
+    for (const JournalFacts& facts : journals) {
+        if (!has_journal_name(facts.path)) continue;
+        if (!facts.problem.empty()) throw ApiError(400, facts.problem);
+        if (facts.generation_id == id && facts.user_id == user_id) return read_json_guarded(facts.path);
+    }
+    return std::nullopt;
 }

@@ -6,5 +6,5 @@
 #include "store/state.h"
 
 /// The journal of a generation of the history; nothing when there is none. Takes the data lock. Throws
-/// ApiError 400 when a journal that cannot be read comes before it.
+/// InternalError when a journal that cannot be read comes before it.
 std::optional<Json> find_journal_by_generation(AppState& state, const Json& generation);

@@ -1,6 +1,7 @@
 #include "results/interrupted.h"
 
-#include "providers/task_reply.h"
+#include <algorithm>
+
 #include "records/journals.h"
 
 namespace {
@@ -10,14 +11,13 @@ bool is_empty_array(const Json& value)
     return value.is_array() && value.empty();
 }
 
-/// Whether a task with this status and without a result is over; nothing for protocols whose status does not
-/// tell.
-std::optional<bool> has_ended(std::string_view protocol, std::string_view status, const Json& reply)
+/// An order may carry the id of its task, so that the task stands in the journal before the provider has
+/// heard of it.
+bool has_known_task(const Json& journal)
 {
-    if (protocol == "bfl-flux2-image") return status == "ready";
-    if (protocol == "google-interactions-image") return status != "in_progress" && status != "queued";
-    if (protocol == "dashscope-native-image") return get_json_member(reply, "code").is_string();
-    return std::nullopt;
+    const Json& tasks = get_json_member(journal, "tasks");
+    return !tasks.is_array()
+        || std::ranges::any_of(tasks, [](const Json& task) { return !get_json_flag(task, "unlisted"); });
 }
 
 }
@@ -25,8 +25,8 @@ std::optional<bool> has_ended(std::string_view protocol, std::string_view status
 std::optional<std::string> explain_interrupted_journal(const Json& journal)
 {
     const std::string& state = get_json_str(journal, "state");
-    if (!is_empty_array(get_json_member(journal, "tasks"))
-        || !is_empty_array(get_json_member(journal, "outputs")) || state == "finalized") {
+    if (has_known_task(journal) || !is_empty_array(get_json_member(journal, "outputs"))
+        || state == "finalized") {
         return std::nullopt;
     }
     const bool restarted = state == "running" && get_json_str(journal, "instance") != process_instance_id();
@@ -36,23 +36,4 @@ std::optional<std::string> explain_interrupted_journal(const Json& journal)
     const Json& errors = get_json_array(journal, "errors");
     if (!errors.empty() && errors.back().is_string()) reason = errors.back();
     return reason + "。未收到图片或可查询的任务编号，请到中转后台核对原请求；不会自动重新生成。";
-}
-
-std::optional<std::string> explain_missing_output(const UpstreamRoute& route, const Json& reply)
-{
-    const std::string status = extract_upstream_task_status(reply);
-    const auto ended = has_ended(route.protocol, status, reply);
-    if (!ended) return std::nullopt;
-
-    // DashScope calls a task so whose result is gone or was never made.
-    const bool is_over
-        = route.protocol == "dashscope-native-image" && (status == "unknown" || status == "succeeded");
-    if (!is_over) {
-        if (is_upstream_task_failed(reply) || get_json_member(reply, "error").is_object()) {
-            return extract_upstream_error_text(reply, route);
-        }
-        if (!*ended) return std::nullopt;
-    }
-    if (get_json_member(reply, "message").is_string()) return extract_upstream_error_text(reply, route);
-    return "任务已结束，但没有返回图片，请检查模型和请求协议";
 }

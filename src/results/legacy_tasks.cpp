@@ -48,14 +48,12 @@ Json collect_tasks(const Json& entry)
 }
 
 /// The videos that the history has already, as results of the journal.
-Json collect_saved_videos(const Json& document, std::string_view generation_id)
+Json collect_saved_videos(const Works& works, std::string_view generation_id)
 {
     Json outputs = Json::array();
-    for (const Json& asset : get_json_array(document, "assets")) {
-        if (get_json_str(asset, "generationId") != generation_id || get_json_str(asset, "kind") != "output"
-            || !get_json_str(asset, "mimeType").starts_with("video/")) {
+    for (const Json& asset : works.file_records(generation_id)) {
+        if (get_json_str(asset, "kind") != "output" || !get_json_str(asset, "mimeType").starts_with("video/"))
             continue;
-        }
         const std::uint64_t place = as_unsigned(get_json_member(asset, "sortOrder")).value_or(0);
         outputs.push_back({{"index", place / 2}, {"savedAsset", asset}});
     }
@@ -63,10 +61,10 @@ Json collect_saved_videos(const Json& document, std::string_view generation_id)
 }
 
 Json build_journal(
-    const Json& entry, std::string_view user_id, const std::string& generation_id, const Json& document)
+    const Json& entry, std::string_view user_id, const std::string& generation_id, const Works& works)
 {
     const std::string& id = require_str_field(entry, "id");
-    const bool saved = find_user_generation(document, user_id, generation_id) != nullptr;
+    const bool saved = works.find(generation_id, user_id) != nullptr;
     if (!saved && get_json_str(entry, "state") == "completed") {
         throw ApiError(404, "该任务已经完成，历史记录已删除；不会再次扣费");
     }
@@ -89,7 +87,7 @@ Json build_journal(
         {"errors", failure.is_string() ? Json::array({failure}) : Json::array()},
         {"outcomeUnknown", tasks.empty() && !surely_refused},
         {"tasks", std::move(tasks)},
-        {"outputs", collect_saved_videos(document, generation_id)},
+        {"outputs", collect_saved_videos(works, generation_id)},
         {"inputAssets", get_json_array(entry, "inputAssets")},
         {"mediaKind", "video"},
         {"legacyH3Id", id},
@@ -108,24 +106,20 @@ Json build_journal(
 std::optional<Json> import_legacy_h3_task(
     AppState& state, std::string_view user_id, const std::function<bool(const Json&)>& fits)
 {
-    return with_shown_errors([&]() -> std::optional<Json> {
-        const DataLock lock(state);
-        const auto list
-            = read_if_there(validate_data_root(state.data_root, "minimax-h3-recovery-tasks.json"));
-        if (!list) return std::nullopt;
-        const Json& entries = get_json_array(*list, "tasks");
-        const auto entry = std::ranges::find_if(entries, [&](const Json& candidate) {
-            return get_json_str(candidate, "userId") == user_id && fits(candidate);
-        });
-        if (entry == entries.end()) return std::nullopt;
-
-        const auto path = resolve_journal_path(state, user_id, require_str_field(*entry, "id"));
-        if (auto journal = read_if_there(path)) return journal;
-
-        const SharedJson document = load_app_data(lock);
-        if (find_local_user_id(*document) != user_id) throw ApiError(404, "恢复任务不存在");
-        Json journal = build_journal(*entry, user_id, generation_id_of(*entry), *document);
-        write_new_journal(lock, path, journal);
-        return journal;
+    const DataLock lock(state);
+    const auto list = read_if_there(validate_data_root(state.data_root, "minimax-h3-recovery-tasks.json"));
+    if (!list) return std::nullopt;
+    const Json& entries = get_json_array(*list, "tasks");
+    const auto entry = std::ranges::find_if(entries, [&](const Json& candidate) {
+        return get_json_str(candidate, "userId") == user_id && fits(candidate);
     });
+    if (entry == entries.end()) return std::nullopt;
+
+    const auto path = resolve_journal_path(state, user_id, require_str_field(*entry, "id"));
+    if (auto journal = read_if_there(path)) return journal;
+
+    if (find_local_user_id(*load_app_data(lock)) != user_id) throw ApiError(404, "恢复任务不存在");
+    Json journal = build_journal(*entry, user_id, generation_id_of(*entry), *load_works(lock));
+    write_new_journal(lock, path, journal);
+    return journal;
 }

@@ -27,7 +27,7 @@ constexpr auto stalled_after = milliseconds(2001);
 
 }
 
-DownloadProgressReporter::DownloadProgressReporter(AppState& state, std::string journal_key)
+DownloadProgressReporter::DownloadProgressReporter(const AppState& state, std::string journal_key)
     : state_(state)
     , key_(std::move(journal_key))
 {
@@ -69,7 +69,7 @@ void DownloadProgressReporter::report_saving()
     entry->second.bytes_per_second = 0;
 }
 
-std::optional<Json> find_download_progress(AppState& state, const std::string& journal_key)
+std::optional<Json> find_download_progress(const AppState& state, const std::string& journal_key)
 {
     auto& map = state.shared<ProgressMap>();
     Progress entry;

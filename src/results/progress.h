@@ -13,7 +13,7 @@
 /// Reports on one download, which is shown from the first report until this is gone.
 class DownloadProgressReporter {
 public:
-    DownloadProgressReporter(AppState& state, std::string journal_key);
+    DownloadProgressReporter(const AppState& state, std::string journal_key);
     ~DownloadProgressReporter();
     DownloadProgressReporter(const DownloadProgressReporter&) = delete;
     DownloadProgressReporter& operator=(const DownloadProgressReporter&) = delete;
@@ -24,7 +24,7 @@ public:
     void report_saving();
 
 private:
-    AppState& state_;
+    const AppState& state_;
     std::string key_;
     std::chrono::steady_clock::time_point sample_time_ = std::chrono::steady_clock::now();
     std::uint64_t sample_bytes_ = 0;
@@ -32,4 +32,4 @@ private:
 
 /// {"phase": "downloading" | "saving", "receivedBytes", "totalBytes" (or null), "bytesPerSecond",
 /// "updatedAt"}; nothing while no download runs for that journal.
-std::optional<Json> find_download_progress(AppState& state, const std::string& journal_key);
+std::optional<Json> find_download_progress(const AppState& state, const std::string& journal_key);

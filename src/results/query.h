@@ -13,6 +13,7 @@ struct TaskProgress {
 };
 
 /// Asks the provider once for a task of the journal. Changes the journal in memory only: marks a failed task
-/// and says why in `errors`, notes in `lastRecoveryError` why the provider could not be asked. Throws
+/// and says why in `errors`, marks one that the provider does not know as `unlisted`, notes in
+/// `lastRecoveryError` why the provider could not be asked. Throws
 /// ApiError when the settings no longer have the task's connection.
 TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, const std::string& model_id);

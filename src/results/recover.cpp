@@ -57,11 +57,11 @@ public:
     Json run()
     {
         ask_hosted_account();
+        ask_for_tasks();
         if (const auto reason = explain_interrupted_journal(journal_)) {
             return {{"state", "pending"}, {"clientRequestId", journal_["requestId"]}, {"message", *reason},
                 {"outcomeUnknown", true}};
         }
-        ask_for_tasks();
         fetch_pending();
 
         const bool nothing_delivered = count(is_output_delivered) == 0;
@@ -145,6 +145,7 @@ private:
 
     void ask_for_tasks()
     {
+        if (journal_["tasks"].empty()) return;
         const std::string model_id = require_str_field(journal_, "modelId");
         Json& tasks = journal_["tasks"];
         for (std::size_t i = 0; i < tasks.size(); ++i) {
@@ -221,27 +222,25 @@ std::optional<Json> find_recovery_journal(
 
 Json recover_generation(AppState& state, Json journal)
 {
-    return with_shown_errors([&] {
-        const std::string key = require_str_field(journal, "key");
-        const std::lock_guard lock(state.shared<RecoveryLocks>().of(key));
-        // Asked first: the journal of a run that ends in between would be older than its last one.
-        const bool is_submitting = is_submission_running(state, key);
-        auto stored = load_generation_journal(
-            state, require_str_field(journal, "userId"), require_str_field(journal, "requestId"));
-        if (stored) journal = std::move(*stored);
+    const std::string key = require_str_field(journal, "key");
+    const std::lock_guard lock(state.shared<RecoveryLocks>().of(key));
+    // Asked first: the journal of a run that ends in between would be older than its last one.
+    const bool is_submitting = is_submission_running(state, key);
+    auto stored = load_generation_journal(
+        state, require_str_field(journal, "userId"), require_str_field(journal, "requestId"));
+    if (stored) journal = std::move(*stored);
 
-        if (get_json_str(journal, "state") == "finalized" && get_json_flag(journal, "historySaved")) {
-            return answer_from_history(state, journal);
-        }
-        const Json& refusal = get_json_member(journal, "submissionError");
-        if (get_json_flag(journal, "regeneration") && refusal.is_string()) {
-            throw ApiError(409, refusal.get<std::string>());
-        }
-        const Json& canvas_id = get_json_member(journal, "aiCanvasId");
-        if (canvas_id.is_string()) load_edit_canvas_locked(state, canvas_id.get<std::string>());
-        if (is_submitting) return nothing_delivered_answer(journal);
-        return Recovery(state, journal).run();
-    });
+    if (get_json_str(journal, "state") == "finalized" && get_json_flag(journal, "historySaved")) {
+        return answer_from_history(state, journal);
+    }
+    const Json& refusal = get_json_member(journal, "submissionError");
+    if (get_json_flag(journal, "regeneration") && refusal.is_string()) {
+        throw ApiError(409, refusal.get<std::string>());
+    }
+    const Json& canvas_id = get_json_member(journal, "aiCanvasId");
+    if (canvas_id.is_string()) load_edit_canvas(state, canvas_id.get<std::string>());
+    if (is_submitting) return nothing_delivered_answer(journal);
+    return Recovery(state, journal).run();
 }
 
 http::Response json_response_202_if_pending(const Json& body)

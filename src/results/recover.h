@@ -8,13 +8,13 @@
 #include "store/state.h"
 
 /// The journal of a request, or one made from its entry in the task list of older versions; nothing when
-/// the request is unknown. Throws ApiError.
+/// the request is unknown. Throws InternalError.
 std::optional<Json> find_recovery_journal(
     AppState& state, std::string_view user_id, std::string_view request_id);
 
 /// Finishes a generation from its journal: asks the provider for its open tasks, fetches what it delivered
 /// and saves it into the history. Never orders anything. One caller at a time for each journal. Returns the
-/// answer's body, whose `state` is "pending" or "completed". Throws ApiError. `journal` needs no more
+/// answer's body, whose `state` is "pending" or "completed". Throws InternalError. `journal` needs no more
 /// than `key`, `userId` and `requestId` when there is a file.
 Json recover_generation(AppState& state, Json journal);
 

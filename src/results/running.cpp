@@ -12,7 +12,7 @@ struct RunningKeys {
 
 }
 
-bool is_submission_running(AppState& state, const std::string& key)
+bool is_submission_running(const AppState& state, const std::string& key)
 {
     auto& running = state.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
@@ -27,7 +27,7 @@ Json nothing_delivered_answer(const Json& journal)
         {"outcomeUnknown", false}};
 }
 
-RunningSubmission::RunningSubmission(AppState& state, std::string key)
+RunningSubmission::RunningSubmission(const AppState& state, std::string key)
     : state_(state)
     , key_(std::move(key))
 {

@@ -9,7 +9,7 @@
 /// neither asks the provider nor saves anything: the run holds the journal and would overwrite it.
 
 /// True when the key is in the set.
-bool is_submission_running(AppState& state, const std::string& key);
+bool is_submission_running(const AppState& state, const std::string& key);
 
 /// The body that answers whoever asks for a request that is in the set, or for one that has brought nothing
 /// yet: `state` is "pending". `journal` needs no more than its `requestId`.
@@ -19,7 +19,7 @@ Json nothing_delivered_answer(const Json& journal);
 class RunningSubmission {
 public:
     /// `entered()` is false when another request already holds the key; the set is then left as it is.
-    RunningSubmission(AppState& state, std::string key);
+    RunningSubmission(const AppState& state, std::string key);
     ~RunningSubmission();
     RunningSubmission(const RunningSubmission&) = delete;
     RunningSubmission& operator=(const RunningSubmission&) = delete;
@@ -29,7 +29,7 @@ public:
     void leave();
 
 private:
-    AppState& state_;
+    const AppState& state_;
     std::string key_;
     bool entered_;
 };

@@ -144,21 +144,19 @@ HistoryFiles collect_files(const Json& journal, std::vector<Json> patches)
 
 SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_expected)
 {
-    return with_shown_errors([&] {
-        require_str_field(journal, "generationId");
-        require_str_field(journal, "userId");
-        ResultFiles results(state, journal);
-        results.store_all();
-        if (!results.damages.empty()) {
-            if (!still_expected && std::ranges::none_of(journal["outputs"], is_output_delivered)) {
-                save_generation_journal(state, journal); // so that the next call fetches the result again
-                throw ApiError(400, results.damages.front());
-            }
-            for (const std::string& damage : results.damages) note_failed_download(journal, damage);
-            still_expected = true;
+    require_str_field(journal, "generationId");
+    require_str_field(journal, "userId");
+    ResultFiles results(state, journal);
+    results.store_all();
+    if (!results.damages.empty()) {
+        if (!still_expected && std::ranges::none_of(journal["outputs"], is_output_delivered)) {
+            save_generation_journal(state, journal); // so that the next call fetches the result again
+            throw ApiError(400, results.damages.front());
         }
-        if (get_json_str(journal, "mediaKind") == "video") add_posters(state, journal["outputs"]);
-        const HistoryFiles files = collect_files(journal, std::move(results.patches));
-        return SavedResults{save_generation_history(state, journal, files, still_expected), results.refusal};
-    });
+        for (const std::string& damage : results.damages) note_failed_download(journal, damage);
+        still_expected = true;
+    }
+    if (get_json_str(journal, "mediaKind") == "video") add_posters(state, journal["outputs"]);
+    const HistoryFiles files = collect_files(journal, std::move(results.patches));
+    return SavedResults{save_generation_history(state, journal, files, still_expected), results.refusal};
 }

@@ -13,5 +13,5 @@ struct SavedResults {
 /// Stores every fetched result of a journal as a file of the history, with the record of the generation.
 /// `still_expected`: more may arrive later, and the record is then "partial". Changes the journal in memory:
 /// the caller saves it. A stored result that is no picture any more waits to be fetched again. Throws
-/// ApiError; the history is unchanged then.
+/// InternalError; the history is unchanged then.
 SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_expected);

@@ -35,7 +35,7 @@ std::uint32_t count_pending_jobs(const fs::path& folder)
     return count;
 }
 
-std::uint32_t count_pending_journals(AppState& state, std::string_view folder)
+std::uint32_t count_pending_journals(const AppState& state, std::string_view folder)
 {
     std::uint32_t count = 0;
     for (const JournalFacts& journal : list_journal_facts(state, folder)) {

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "models/routes.h"
+#include "models/effective.h"
 #include "models/settings.h"
 #include "settings/edit.h"
 #include "settings/model_rules.h"

@@ -5,8 +5,8 @@
 
 #include "models/defaults.h"
 #include "models/entries.h"
-#include "models/migrate.h"
 #include "models/services.h"
+#include "store/app_data.h"
 
 namespace {
 
@@ -70,12 +70,11 @@ http::Response put_dataflow_model_defaults(AppState& state, const http::Request&
     if (!choices.is_object()) throw bad_request_error("默认模型设置无效");
 
     const DataLock lock(state);
-    const SharedJson document = load_and_migrate_model_settings(lock);
-    const auto settings = compute_effective_api_settings(state, document);
+    const auto settings = load_effective_api_settings(lock);
     const Json models = list_effective_models(*settings);
     const Json services = resolve_service_model_defaults(*settings);
     const Json defaults = choose_defaults(
         compute_canvas_model_defaults(*settings, models, services), choices, models, services);
-    save_defaults(lock, *document, choices, defaults);
+    save_defaults(lock, *load_app_data(lock), choices, defaults);
     return http::json(200, {{"modelDefaults", defaults}});
 }

@@ -2,7 +2,6 @@
 
 #include "base/time.h"
 #include "models/migrate.h"
-#include "models/upgrade.h"
 #include "settings/transfer_fields.h"
 
 namespace {

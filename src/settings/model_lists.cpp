@@ -6,6 +6,7 @@
 #include "models/entries.h"
 #include "models/series.h"
 #include "models/services.h"
+#include "providers/protocols.h"
 
 namespace {
 
@@ -46,16 +47,15 @@ bool is_canvas_image_model(const Json& model)
 
 /// An operation on canvas pictures that needs a model with a protocol of its own.
 struct Operation {
-    std::string_view protocol;
-    const char* flag;
+    const char* flag; // the canvas tool of its protocols
     const char* price;
 };
 
 constexpr Operation operations[] = {
-    {"fal-ai-segmentation", "subjectSelection", "sam2"},
-    {"fal-ai-detection", "subjectList", "subjects"},
-    {"dashscope-image-inpaint", "inpaint", "wanx"},
-    {"dashscope-image-outpaint", "outpaint", "outpaint"},
+    {"subjectSelection", "sam2"},
+    {"subjectList", "subjects"},
+    {"inpaint", "wanx"},
+    {"outpaint", "outpaint"},
 };
 
 /// What the operation of a model costs in yuan: its price at its first resolution, 0 without one.
@@ -135,7 +135,8 @@ http::Response get_canvas_capabilities(AppState& state, const http::Request&)
         const auto resolved = resolve_model_route(*settings, get_json_str(model, "id"));
         if (!resolved) continue;
         for (const ResolvedModelRoute& route : resolved->routes) {
-            const auto operation = std::ranges::find(operations, route.protocol, &Operation::protocol);
+            const std::string_view tool = find_provider_protocol(route.protocol).canvas_tool;
+            const auto operation = std::ranges::find(operations, tool, &Operation::flag);
             if (operation == std::end(operations)) continue;
             answer[operation->flag] = true;
             answer["prices"][operation->price] = operation_price(model);

@@ -7,8 +7,8 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "models/effective.h"
 #include "models/protocols.h"
-#include "models/routes.h"
 
 namespace {
 

@@ -10,7 +10,6 @@
 #include "http/client.h"
 #include "models/catalog.h"
 #include "models/migrate.h"
-#include "models/upgrade.h"
 #include "providers/auth_headers.h"
 #include "settings/connection_auth.h"
 #include "settings/records.h"

@@ -5,10 +5,10 @@
 #include <string>
 
 #include "base/error.h"
+#include "models/legacy/import.h"
 #include "models/protocols.h"
 #include "models/series.h"
 #include "models/settings.h"
-#include "models/upgrade.h"
 #include "settings/connection_auth.h"
 #include "settings/transfer_fields.h"
 

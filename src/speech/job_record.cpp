@@ -28,7 +28,7 @@ std::optional<Json> SpeechJobRecord::find_result() const
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_);
     if (!has_file(path_)) return std::nullopt;
-    const Json record = with_shown_errors([&] { return read_json_guarded(path_); });
+    const Json record = read_json_guarded(path_);
     const Json& owner = get_json_member(record, "ownerId");
     if (owner.is_string() && owner != owner_id_) throw ApiError(404, "任务不存在");
     const Json& result = get_json_member(record, "result");
@@ -64,5 +64,5 @@ void SpeechJobRecord::complete(const Json& result, const UpstreamRoute& route, c
 void SpeechJobRecord::write(const DataLock&, Json record) const
 {
     record["ownerId"] = owner_id_;
-    with_shown_errors([&] { write_json_file(path_, record); });
+    write_json_file(path_, record);
 }

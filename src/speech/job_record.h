@@ -11,7 +11,7 @@
 
 /// The record of one speech or transcription job of a canvas. It is written before the service is called, so
 /// that nothing is ordered twice, and keeps the answer for whoever asks again. Everything takes the data lock
-/// and throws ApiError.
+/// and throws InternalError.
 class SpeechJobRecord {
 public:
     SpeechJobRecord(AppState& state, const Json& canvas, std::string_view request_id);

@@ -122,7 +122,7 @@ Order order_transcript(const Job& job)
     return order;
 }
 
-/// The service's reply. The record stays as it is when none comes: the work may have been done.
+/// The service's reply. The record stays as it is when the work may have been done.
 Json send_order(Order& order, const SpeechJobRecord& record)
 {
     bool answered = false;
@@ -132,7 +132,7 @@ Json send_order(Order& order, const SpeechJobRecord& record)
         const ApiError unanswered(502, "语音服务连接中断，已保留任务，请核对原请求");
         return read_upstream_response(send_upstream(std::move(order.call), unanswered), order.route);
     } catch (const ApiError& error) {
-        if (answered) record.fail(error);
+        if (answered || error.code() == error_code::upstream_rejected) record.fail(error);
         throw;
     }
 }
@@ -159,20 +159,18 @@ Json read_transcript(const Json& reply)
 Json run_speech_job(
     AppState& state, const Json& canvas, const Json& body, const std::function<bool()>& client_gone)
 {
-    return with_shown_errors([&] {
-        const Job job{state, canvas, body, client_gone, require_str_field(body, "requestId")};
-        if (!is_uuid_text(job.request_id)) throw ApiError(400, "语音任务编号无效");
-        const SpeechJobRecord record(state, canvas, job.request_id);
-        if (auto result = record.find_result()) return std::move(*result);
+    const Job job{state, canvas, body, client_gone, require_str_field(body, "requestId")};
+    if (!is_uuid_text(job.request_id)) throw ApiError(400, "语音任务编号无效");
+    const SpeechJobRecord record(state, canvas, job.request_id);
+    if (auto result = record.find_result()) return std::move(*result);
 
-        const bool speaks = get_json_str(body, "action") == "speech";
-        Order order = speaks ? order_speech(job) : order_transcript(job);
-        if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
-        record.begin();
-        Json reply = send_order(order, record);
-        const Json billing = get_json_member(reply, "_billing");
-        const Json result = speaks ? save_speech(job, std::move(reply)) : read_transcript(reply);
-        record.complete(result, order.route, billing);
-        return result;
-    });
+    const bool speaks = get_json_str(body, "action") == "speech";
+    Order order = speaks ? order_speech(job) : order_transcript(job);
+    if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
+    record.begin();
+    Json reply = send_order(order, record);
+    const Json billing = get_json_member(reply, "_billing");
+    const Json result = speaks ? save_speech(job, std::move(reply)) : read_transcript(reply);
+    record.complete(result, order.route, billing);
+    return result;
 }

@@ -77,7 +77,7 @@ Picture select_by_colour(const EditAssetFile& source, const Json& click)
 http::Response handle_media_action(AppState& state, const http::Request& request)
 {
     const Json body = request.json();
-    const SharedJson canvas = load_edit_canvas_locked(state, request.path("id"));
+    const SharedJson canvas = load_edit_canvas(state, request.path("id"));
     const std::string& action = require_str_field(body, "action");
     const auto client_gone = [&] { return request.client_gone(); };
     if (action == "speech" || action == "transcribe") {

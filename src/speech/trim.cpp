@@ -36,25 +36,23 @@ std::string read_clip(const std::filesystem::path& path)
 Json trim_media(AppState& state, const Json& canvas, const EditAssetFile& source, const Json& range,
     const std::function<bool()>& cancelled)
 {
-    return with_shown_errors([&] {
-        const double start = read_seconds(range, "start"), end = read_seconds(range, "end");
-        if (!(start >= 0 && end > start && end <= latest_end)) throw InternalError("截取范围无效");
+    const double start = read_seconds(range, "start"), end = read_seconds(range, "end");
+    if (!(start >= 0 && end > start && end <= latest_end)) throw InternalError("截取范围无效");
 
-        const auto tool = ensure_media_tools(state);
-        const MediaWorkDir work = create_media_work_dir(state);
-        const bool is_sound = get_json_str(source.record, "mimeType").starts_with("audio/");
-        const std::string output = work / (is_sound ? "clip.wav" : "clip.mp4");
-        std::vector<std::string> arguments = ffmpeg_base_args();
-        const auto add
-            = [&](std::initializer_list<std::string> more) { arguments.insert(arguments.end(), more); };
-        add({"-i", work.copy_source(source, "无法准备媒体文件"), "-ss", decimal_text(start), "-t",
-            decimal_text(end - start)});
-        if (is_sound)
-            add({"-vn", "-c:a", "pcm_s16le"});
-        else
-            add({"-c:v", "libx264", "-c:a", "aac", "-movflags", "+faststart"});
-        add({"-fs", std::to_string(most_media_bytes), "-y", output});
-        run_ffmpeg(tool, arguments, cancelled);
-        return save_edit_asset(state, canvas, read_clip(output), is_sound ? "audio/wav" : "video/mp4");
-    });
+    const auto tool = ensure_media_tools(state);
+    const MediaWorkDir work = create_media_work_dir(state);
+    const bool is_sound = get_json_str(source.record, "mimeType").starts_with("audio/");
+    const std::string output = work / (is_sound ? "clip.wav" : "clip.mp4");
+    std::vector<std::string> arguments = ffmpeg_base_args();
+    const auto add
+        = [&](std::initializer_list<std::string> more) { arguments.insert(arguments.end(), more); };
+    add({"-i", work.copy_source(source, "无法准备媒体文件"), "-ss", decimal_text(start), "-t",
+        decimal_text(end - start)});
+    if (is_sound)
+        add({"-vn", "-c:a", "pcm_s16le"});
+    else
+        add({"-c:v", "libx264", "-c:a", "aac", "-movflags", "+faststart"});
+    add({"-fs", std::to_string(most_media_bytes), "-y", output});
+    run_ffmpeg(tool, arguments, cancelled);
+    return save_edit_asset(state, canvas, read_clip(output), is_sound ? "audio/wav" : "video/mp4");
 }

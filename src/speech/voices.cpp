@@ -91,7 +91,7 @@ Json upload_sample(const UpstreamRoute& route, const FormFilePart& sample)
 
 http::Response handle_voice_list(AppState& state, const http::Request& request)
 {
-    load_edit_canvas_locked(state, request.path("id"));
+    load_edit_canvas(state, request.path("id"));
     const UpstreamRoute route = resolve_service_route(state, "speech", request.query("modelId"));
     const Json reply
         = post_upstream_json(join_api_url(route.base, "/v1/get_voice"), Json{{"voice_type", "all"}}, route);
@@ -114,7 +114,7 @@ http::Response handle_voice_list(AppState& state, const http::Request& request)
 http::Response handle_voice_clone(AppState& state, const http::Request& request)
 {
     const auto parts = request.form();
-    load_edit_canvas_locked(state, request.path("id"));
+    load_edit_canvas(state, request.path("id"));
     const CloneForm form = read_clone_form(*parts);
     if (!is_voice_id(form.voice_id)) {
         throw ApiError(400, "音色 ID 需以字母开头，使用 8～256 位字母、数字、下划线或连字符");

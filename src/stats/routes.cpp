@@ -1,8 +1,10 @@
 #include "stats/routes.h"
 
+#include "stats/handler.h"
+
 std::vector<http::Route> stats_routes()
 {
     return {
-        {"GET", "/api/desktop/stats", http::not_built},
+        {"GET", "/api/desktop/stats", get_usage_stats},
     };
 }

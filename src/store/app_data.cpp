@@ -18,30 +18,85 @@ constexpr std::string_view file_name = "app-data.json";
 constexpr std::string_view last_good_name = "app-data.json.last-good.bak";
 constexpr std::string_view import_backup_name = "app-data.backup-before-import";
 constexpr std::string_view corrupt_prefix = "app-data.json.corrupt.";
-constexpr const char* arrays[] = {"users", "projects", "generations", "assets"};
 constexpr std::string_view local_email = "desktop-local";
+constexpr const char* works_key = "generations";
+constexpr const char* files_key = "assets";
+constexpr const char* other_lists[] = {"users", "projects"};
 
-/// The parsed file, used under the data lock only.
+/// The works lie where they were read and written. More pieces than these are put together again.
+constexpr std::size_t most_pieces = 2000;
+
+/// The file, used under the data lock only.
 struct KeptAppData {
-    FileIdentity identity;
+    std::optional<FileIdentity> identity; // nothing while there is no file
     SharedJson document;
+    SharedWorks works; // null: to be read
     LockedKeys locked;
-
-    SharedJson keep(const FileIdentity& file, Json value)
-    {
-        locked = unprotect_keys(value);
-        identity = file;
-        document = std::make_shared<const Json>(std::move(value));
-        return document;
-    }
+    std::string text; // the document as it is stored, with empty lists for the works; empty when not known
 };
 
-void check_shape(const Json& document)
+struct Content {
+    Json document; // without the works, keys as they are stored
+    Works works;
+};
+
+void check_list(const Json& document, const char* key)
 {
-    const bool valid = document.is_object()
-        && std::all_of(std::begin(arrays), std::end(arrays),
-            [&](auto key) { return !document.contains(key) || document[key].is_array(); });
+    const bool valid = document.is_object() && (!document.contains(key) || document[key].is_array());
     if (!valid) throw InternalError("本机数据格式无效");
+}
+
+void add_missing_lists(Json& document)
+{
+    for (const char* key : other_lists) {
+        check_list(document, key);
+        document.emplace(key, Json::array());
+    }
+}
+
+Content read_content(const std::shared_ptr<const std::string>& text)
+{
+    Content content;
+    std::string others = "{";
+    JsonScanner scanner(*text);
+    scanner.members([&](std::string_view key) {
+        if (key == works_key) return content.works.read_works(scanner, text);
+        if (key == files_key) return content.works.read_files(scanner, text);
+        if (others.size() > 1) others += ',';
+        others.append("\"").append(key).append("\":").append(scanner.skip_value());
+    });
+    scanner.finish();
+    content.document = parse_json(others + "}");
+    for (const char* key : {works_key, files_key}) {
+        if (content.document.contains(key)) throw InternalError("a key is written with escapes");
+    }
+    add_missing_lists(content.document);
+    return content;
+}
+
+Content read_content(const fs::path& path, std::optional<FileIdentity>& identity)
+{
+    TextFile file = read_text_file(path);
+    identity = file.identity;
+    try {
+        return read_content(std::make_shared<const std::string>(std::move(file.text)));
+    } catch (const InternalError&) {
+        // Parsing it whole tells what is wrong. If nothing is, it was only written in an unusual way.
+        const Json document = read_json_guarded(path);
+        for (const char* key : {works_key, files_key}) check_list(document, key);
+        return read_content(std::make_shared<const std::string>(json_value_to_string(document)));
+    }
+}
+
+/// Whoever knows the document by its pointer need not look at an equal one again.
+void keep(KeptAppData& kept, const std::optional<FileIdentity>& identity, Content content)
+{
+    kept.locked = unprotect_keys(content.document);
+    kept.identity = identity;
+    kept.text.clear();
+    if (!kept.document || !json_equal(*kept.document, content.document))
+        kept.document = std::make_shared<const Json>(std::move(content.document));
+    kept.works = std::make_shared<const Works>(std::move(content.works));
 }
 
 /// A load that fails again and again must not fill the disk with equal copies.
@@ -58,24 +113,95 @@ void keep_corrupt_copy(const fs::path& root, const std::string& bytes)
     write_file(validate_data_root(root, name), bytes);
 }
 
-SharedJson restore_backup(AppState& state, const fs::path& path, const InternalError& damage)
+void restore_backup(const AppState& state, const fs::path& path, const InternalError& damage)
 {
     check_data_path(path);
     keep_corrupt_copy(state.data_root, read_file(path));
     for (const std::string_view name : {last_good_name, import_backup_name}) {
         const fs::path backup = validate_data_root(state.data_root, name);
-        Json document;
+        std::optional<FileIdentity> identity;
+        Content content;
         try {
-            document = read_json_guarded(backup);
-            normalize_app_data(document);
+            content = read_content(backup, identity);
         } catch (const InternalError& error) {
             if (error.code() && !is_not_found_error(error)) throw;
             continue;
         }
-        const FileIdentity identity = write_json_file(path, document);
-        return state.shared<KeptAppData>().keep(identity, std::move(document));
+        identity = write_file_atomically(path, read_file(backup));
+        return keep(state.shared<KeptAppData>(), identity, std::move(content));
     }
     throw InternalError("没有可恢复的本机数据备份，原文件已保留", damage);
+}
+
+KeptAppData& load(const DataLock& lock)
+{
+    const AppState& state = lock.state();
+    const fs::path path = validate_data_root(state.data_root, file_name);
+    KeptAppData& kept = state.shared<KeptAppData>();
+    try {
+        if (kept.works && identify_file(path) == kept.identity) return kept;
+        kept.works = nullptr; // a second copy need not be in memory
+        std::optional<FileIdentity> identity;
+        Content content = read_content(path, identity);
+        keep(kept, identity, std::move(content));
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error))
+            keep(kept, std::nullopt, read_content(std::make_shared<const std::string>("{}")));
+        else
+            restore_backup(state, path, error);
+    }
+    return kept;
+}
+
+std::string write_document(Json document, LockedKeys& locked)
+{
+    for (const char* key : {works_key, files_key}) {
+        if (document.contains(key)) throw std::logic_error("works are saved by save_works");
+        document[key] = Json::array();
+    }
+    return serialize_protected(document, locked);
+}
+
+/// The whole file: the text of the document with the works in their places.
+std::vector<std::string_view> put_together(std::string_view document, const Works& works)
+{
+    std::vector<std::string_view> pieces;
+    std::size_t begin = 0;
+    JsonScanner scanner(document);
+    const auto insert = [&](const std::vector<std::string_view>& list) {
+        const std::size_t end = scanner.position() - 1; // before the closing bracket
+        pieces.push_back(document.substr(begin, end - begin));
+        pieces.insert(pieces.end(), list.begin(), list.end());
+        begin = end;
+    };
+    scanner.members([&](std::string_view key) {
+        scanner.skip_value();
+        if (key == works_key) insert(works.works_text());
+        if (key == files_key) insert(works.files_text());
+    });
+    pieces.push_back(document.substr(begin));
+    return pieces;
+}
+
+void save(const DataLock& lock, std::optional<Json> document, std::optional<Works> works)
+{
+    // Loaded first: that tells which stored keys are locked, and never lets a damaged file be overwritten.
+    KeptAppData next = load(lock);
+    if (document) {
+        next.text = write_document(*document, next.locked);
+        add_missing_lists(*document);
+        next.document = std::make_shared<const Json>(std::move(*document));
+    } else if (next.text.empty()) {
+        next.text = write_document(*next.document, next.locked);
+    }
+    if (works) next.works = std::make_shared<const Works>(std::move(*works));
+
+    const AppState& state = lock.state();
+    const auto pieces = put_together(next.text, *next.works);
+    next.identity = StagedFile(validate_data_root(state.data_root, file_name), pieces).commit();
+    StagedFile(validate_data_root(state.data_root, last_good_name), pieces, Flush::later).commit();
+    if (pieces.size() > most_pieces) next.works = nullptr;
+    state.shared<KeptAppData>() = std::move(next);
 }
 
 bool is_local_email(const Json& user)
@@ -87,50 +213,44 @@ bool is_local_email(const Json& user)
 
 SharedJson load_app_data(const DataLock& lock)
 {
-    AppState& state = lock.state();
-    const fs::path path = validate_data_root(state.data_root, file_name);
-    KeptAppData& kept = state.shared<KeptAppData>();
-    try {
-        if (kept.document && identify_file(path) == kept.identity) return kept.document;
-        JsonFile file = read_json_file(path);
-        normalize_app_data(file.value);
-        return kept.keep(file.identity, std::move(file.value));
-    } catch (const InternalError& error) {
-        if (!is_not_found_error(error)) return restore_backup(state, path, error);
-    }
-    kept = {};
-    Json document = Json::object();
-    normalize_app_data(document);
-    return std::make_shared<const Json>(std::move(document));
+    return load(lock).document;
+}
+
+SharedWorks load_works(const DataLock& lock)
+{
+    return load(lock).works;
+}
+
+SharedJson load_app_data(AppState& state)
+{
+    return load_app_data(DataLock(state));
+}
+
+SharedWorks load_works(AppState& state)
+{
+    return load_works(DataLock(state));
 }
 
 void save_app_data(const DataLock& lock, Json document)
 {
-    check_shape(document);
-    AppState& state = lock.state();
-    load_app_data(lock); // tells which stored keys are locked, and never lets a damaged file be overwritten
-    KeptAppData& kept = state.shared<KeptAppData>();
-    LockedKeys locked = kept.locked;
-    const std::string text = serialize_protected(document, locked);
-    const FileIdentity identity = write_file_atomically(validate_data_root(state.data_root, file_name), text);
-    normalize_app_data(document);
-    kept = {identity, std::make_shared<const Json>(std::move(document)), std::move(locked)};
-    write_file_atomically(validate_data_root(state.data_root, last_good_name), text);
+    save(lock, std::move(document), std::nullopt);
+}
+
+void save_works(const DataLock& lock, Works works)
+{
+    save(lock, std::nullopt, std::move(works));
+}
+
+void save_app_data(const DataLock& lock, Json document, Works works)
+{
+    save(lock, std::move(document), std::move(works));
 }
 
 void clear_stored_key(const DataLock& lock, std::string_view record_id)
 {
-    forget_locked_keys(lock.state().shared<KeptAppData>().locked, record_id);
-}
-
-SharedJson load_app_data_locked(AppState& state)
-{
-    const DataLock lock(state);
-    try {
-        return load_app_data(lock);
-    } catch (const InternalError& error) {
-        throw shown_error(error);
-    }
+    KeptAppData& kept = lock.state().shared<KeptAppData>();
+    forget_locked_keys(kept.locked, record_id);
+    kept.text.clear();
 }
 
 std::string ensure_local_user(AppState& state)
@@ -158,12 +278,6 @@ std::optional<std::string> find_local_user_id(const Json& document)
         return id.is_string() ? std::optional(id.get<std::string>()) : std::nullopt;
     }
     return std::nullopt;
-}
-
-void normalize_app_data(Json& document)
-{
-    check_shape(document);
-    for (const char* key : arrays) document.emplace(key, Json::array());
 }
 
 fs::path resolve_canvas_path(const AppState& state, std::string_view canvas_id)

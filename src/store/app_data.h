@@ -7,32 +7,36 @@
 
 #include "base/json.h"
 #include "store/state.h"
+#include "store/works.h"
 
-/// app-data.json: the local user, the projects, the history (`generations`, `assets`) and the model
-/// settings. It can be large, so it is parsed once and shared; a writer copies it.
+/// app-data.json in two parts, each read once and shared; a writer copies. The works of the history
+/// (`generations`, `assets`) can be many, see store/works.h. All the rest is one small document: the local
+/// user, the projects, the model settings and what other versions keep there. Saving one part leaves the
+/// other as it is, also in memory: who works something out from a document keeps it for as long as he gets
+/// the same pointer.
 
-/// The document with plain keys. A missing file gives four empty arrays and is not created. A damaged
-/// one is copied aside and replaced by the last good copy. Throws InternalError.
+/// The document with plain keys. A missing file gives empty lists and is not created. A damaged one is copied
+/// aside and replaced by the last good copy. Throws InternalError.
 SharedJson load_app_data(const DataLock& lock);
+SharedWorks load_works(const DataLock& lock);
+/// The same, taking the data lock.
+SharedJson load_app_data(AppState& state);
+SharedWorks load_works(AppState& state);
 
-/// Writes app-data.json and its last-good copy, keys protected. Throws InternalError; a document
-/// without the right shape is not written.
+/// Write app-data.json and its last-good copy, keys protected. Throw InternalError; a document without the
+/// right shape is not written.
 void save_app_data(const DataLock& lock, Json document);
+void save_works(const DataLock& lock, Works works);
+void save_app_data(const DataLock& lock, Json document, Works works);
 
 /// The user clears the key of the record with this `id`. Without this call, a key that reads as empty
 /// only because another user protected it stays stored.
 void clear_stored_key(const DataLock& lock, std::string_view record_id);
 
-/// As load_app_data for callers that do not hold the lock. Throws ApiError with status 400.
-SharedJson load_app_data_locked(AppState& state);
-
 /// The id of the local user, who is created at the first call. Takes the data lock. Throws InternalError.
 std::string ensure_local_user(AppState& state);
 
 std::optional<std::string> find_local_user_id(const Json& document);
-
-/// Adds missing ones of the four arrays. Throws InternalError "本机数据格式无效".
-void normalize_app_data(Json& document);
 
 /// Where a canvas lies. Throws InternalError "画布编号无效" unless the id is a UUID with hyphens.
 std::filesystem::path resolve_canvas_path(const AppState& state, std::string_view canvas_id);

@@ -69,11 +69,17 @@ void append_text(int descriptor, std::uint64_t size, std::string& target)
     if (std::string_view(target).substr(before).starts_with("\xEF\xBB\xBF")) target.erase(before, 3);
 }
 
-JsonFile read_json(const Descriptor& file)
+TextFile read_text(const Descriptor& file)
 {
-    JsonFile content;
+    TextFile content;
     content.identity = identify(file);
     append_text(file, content.identity.size, content.text);
+    return content;
+}
+
+JsonFile read_json(const Descriptor& file)
+{
+    JsonFile content{read_text(file), {}};
     try {
         content.value = parse_json(content.text);
     } catch (const InternalError& error) {
@@ -158,6 +164,12 @@ Json read_json_guarded(const fs::path& path, FileIdentity* identity)
     return std::move(file.value);
 }
 
+TextFile read_text_file(const fs::path& path)
+{
+    check_data_path(path);
+    return read_text(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)));
+}
+
 JsonFile read_json_file(const fs::path& path)
 {
     check_data_path(path);
@@ -175,8 +187,9 @@ FileIdentity write_file_atomically(const fs::path& path, std::string_view bytes)
     return StagedFile(path, {&bytes, 1}).commit();
 }
 
-StagedFile::StagedFile(const fs::path& path)
-    : path_(path)
+StagedFile::StagedFile(const fs::path& path, Flush flush)
+    : flush_(flush)
+    , path_(path)
 {
     check_data_path(path);
     if (!path.has_filename()) throw InternalError("数据文件没有目录");
@@ -188,11 +201,11 @@ StagedFile::StagedFile(const fs::path& path)
     if (file_ < 0) throw_last_error();
 }
 
-StagedFile::StagedFile(const fs::path& path, std::span<const std::string_view> pieces)
-    : StagedFile(path)
+StagedFile::StagedFile(const fs::path& path, std::span<const std::string_view> pieces, Flush flush)
+    : StagedFile(path, flush)
 {
     for (const std::string_view piece : pieces) write_all(file_, piece);
-    if (::fsync(file_) != 0) throw_last_error();
+    if (flush_ == Flush::now && ::fsync(file_) != 0) throw_last_error();
 }
 
 StagedFile::~StagedFile()
@@ -204,9 +217,11 @@ StagedFile::~StagedFile()
 FileIdentity StagedFile::commit()
 {
     check_data_path(path_);
+    // What replaces a file reaches the disk at once on many systems. What takes a free name does not.
+    if (flush_ == Flush::later && ::unlink(path_.c_str()) != 0 && errno != ENOENT) throw_last_error();
     if (::rename(temporary_.c_str(), path_.c_str()) != 0) throw_last_error();
     temporary_.clear();
-    sync_folder(path_.parent_path());
+    if (flush_ == Flush::now) sync_folder(path_.parent_path());
     // Asked only now, since the rename counts as a change. The open file is surely the one written here.
     return identify(file_);
 }
@@ -249,8 +264,21 @@ DataFolder::DataFolder(const fs::path& path)
 
 Json DataFolder::read_json(const std::string& name) const
 {
+    return ::read_json(Descriptor(open_file(name))).value;
+}
+
+std::string DataFolder::read_json_text(const std::string& name) const
+{
+    const Descriptor file(open_file(name));
+    std::string text;
+    append_text(file, identify(file).size, text);
+    return text;
+}
+
+int DataFolder::open_file(const std::string& name) const
+{
     const int folder = ::dirfd(static_cast<DIR*>(folder_.get()));
     const int file = ::openat(folder, name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
     if (file < 0 && errno == ELOOP) throw InternalError("数据路径不能包含链接");
-    return ::read_json(Descriptor(file)).value;
+    return file;
 }

@@ -43,11 +43,16 @@ FileIdentity read_file_pieces(
 /// Checks the path, then reads one JSON value. A damaged file is left as it is.
 Json read_json_guarded(const std::filesystem::path& path, FileIdentity* identity = nullptr);
 
-/// The same with what was read.
-struct JsonFile {
-    Json value;
+struct TextFile {
     std::string text; // without a byte-order mark
     FileIdentity identity;
+};
+/// Checks the path, then reads the text.
+TextFile read_text_file(const std::filesystem::path& path);
+
+/// As read_json_guarded, with what was read.
+struct JsonFile : TextFile {
+    Json value;
 };
 JsonFile read_json_file(const std::filesystem::path& path);
 
@@ -58,12 +63,17 @@ void append_json_text(const std::filesystem::path& path, std::string& answer);
 /// folders are made. Returns the state that was written.
 FileIdentity write_file_atomically(const std::filesystem::path& path, std::string_view bytes);
 
+/// `later` is for copies of what is on disk already: the system may keep the content in memory for a while,
+/// and for a moment there is no file of that name.
+enum class Flush { now, later };
+
 /// The same in two steps. A large file is written and flushed first, before its writer takes a lock that
 /// others wait for; putting it in its place takes no time.
 class StagedFile {
 public:
     /// The content is the pieces, one after another.
-    StagedFile(const std::filesystem::path& path, std::span<const std::string_view> pieces);
+    StagedFile(const std::filesystem::path& path, std::span<const std::string_view> pieces,
+        Flush flush = Flush::now);
     ~StagedFile();
     StagedFile(const StagedFile&) = delete;
     StagedFile& operator=(const StagedFile&) = delete;
@@ -72,8 +82,9 @@ public:
     FileIdentity commit();
 
 private:
-    explicit StagedFile(const std::filesystem::path& path);
+    StagedFile(const std::filesystem::path& path, Flush flush);
 
+    Flush flush_;
     std::filesystem::path path_;
     std::filesystem::path temporary_; // empty once it is in its place
     int file_;
@@ -99,8 +110,12 @@ public:
 
     /// As read_json_guarded.
     Json read_json(const std::string& name) const;
+    /// The text of a JSON file, for whoever wants to parse it later.
+    std::string read_json_text(const std::string& name) const;
 
 private:
+    int open_file(const std::string& name) const;
+
     std::shared_ptr<void> folder_; // kept open
     std::vector<std::string> names_;
 };

@@ -29,7 +29,7 @@ struct AppState {
     /// The one value of type T of this program run, made at its first use. Each folder keeps its own
     /// caches and tables of running work here, with their own mutexes. T is default-constructed.
     template <class T>
-    T& shared()
+    T& shared() const
     {
         const std::lock_guard lock(parts_mutex_);
         auto& part = parts_[typeid(T)];
@@ -41,13 +41,14 @@ private:
     friend class DataLock;
     std::mutex data_mutex_;
     std::atomic<std::thread::id> data_lock_owner_{};
-    std::mutex parts_mutex_;
-    std::unordered_map<std::type_index, std::shared_ptr<void>> parts_;
+    mutable std::mutex parts_mutex_;
+    mutable std::unordered_map<std::type_index, std::shared_ptr<void>> parts_;
 };
 
 /// Held by every read-modify-write of application data, settings files, canvases and journals, from
 /// the read to the write. A function that needs it held takes it as an argument; one that takes it
-/// itself wants the AppState instead. Nobody waits for the network or for another program with it.
+/// itself wants the AppState instead, and one that does neither a const AppState. So what runs below the
+/// lock cannot take it again. Nobody waits for the network or for another program with it.
 class DataLock {
 public:
     explicit DataLock(AppState& state)
@@ -67,7 +68,7 @@ public:
     DataLock(const DataLock&) = delete;
     DataLock& operator=(const DataLock&) = delete;
 
-    AppState& state() const { return state_; }
+    const AppState& state() const { return state_; }
 
 private:
     AppState& state_;

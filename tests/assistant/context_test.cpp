@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "assistant/port_assets.h"
+#include "support/folder.h"
 
 namespace {
 
@@ -192,6 +193,25 @@ TEST_F(WorkflowContext, SummarisesNodes)
     EXPECT_EQ(nodes[2]["assetCount"], 0);
     EXPECT_EQ(nodes[2]["hasResult"], true);
     EXPECT_EQ(nodes[2]["ports"], Json::array());
+}
+
+/// The page reads the same file: were the two to differ, the model would edit another picture than the one
+/// meant.
+TEST_F(WorkflowContext, NumbersPicturesAsThePageAttachesThem)
+{
+    const Json shared = parse_json(file_text(SOURCE_DIR "/tests/assistant/attached_pictures.json"));
+    const Json& dataflow = shared["dataflow"];
+    for (const auto& [port, expected] : shared["ports"].items()) {
+        const auto dot = port.find('.');
+        PortAssets port_assets(dataflow);
+        EXPECT_EQ(Json(port_assets.collect_port_assets(port.substr(0, dot), port.substr(dot + 1))), expected)
+            << port;
+    }
+    for (const Json& turn : shared["turns"]) {
+        std::string expected;
+        for (const Json& picture : turn["pictures"]) expected += picture.get<std::string>() + " ";
+        EXPECT_EQ(references(build(dataflow, turn["options"])), expected) << turn;
+    }
 }
 
 TEST_F(WorkflowContext, TellsWhichNodeEachPictureBelongsTo)

@@ -152,19 +152,16 @@ TEST_F(LegacyImport, BadRequestsAreRefusedWithTheirReason)
 
 TEST_F(LegacyImport, ADraftWithOneSelectionIsOneRegion)
 {
-    const Json data = parse_json(R"({"assets":[
-        {"id":"other","generationId":"h","kind":"input","sortOrder":1},
-        {"id":"output","generationId":"g","kind":"output","sortOrder":1},
-        {"id":"decimal","generationId":"g","kind":"input","sortOrder":1.0},
-        {"id":"patch","generationId":"g","kind":"input","sortOrder":1},
-        {"id":"second","generationId":"g","kind":"input","sortOrder":1}]})");
+    const Json files = parse_json(R"([{"id":"output","kind":"output","sortOrder":1},
+        {"id":"decimal","kind":"input","sortOrder":1.0}, {"id":"patch","kind":"input","sortOrder":1},
+        {"id":"second","kind":"input","sortOrder":1}])");
     const Json work = parse_json(R"({"id":"g","prompt":"p","modelId":"m",
         "localEdit":{"regions":[],"selection":{"x":1},"referenceSortOrders":[1,7]}})");
-    EXPECT_EQ(legacy_regions_from_generation(work, data),
+    EXPECT_EQ(legacy_regions_from_generation(work, files),
         parse_json(R"([{"label":"旧矩形选区","selection":{"x":1},"context":null,"prompt":"p","modelId":"m",
             "patchSortOrder":1,"referenceSortOrders":[1,7],"patchAssetId":"patch",
             "references":[{"assetId":"patch"},{"assetId":null}],"versions":[]}])"));
-    EXPECT_EQ(legacy_regions_from_generation(nullptr, data), Json::array());
+    EXPECT_EQ(legacy_regions_from_generation(nullptr, files), Json::array());
 }
 
 }

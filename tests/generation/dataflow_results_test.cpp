@@ -51,7 +51,7 @@ TEST_F(DataflowResults, BecomeAssetsOfTheCanvas)
     EXPECT_EQ(read_edit_asset(state, canvas, get_json_str(answer["assets"][1], "id")).bytes, "a video");
 
     deliver();
-    const SharedJson stored = load_edit_canvas_locked(state, get_json_str(canvas, "id"));
+    const SharedJson stored = load_edit_canvas(state, get_json_str(canvas, "id"));
     EXPECT_EQ((*stored)["generationIds"], Json::array({generation}));
     EXPECT_EQ((*stored)["revision"], canvas["revision"]);
     EXPECT_EQ((*stored)["updatedAt"], canvas["updatedAt"]);
@@ -64,7 +64,7 @@ TEST_F(DataflowResults, TellWhyThereAreNone)
     put_work({{{"filePath", "videos/b.mp4"}, {"mimeType", "video/mp4"}}},
         {{"status", "failed"}, {"errorMessage", "额度不足"}});
     EXPECT_EQ(refusal_of([&] { deliver(Json::object()); }), "422  额度不足");
-    EXPECT_EQ((*load_edit_canvas_locked(state, get_json_str(canvas, "id")))["generationIds"].size(), 1u);
+    EXPECT_EQ((*load_edit_canvas(state, get_json_str(canvas, "id")))["generationIds"].size(), 1u);
 }
 
 TEST_F(DataflowResults, FinishOutpaintings)

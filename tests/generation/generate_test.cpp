@@ -102,6 +102,17 @@ TEST(Generate, GoesOnAfterARefusalAndStopsWhenNobodyKnows)
     }
 }
 
+TEST(Generate, FailsWithTheWordsThatCameInPlaceOfAPicture)
+{
+    Studio studio;
+    studio.services.answer({{"json", {{"choices", {{{"message", {{"content", "请换一个描述"}}}}}}}}});
+    const Json answer = body(studio.generate({{"clientRequestId", "r1"}, {"quantity", "3"}}), 200);
+    EXPECT_EQ(answer["state"], "completed");
+    EXPECT_EQ(answer["errors"], Json({"请换一个描述"}));
+    EXPECT_EQ(answer["outcomeUnknown"], false);
+    EXPECT_EQ(studio.services.requests().size(), 1u) << "each answer is paid";
+}
+
 TEST(Generate, FetchesAResultLaterThatCannotBeFetchedNow)
 {
     Studio studio;

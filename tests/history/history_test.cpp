@@ -162,7 +162,7 @@ TEST_F(History, WorksCanBeMarked)
         const Answer answer = ask(method, "/g", patch);
         EXPECT_EQ(answer.body["ok"], true);
         EXPECT_EQ(answer.body["generation"]["publicTitle"], 5);
-        EXPECT_EQ((*load_app_data_locked(state))["generations"], Json({work("other"), marked}));
+        EXPECT_EQ(stored_app_data(state)["generations"], Json({work("other"), marked}));
     }
     EXPECT_EQ(ask("PATCH", "/g", Json::array({1})).status, 200);
     EXPECT_EQ(ask("PATCH", "/h", patch), missing);
@@ -198,7 +198,7 @@ TEST_F(History, DeletingRemovesTheFilesThatNobodyElseUses)
     EXPECT_FALSE(has_file("own"));
     EXPECT_TRUE(has_file("shared"));
     EXPECT_FALSE(is_cleaned());
-    const Json document = *load_app_data_locked(state);
+    const Json document = stored_app_data(state);
     EXPECT_EQ(document["assets"], Json({file("b", "shared")}));
     EXPECT_EQ(document["publicGenerationLikes"], Json::array());
 

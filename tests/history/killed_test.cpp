@@ -5,9 +5,9 @@
 #include <gtest/gtest.h>
 
 #include "base/ids.h"
-#include "records/generations.h"
 #include "store/app_data.h"
 #include "store/files.h"
+#include "support/app_data.h"
 #include "support/canvas.h"
 #include "support/server.h"
 
@@ -98,7 +98,7 @@ protected:
     /// The row of a work and its file come and go together, at the latest when the background is done.
     void expect_whole_or_gone(const std::string& work, const std::string& file) const
     {
-        const bool has_row = find_user_generation(data(), user_, work);
+        const bool has_row = has_generation(data(), work);
         for (int i = 0; i < 1000 && has(file) != has_row; ++i) {
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
@@ -147,7 +147,7 @@ TEST_F(KilledDeletion, OfACanvasIsFinishedOrHasNotHappened)
         const bool deleted = get_json_flag(canvas, "historyDeleted");
         EXPECT_EQ(has(victims.media_file()), !deleted);
         EXPECT_EQ(has(victims.canvas_work_file()), !deleted);
-        EXPECT_EQ(find_user_generation(data(), user_, victims.canvas_work) != nullptr, !deleted);
+        EXPECT_EQ(has_generation(data(), victims.canvas_work), !deleted);
         EXPECT_TRUE(has(victims.work_file()));
     }
 }

@@ -143,6 +143,34 @@ TEST(Client, HandsOutTheBodyPieceByPiece)
     }
 }
 
+TEST(Client, EndsACallWhenNothingMovesButNotASlowOne)
+{
+    support::Listener slow([](int client) {
+        constexpr std::string_view head = "HTTP/1.1 200 OK\r\nContent-Length: 30\r\n\r\n";
+        ::send(client, head.data(), head.size(), MSG_NOSIGNAL);
+        for (int i = 0; i < 6; ++i) {
+            std::this_thread::sleep_for(300ms);
+            ::send(client, "12345", 5, MSG_NOSIGNAL);
+        }
+    });
+    support::Listener silent([](int client) {
+        constexpr std::string_view head = "HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\n";
+        ::send(client, head.data(), head.size(), MSG_NOSIGNAL);
+        char rest[4096];
+        while (::recv(client, rest, sizeof rest, 0) > 0) { }
+    });
+    std::size_t received = 0;
+    const auto count = [&](std::string_view piece) {
+        received += piece.size();
+        return true;
+    };
+    http::send({.url = slow.url, .silence = 1s, .on_data = count});
+    EXPECT_EQ(received, 30u);
+    const auto failure = failure_of({.url = silent.url, .silence = 1s});
+    ASSERT_TRUE(failure);
+    EXPECT_TRUE(failure->timed_out && failure->head_arrived);
+}
+
 TEST(Client, TrustsTheCertificatesThatTheEnvironmentNames)
 {
     const support::AiServices services;

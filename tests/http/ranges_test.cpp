@@ -72,4 +72,33 @@ TEST(Ranges, AClientThatHasTheContentGetsNoneAgain)
     }
 }
 
+TEST(Ranges, ADatedFileIsKnownByItsLastChange)
+{
+    const auto changed = std::chrono::sys_days(std::chrono::year(1994) / 11 / 6) + std::chrono::hours(8);
+    const std::string before = "Sun, 06 Nov 1994 07:59:59 GMT", date = "Sun, 06 Nov 1994 08:00:00 GMT";
+    const struct {
+        http::Headers request;
+        int status;
+    } cases[] = {
+        {{}, 200},
+        {{{"If-Modified-Since", date}}, 304},
+        {{{"If-Modified-Since", before}}, 200},
+        {{{"If-Modified-Since", "yesterday"}}, 200},
+        {{{"If-Unmodified-Since", date}}, 200},
+        {{{"If-Unmodified-Since", before}}, 412},
+        {{{"Range", "bytes=2-3"}}, 206},
+        {{{"Range", "bytes=2-3"}, {"If-Range", date}}, 206},
+        {{{"Range", "bytes=2-3"}, {"If-Range", before}}, 200},
+        {{{"Range", "bytes=10-"}}, 416},
+    };
+    for (const auto& [request, status] : cases) {
+        const http::Response response = http::serve_dated_file(
+            request, {"/video", 0, 10}, "video/mp4", changed + std::chrono::milliseconds(500));
+        EXPECT_EQ(response.status, status);
+        EXPECT_EQ(response.headers.get("last-modified"), date);
+        EXPECT_EQ(response.headers.get("accept-ranges"), "bytes");
+        EXPECT_EQ(http::body_size(response.body), status == 200 ? 10u : status == 206 ? 2u : 0u);
+    }
+}
+
 }

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "models/names.h"
+
 namespace {
 
 using testing::ElementsAre;

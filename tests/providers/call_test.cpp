@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "providers/fetch.h"
 #include "support/impatient_server.h"
 #include "support/refusal.h"
 #include "support/route.h"
@@ -37,7 +38,7 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
         {{{"text",
              ": comment\ndata: {\"choices\":[{\"delta\":{\"content\":\"he\"}}]}\r\n\ndata: no JSON\n"
              "data:{\"choices\":[{\"delta\":{\"content\":\"llo\"}}]}\ndata: [DONE]\n"}},
-            R"({"events":[{"choices":[{"delta":{"content":"he"}}]},{"choices":[{"delta":{"content":"llo"}}]}],)"
+            R"({"events":[{"choices":[{"delta":{}}]},{"choices":[{"delta":{}}]}],)"
             R"("streamContent":"hello"})"},
         {{{"text", "data: {\"a\":\"甲\"}"}}, R"({"events":[{"a":"甲"}],"streamContent":""})"},
         {{{"text", ""}}, "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
@@ -50,6 +51,10 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
             "400 UPSTREAM_REJECTED AI 接口 HTTP 429：[已隐藏] 太多 [已隐藏]"},
         {{{"status", 400}, {"json", {{"error", "text"}, {"message", "sk-secret" + long_text}}}},
             "400 UPSTREAM_REJECTED AI 接口 HTTP 400：[已隐藏]" + long_text.substr(0, 495)},
+        {{{"status", 402}, {"json", {{"error", "余额不足 sk-secret"}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 402：余额不足 [已隐藏]"},
+        {{{"status", 403}, {"json", {{"detail", "no credit"}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 403：no credit"},
         {{{"status", 503}, {"text", "<html>"}}, "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 503：服务暂不可用"},
         {{{"status", 307}, {"headers", {{"Location", "/elsewhere"}}}},
             "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 307：服务暂不可用"},
@@ -69,12 +74,40 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
     EXPECT_EQ(services.requests().size(), std::size(cases));
 }
 
-TEST(UpstreamCall, SaysWhatANoAnswerMeans)
+TEST(UpstreamCall, TakesWholeAnswersThatLackTheirEndOrComeCompressed)
+{
+    // {"a":"xxx…"}, 300 times "x", as `gzip` packs a file.
+    const std::string packed = "H4sICAAAAAAC/2EuanNvbgCrVkpUslKqGAVEA6VaAHlKYs80AQAA";
+    const std::string unpacked = R"({"a":")" + std::string(300, 'x') + "\"}";
+    const std::string interrupted = "502 UPSTREAM_UNCERTAIN 上游响应中断，请恢复原任务，避免重复提交";
+    const std::pair<Json, std::string> cases[] = {
+        {{{"text", "data: {\"a\":1}\n\ndata: [DONE]\n\n"}, {"breaksOff", true}},
+            R"({"events":[{"a":1}],"streamContent":""})"},
+        {{{"text", "data: {\"a\":1}\n\n"}, {"breaksOff", true}}, interrupted},
+        {{{"base64", packed}, {"headers", {{"Content-Encoding", "aws-chunked"}}}}, unpacked},
+        {{{"base64", packed.substr(0, 40)}}, interrupted},
+    };
+    support::AiServices services;
+    const UpstreamRoute route = make_route(services.origin());
+    for (const auto& [answer, judgement] : cases) {
+        services.answer(answer);
+        std::string reply;
+        const std::string refusal = refusal_of(
+            [&] { reply = json_value_to_string(post_upstream_json(route.base, Json(1), route)); });
+        EXPECT_EQ(reply + refusal, judgement);
+    }
+    services.answer({{"base64", packed}, {"times", 2}});
+    EXPECT_EQ(fetch_result_bytes(services.origin() + "/a", unpacked.size()), unpacked);
+    EXPECT_EQ(refusal_of([&] { fetch_result_bytes(services.origin() + "/a", unpacked.size() - 1); }),
+        "502  结果文件超过大小限制");
+}
+
+TEST(UpstreamCall, ThatWasNeverSentIsARefusal)
 {
     // Nobody listens on port 1.
     const UpstreamRoute route = make_route("http://127.0.0.1:1");
     EXPECT_EQ(refusal_of([&] { post_upstream_json(route.base, Json(1), route); }),
-        "502 UPSTREAM_UNCERTAIN AI 服务连接失败或超时，请恢复原任务，避免重复提交");
+        "400 UPSTREAM_REJECTED 无法连接 AI 服务，此次未发送收费请求，请检查网络和 API 地址");
     EXPECT_EQ(
         refusal_of([&] { get_upstream_json(route.base, route); }), "502  任务暂时无法查询，请稍后恢复原任务");
 }

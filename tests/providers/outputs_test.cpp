@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "base/hash.h"
+#include "providers/call.h"
 #include "providers/fetch.h"
 #include "support/refusal.h"
+#include "support/route.h"
 #include "support/server.h"
 
 namespace {
@@ -20,6 +22,10 @@ TEST(Outputs, AreFoundInRepliesOfEveryShape)
         {"image",
             R"({"data":[{"b64_json":"QQ==","url":"https://a.b/1"},{"url":"https://a.b/2"},{"url":"https://a.b/2"}]})",
             {"data:image/png;base64,QQ==", "https://a.b/2"}},
+        {"image",
+            R"({"data":[{"b64_json":"","url":"https://a.b/1"},{"b64_json":"data:image/webp;base64,Qg=="},
+                {"b64_json":"https://a.b/3"}]})",
+            {"https://a.b/1", "data:image/webp;base64,Qg==", "https://a.b/3"}},
         {"image",
             R"({"output":[{"type":"image_generation_call","result":"QQ=="},{"type":"message","result":"Qg=="}]})",
             {"data:image/png;base64,QQ=="}},
@@ -48,6 +54,20 @@ TEST(Outputs, AreFoundInRepliesOfEveryShape)
         Json reply = parse_json(text);
         EXPECT_EQ(extract_output_refs(reply, kind), refs) << text;
     }
+}
+
+TEST(Outputs, OfAStreamAreReadOnce)
+{
+    const auto event
+        = [](const char* delta) { return R"(data: {"choices":[{"delta":)" + std::string(delta) + "}]}\n\n"; };
+    Json reply = read_upstream_response(
+        {200, {},
+            event(R"({"content":"看 https://a.b/1.png"})") + event(R"({"content":"?key=2 好"})")
+                + event(R"({"images":[{"image_url":{"url":"https://a.b/3"}}]})"),
+            ""},
+        make_route(""));
+    EXPECT_THAT(extract_output_refs(reply, "image"),
+        testing::UnorderedElementsAre("https://a.b/1.png?key=2", "https://a.b/3"));
 }
 
 TEST(Outputs, AreSearchedToALimitedDepthAndNumber)

@@ -246,7 +246,8 @@ TEST(Requests, BringPicturesAtOnceAndByTask)
     files = {};
     const UpstreamRoute by_task
         = make_route(services.origin(), {{"protocol", "dashscope-native-image"}, {"model", "wan2.6"}});
-    const auto id = extract_upstream_task_id(submit_generation_upstream(files, state, by_task, journal));
+    const auto id
+        = extract_upstream_task_id(by_task, submit_generation_upstream(files, state, by_task, journal));
     ASSERT_TRUE(id);
     const std::string url = join_api_url(by_task.base, "/api/v1/tasks/" + *id);
     reply = get_upstream_json(url, by_task);

@@ -82,7 +82,7 @@ class StoredSettings : public testing::Test {
 protected:
     StoredSettings()
     {
-        Json document = parse_json(R"({"users": [], "projects": [], "generations": [], "assets": [],
+        Json document = parse_json(R"({"users": [], "projects": [], 
             "globalProviderSettings": {"canvasModelDefaults": {"mark": "eye"}}, "apiSettingsV2": {"version": 2,
             "connections": [
                 {"id": "one", "enabled": true, "apiKey": "k1", "baseUrl": "https://one.test/v1/", "maxImageBytes": 5000},

@@ -23,8 +23,8 @@ TEST(TaskReply, IsReadInTheFormOfEveryProvider)
             no_text},
         {R"({"data":{"id":"a","status":"succeeded"}})", "a", "succeeded", false, no_text},
         {R"({"id":7,"task":{"status":"moderated"}})", std::nullopt, "moderated", false, no_text},
-        {R"({"id":"","base_resp":{"status_code":1004,"status_msg":"key sk-secret"},"status":"Success"})", "",
-            "success", true, "key [已隐藏]"},
+        {R"({"id":"","base_resp":{"status_code":1004,"status_msg":"key sk-secret"},"status":"Success"})",
+            std::nullopt, "success", true, "key [已隐藏]"},
         {R"({"base_resp":{"status_code":0}})", std::nullopt, "", false, no_text},
         {R"({"base_resp":{"status_code":1.0}})", std::nullopt, "", false, no_text},
         {R"({"error":{"message":"一"},"message":"二"})", std::nullopt, "", false, "一"},
@@ -33,36 +33,78 @@ TEST(TaskReply, IsReadInTheFormOfEveryProvider)
     const UpstreamRoute route = make_route("");
     for (const auto& [text, id, status, failed, error] : cases) {
         const Json reply = parse_json(text);
-        EXPECT_EQ(extract_upstream_task_id(reply), id) << text;
+        EXPECT_EQ(extract_upstream_task_id(route, reply), id) << text;
         EXPECT_EQ(extract_upstream_task_status(reply), status) << text;
         EXPECT_EQ(is_upstream_task_failed(reply), failed) << text;
         EXPECT_EQ(extract_upstream_error_text(reply, route), error) << text;
     }
 }
 
-TEST(TaskReply, AddressesOfTasksAndResults)
+TEST(TaskReply, TellsOrdersThatBringNothingFromTasks)
 {
-    EXPECT_TRUE(is_only_query_id({{"a", "1"}, {"id", "t"}}, "t"));
-    EXPECT_FALSE(is_only_query_id({{"id", "t"}, {"id", "t"}}, "t"));
-    EXPECT_FALSE(is_only_query_id({{"id", "u"}}, "t"));
-    EXPECT_FALSE(is_only_query_id({}, "t"));
+    const struct {
+        const char* protocol;
+        const char* reply;
+        std::string failure = {};
+        std::string task = {};
+        std::string words = {};
+    } cases[] = {
+        {"openai-v1-images-generations", R"({"id":"t"})", "", "t"},
+        {"openai-v1-images-generations", R"({"id":" ","error":{},"data":{"id":"u"}})", "", "u"},
+        {"openai-v1-images-generations", R"({"id":"t","error":"余额不足 sk-secret"})", "余额不足 [已隐藏]",
+            "t"},
+        {"openai-v1-images-generations", R"({"events":[{"id":"e"},{"error":{"message":"no"}}]})", "no"},
+        {"minimax-h3-image", R"({"id":"t","base_resp":{"status_code":1008,"status_msg":"no money"}})",
+            "no money", "t"},
+        {"openai-v1-chat-image",
+            R"({"id":"chatcmpl-1","choices":[{"message":{"content":"请换一个描述 sk-secret"}}]})", "", "",
+            "请换一个描述 [已隐藏]"},
+        {"openai-v1-chat-image", R"({"id":"chatcmpl-1","task_id":"t"})", "", "t"},
+        {"openai-v1-chat-image", R"({"choices":[{"message":{"content":null,"refusal":"I can't"}}]})", "", "",
+            "I can't"},
+        {"openai-v1-responses-image",
+            R"({"id":"resp_1","output":[{"type":"message","content":[{"type":"output_text","text":"no"}]}]})",
+            "", "", "no"},
+        {"google-v1beta-image", R"({"candidates":[{"content":{"parts":[{"text":"sor"},{"text":"ry"}]}}]})",
+            "", "", "sorry"},
+        {"openai-v1-images-generations", "[]"},
+    };
+    for (const auto& [protocol, text, failure, task, words] : cases) {
+        const UpstreamRoute route = make_route("", {{"protocol", protocol}});
+        const Json reply = parse_json(text);
+        EXPECT_EQ(explain_failed_order(route, reply).value_or(""), failure) << text;
+        EXPECT_EQ(extract_upstream_task_id(route, reply).value_or(""), task) << text;
+        EXPECT_EQ(extract_words_for_picture(route, reply), words) << text;
+    }
+}
 
-    EXPECT_EQ(build_interactions_url(make_route("https://a.b/v1beta/")), "https://a.b/v1beta/interactions");
-    EXPECT_EQ(build_interactions_url(make_route("https://a.b")), "https://a.b/v1/interactions");
-
-    EXPECT_TRUE(adai_result_url("upload/1.png").ends_with("/upload/1.png"));
-    EXPECT_TRUE(adai_result_url("upload/1.png").starts_with("https://"));
-    EXPECT_EQ(adai_result_url("uploads/1.png"), "uploads/1.png");
-
-    const Json item{{"url", ""}, {"cos_url", "c"}, {"download_url", "d"}, {"id", "i"}};
-    EXPECT_EQ(adai_item_url(item), "c");
-    EXPECT_EQ(adai_preview_url(item), "c");
-    EXPECT_EQ(adai_item_url(""), "");
-    EXPECT_EQ(adai_preview_url(""), std::nullopt);
-    EXPECT_EQ(adai_item_url(nullptr), std::nullopt);
-    EXPECT_EQ(
-        adai_item_ids({item, "text", {{"id", 7}}, {{"id", "j"}}}), (std::vector<std::string>{"i", "j"}));
-    EXPECT_TRUE(adai_item_ids(nullptr).empty());
+TEST(MissingOutputs, AreExplainedOnceTheTaskHasEnded)
+{
+    const std::string silent = "任务已结束，但没有返回图片，请检查模型和请求协议";
+    const struct {
+        const char* protocol;
+        Json reply;
+        std::string reason;
+    } cases[] = {
+        {"bfl-flux2-image", {{"status", "Ready"}}, silent},
+        {"bfl-flux2-image", {{"status", "Ready"}, {"message", "no image for sk-secret"}},
+            "no image for [已隐藏]"},
+        {"bfl-flux2-image", {{"status", "Pending"}}, ""},
+        {"bfl-flux2-image", {{"status", "Request Moderated"}}, "上游任务失败"},
+        {"google-interactions-image", Json::object(), silent},
+        {"google-interactions-image", {{"status", "in_progress"}}, ""},
+        {"google-interactions-image", {{"status", "queued"}, {"error", {{"message", "no"}}}}, "no"},
+        {"dashscope-native-image", {{"output", {{"task_status", "SUCCEEDED"}}}, {"message", "empty"}},
+            "empty"},
+        {"dashscope-native-image", {{"output", {{"task_status", "UNKNOWN"}}}}, silent},
+        {"dashscope-native-image", {{"output", {{"task_status", "RUNNING"}}}}, ""},
+        {"dashscope-native-image", {{"code", "Throttling"}, {"message", "slow"}}, "slow"},
+        {"apimart-v1-async-image", {{"status", "failed"}, {"message", "x"}}, ""},
+    };
+    for (const auto& [protocol, reply, reason] : cases) {
+        const UpstreamRoute route = make_route("https://a.test", {{"protocol", protocol}});
+        EXPECT_EQ(explain_missing_output(route, reply).value_or(""), reason) << protocol << reply;
+    }
 }
 
 }

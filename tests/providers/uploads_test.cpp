@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "providers/adai_login.h"
-#include "providers/adai_modes.h"
+#include "providers/adai/login.h"
+#include "providers/adai/modes.h"
 #include "providers/submit.h"
 #include "support/refusal.h"
 #include "support/route.h"
@@ -60,13 +60,19 @@ TEST_F(Uploads, ApimartOrdersNothingWhenAnUploadFails)
     EXPECT_EQ(refusal_of([&] {
         submit({{"protocol", "apimart-v1-async-image"}}, Json::object());
     }),
-        "400  参数 url 无效");
+        "400 UPSTREAM_REJECTED 参数 url 无效");
     files.references = {make_file("A", "image/")};
     EXPECT_EQ(refusal_of([&] {
         submit({{"protocol", "apimart-v1-async-image"}}, Json::object());
     }),
-        "400  invalid media type: image/");
-    EXPECT_EQ(steps(), "POST /v1/uploads/images\n");
+        "400 UPSTREAM_REJECTED invalid media type: image/");
+    files.references = {make_file("A")};
+    services.answer({{"status", 500}, {"json", {{"message", "busy"}}}});
+    EXPECT_EQ(refusal_of([&] {
+        submit({{"protocol", "apimart-v1-async-image"}}, Json::object());
+    }),
+        "400 UPSTREAM_REJECTED AI 接口 HTTP 500：busy");
+    EXPECT_EQ(steps(), "POST /v1/uploads/images\nPOST /v1/uploads/images\n");
 }
 
 class Adai : public Uploads {
@@ -150,6 +156,8 @@ TEST_F(Adai, RefusesBeforeTheOrder)
     services.answer({{"json", {{"success", true}, {"data", services.origin() + "/store"}}}});
     services.answer({{"status", 403}});
     EXPECT_EQ(refusal(), "400 UPSTREAM_REJECTED ADAI 参考图上传失败，尚未提交生图任务");
+    services.answer({{"status", 502}});
+    EXPECT_EQ(refusal(), "400 UPSTREAM_REJECTED AI 接口 HTTP 502：服务暂不可用");
     files = {};
     files.references = {make_file("A", "image/gif")};
     EXPECT_EQ(refusal(), "400 UPSTREAM_REJECTED ADAI 不支持 GIF，请使用 JPG/PNG/WebP");

@@ -32,9 +32,9 @@ TEST(Canvases, LoadersHideWhatIsNotTheirs)
     EXPECT_EQ(load({{"id", "{" + new_uuid() + "}"}}), missing);
     EXPECT_EQ(load({{"id", new_uuid()}}), missing);
 
-    EXPECT_EQ(*load_edit_canvas_locked(state, get_json_str(mine, "id")), mine);
+    EXPECT_EQ(*load_edit_canvas(state, get_json_str(mine, "id")), mine);
     for (const Json& canvas : {foreign, deleted, Json({{"id", new_uuid()}})}) {
-        EXPECT_EQ(error_of([&] { load_edit_canvas_locked(state, get_json_str(canvas, "id")); }), missing);
+        EXPECT_EQ(error_of([&] { load_edit_canvas(state, get_json_str(canvas, "id")); }), missing);
     }
 }
 

@@ -39,7 +39,7 @@ struct ReclaimCanvas : testing::Test {
 
     bool is_there(const std::string& work)
     {
-        const bool has_row = find_user_generation(*load_app_data_locked(state), state.user, work);
+        const bool has_row = load_works(state)->find(work, state.user);
         const bool has_file = fs::exists(state.data_root / "generated" / (work + ".png"));
         EXPECT_EQ(has_row, has_file);
         return has_row;

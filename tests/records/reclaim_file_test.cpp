@@ -78,13 +78,9 @@ TEST_F(ReclaimFile, WhatARecordNamesStays)
         put_file(state.data_root / "generated" / file, "");
     state.put_history(
         {{{"draft", {{"filePath", "Generated\\A.png"}}}}}, {{{"filePath", "uploads/missing.png"}}});
-    {
-        const DataLock lock(state);
-        Json document = *load_app_data(lock);
-        document["referenceLibrary"]
-            = {{{"imagePath", "generated/library.png"}}, {{"imagePath", "/elsewhere/library.png"}}};
-        save_app_data(lock, document);
-    }
+    put_app_data(state,
+        {{"referenceLibrary",
+            {{{"imagePath", "generated/library.png"}}, {{"imagePath", "/elsewhere/library.png"}}}}});
     EXPECT_EQ(reclaim("generated/a.png"), named);
     EXPECT_EQ(reclaim("generated/library.png"), named);
     EXPECT_EQ(reclaim("uploads/missing.png"), named);
@@ -108,9 +104,7 @@ TEST_F(ReclaimFile, WhatARecordNamesStays)
     const DataLock lock(state);
     ReclaimPass pass(lock);
     EXPECT_THROW(reclaim_asset_file(pass, "generated/free.png"), ApiError);
-    Json document = *load_app_data(lock);
-    document["assets"] = Json::array();
-    save_app_data(lock, document);
+    put_app_data(state, {{"assets", Json::array()}});
     reclaim_asset_file(pass, "generated/free.png");
     EXPECT_FALSE(has("generated/free.png"));
 }

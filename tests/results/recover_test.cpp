@@ -23,7 +23,8 @@ protected:
         Json document = *load_app_data(lock);
         document["apiSettingsV2"] = make_model_settings(services.origin(),
             {{"painter", "openai-v1-images-generations"}, {"wan", "dashscope-native-image"},
-                {"flux", "bfl-flux2-image"}, {"h3", "minimax-v2-video-generation"}});
+                {"flux", "bfl-flux2-image"}, {"h3", "minimax-v2-video-generation"},
+                {"adai", "adai-v3-async-image"}});
         save_app_data(lock, std::move(document));
     }
 
@@ -60,6 +61,28 @@ protected:
 };
 
 const Json running{{"output", {{"task_status", "RUNNING"}}}};
+
+/// The order carries the task's id, so the journal has it whether or not the provider has heard of it.
+TEST_F(Recovery, OfAnOrderThatTheProviderDoesNotKnowIsAnUnknownOutcome)
+{
+    const auto ask = [&](const Json& journal, const Json& listed) {
+        put_tasks(1, merge_json_values({{"modelId", "adai"}}, journal));
+        services.answer(
+            {{"path", "/v1/get_tasks"}, {"times", 2}, {"json", {{"code", 200}, {"data", listed}}}});
+        return recover();
+    };
+    services.answer({{"path", "/v1/token"}, {"json", {{"success", true}, {"data", {{"token", "t"}}}}}});
+    const Json other{{{"taskId", "other"}}}, mine{{{"taskId", "t0"}, {"taskState", 1}}};
+    Json answer = ask({{"outcomeUnknown", true}, {"errors", {"超时"}}}, other);
+    EXPECT_EQ(answer["outcomeUnknown"], true);
+    EXPECT_EQ(
+        answer["message"], "超时。未收到图片或可查询的任务编号，请到中转后台核对原请求；不会自动重新生成。");
+    EXPECT_EQ(ask({{"state", "running"}, {"instance", "killed"}}, other)["outcomeUnknown"], true);
+
+    EXPECT_EQ(ask({}, other)["outcomeUnknown"], false) << "an accepted order is listed soon";
+    const Json working = ask({{"outcomeUnknown", true}, {"errors", {"超时"}}}, mine);
+    EXPECT_EQ(working["outcomeUnknown"], false);
+}
 
 TEST_F(Recovery, AsksForATaskUntilItHasDelivered)
 {

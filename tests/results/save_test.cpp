@@ -73,9 +73,9 @@ TEST_F(Saving, AgainAddsOnlyWhatIsNew)
     works.push_back({{"id", "later"}});
     state.put_history(works, files);
 
-    const SharedJson before = load_app_data_locked(state);
+    const SharedWorks before = load_works(state);
     save(journal, true);
-    EXPECT_EQ(load_app_data_locked(state), before) << "written although nothing has changed";
+    EXPECT_EQ(load_works(state), before) << "written although nothing has changed";
 
     state.add_result(journal, 0, picture);
     const Json work = save(journal);

@@ -99,12 +99,12 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
     }
     EXPECT_EQ(services.requests().size(), std::size(cases));
 
-    Json data = *load_app_data(DataLock(state));
+    Json data = *load_app_data(state);
     data["apiSettingsV2"]["connections"][0]["baseUrl"] = "https://127.0.0.1:1";
     put_data({{"apiSettingsV2", data["apiSettingsV2"]}});
     const Json body = speech();
-    EXPECT_EQ(act(canvas, body), refusal(502, "语音服务连接中断，已保留任务，请核对原请求"));
-    EXPECT_EQ(record(canvas, body)["status"], "running");
+    EXPECT_EQ(act(canvas, body), refusal(400, "无法连接 AI 服务，此次未发送收费请求，请检查网络和 API 地址"));
+    EXPECT_EQ(record(canvas, body)["status"], "failed");
 }
 
 TEST_F(SpeechJobs, RefuseBadInputBeforeAnythingIsSentOrStored)

@@ -42,9 +42,7 @@ std::string key_of(const Json& document, std::size_t position)
 TEST(AppData, TheLocalUserIsMadeOnce)
 {
     TestState state;
-    EXPECT_EQ(*load_app_data_locked(state),
-        Json({{"assets", Json::array()}, {"generations", Json::array()}, {"projects", Json::array()},
-            {"users", Json::array()}}));
+    EXPECT_EQ(*load_app_data(state), Json({{"projects", Json::array()}, {"users", Json::array()}}));
     EXPECT_FALSE(identify_file(state.data_root / "app-data.json"));
 
     std::string ids[2];
@@ -69,9 +67,9 @@ TEST(AppData, SavesWhatIsGivenAndSharesWhatIsUnchanged)
     TestState state;
     const DataLock lock(state);
     save_app_data(lock, {{"other", 1}});
-    EXPECT_EQ(file_text(state.data_root / "app-data.json"), R"({"other":1})");
+    EXPECT_EQ(file_text(state.data_root / "app-data.json"), R"({"assets":[],"generations":[],"other":1})");
     const SharedJson document = load_app_data(lock);
-    EXPECT_TRUE((*document)["assets"].is_array());
+    EXPECT_TRUE((*document)["users"].is_array());
     EXPECT_EQ(load_app_data(lock), document);
     EXPECT_EQ(error_of([&] { save_app_data(lock, {{"users", nullptr}}); }), "本机数据格式无效");
     EXPECT_EQ(load_app_data(lock), document);
@@ -80,18 +78,75 @@ TEST(AppData, SavesWhatIsGivenAndSharesWhatIsUnchanged)
     EXPECT_EQ((*load_app_data(lock))["other"], 20);
 }
 
+TEST(AppData, EachPartIsSavedWithoutTheOther)
+{
+    TestState state;
+    const DataLock lock(state);
+    const auto path = state.data_root / "app-data.json";
+    const Json before = parse_json(
+        R"({"generations":[{"id":"w","prompt":"窗边","odd":{"a":1.5}},5],"zoo":[1,2],"assets":[{"id":"f"}]})");
+    put_file(path, before.dump(2));
+
+    const SharedJson document = load_app_data(lock);
+    EXPECT_EQ((*document)["zoo"], Json({1, 2}));
+    Works works = *load_works(lock);
+    works.put({{"id", "new"}, {"userId", "u"}});
+    save_works(lock, works);
+    EXPECT_EQ(load_app_data(lock), document) << "what was worked out from it counts on";
+    put_file(path, file_text(path) + " ");
+    EXPECT_EQ(load_app_data(lock), document) << "another program has changed the works only";
+
+    const SharedWorks saved = load_works(lock);
+    Json changed = *document;
+    changed["zoo"] = "empty";
+    save_app_data(lock, changed);
+    EXPECT_EQ(load_works(lock), saved);
+    const Json file = parse_json(file_text(path));
+    Json expected = before;
+    expected["generations"].push_back({{"id", "new"}, {"userId", "u"}});
+    expected.update({{"projects", Json::array()}, {"users", Json::array()}, {"zoo", "empty"}});
+    EXPECT_EQ(file, expected);
+    EXPECT_EQ(file_text(path), file_text(state.data_root / "app-data.json.last-good.bak"));
+    EXPECT_THROW(save_app_data(lock, file), std::logic_error) << "works would be lost";
+}
+
+TEST(AppData, UnusualTextIsUnderstood)
+{
+    TestState state;
+    const DataLock lock(state);
+    put_file(state.data_root / "app-data.json",
+        "\xEF\xBB\xBF{\"gener\\u0061tions\":[{\"id\":\"w\"}],\"assets\":[1],\"assets\":[{\"id\":\"f\"}]}");
+    EXPECT_TRUE(load_works(lock)->find("w"));
+    EXPECT_TRUE(load_works(lock)->find_file("f"));
+    EXPECT_EQ(load_works(lock)->files().size(), 1u);
+    EXPECT_EQ(corrupt_copies(state), 0u);
+}
+
+TEST(AppData, WhatManyChangesHaveScatteredIsPutTogetherAgain)
+{
+    TestState state;
+    const DataLock lock(state);
+    Works works;
+    for (int i = 0; i < 1500; ++i) works.put({{"id", std::to_string(i)}});
+    EXPECT_GT(works.works_text().size(), 1500u);
+    save_works(lock, works);
+    EXPECT_EQ(load_works(lock)->works_text().size(), 1u);
+    EXPECT_EQ(load_works(lock)->works().size(), 1500u);
+}
+
 TEST(AppData, DamageIsCopiedAsideOnceAndRepairedFromTheLastGoodCopy)
 {
     TestState state;
     const DataLock lock(state);
     const auto path = state.data_root / "app-data.json";
     save_app_data(lock, {{"other", 1}});
-    for (const char* damage : {"{", "[]", R"({"users":null})"}) {
+    for (const char* damage :
+        {"{", "[]", R"({"users":null})", R"({"assets":{}})", R"({"generations":[{"id":1e999}]})"}) {
         put_file(path, damage);
         EXPECT_EQ((*load_app_data(lock))["other"], 1) << damage;
         EXPECT_EQ(read_json_guarded(path)["other"], 1) << damage;
     }
-    EXPECT_EQ(corrupt_copies(state), 3u);
+    EXPECT_EQ(corrupt_copies(state), 5u);
 
     put_file(path, "worse");
     put_file(state.data_root / "app-data.json.last-good.bak", "bad");
@@ -100,7 +155,7 @@ TEST(AppData, DamageIsCopiedAsideOnceAndRepairedFromTheLastGoodCopy)
             StartsWith("没有可恢复的本机数据备份，原文件已保留: 本机数据文件损坏，已停止读取: "));
         EXPECT_NE(error_of([&] { save_app_data(lock, Json::object()); }), "");
     }
-    EXPECT_EQ(corrupt_copies(state), 4u);
+    EXPECT_EQ(corrupt_copies(state), 6u);
     EXPECT_EQ(file_text(path), "worse");
 
     put_file(state.data_root / "app-data.backup-before-import", R"({"other":3})");
@@ -126,7 +181,7 @@ TEST(AppData, KeysNeverLieInPlainText)
     TestState restarted;
     std::filesystem::copy_file(state.data_root / "app-data.json", restarted.data_root / "app-data.json");
     state.use_key_file_in("config");
-    EXPECT_EQ(*load_app_data_locked(restarted), document);
+    EXPECT_EQ(*load_app_data(restarted), document);
 }
 
 TEST(AppData, KeysOfAnotherUserReadAsEmptyButStay)

@@ -9,6 +9,7 @@
 #include "canvas/routes.h"
 #include "http/router.h"
 #include "store/files.h"
+#include "support/app_data.h"
 #include "support/canvas.h"
 #include "support/request.h"
 
@@ -78,13 +79,7 @@ struct CanvasApi : testing::Test {
     Json stored(const Json& canvas) { return read_json_guarded(state.canvas_file(canvas)); }
 
     /// Replaces members of the application data.
-    void put_data(const Json& members)
-    {
-        const DataLock lock(state);
-        Json data = *load_app_data(lock);
-        data.update(members);
-        save_app_data(lock, data);
-    }
+    void put_data(const Json& members) { put_app_data(state, members); }
 
     CanvasState state;
     http::Router router;

@@ -8,6 +8,7 @@
 #include "records/generations.h"
 #include "records/journals.h"
 #include "store/files.h"
+#include "support/app_data.h"
 #include "support/canvas.h"
 
 /// A state with a local user and ways to put journals there, as a generation leaves them.
@@ -49,15 +50,11 @@ public:
             {"pendingImageUrl", "https://a.test/" + std::to_string(index)}, {"provisionalPath", path}});
     }
 
-    Json stored(const char* list) { return (*load_app_data_locked(*this))[list]; }
+    Json stored(const char* list) const { return stored_app_data(*this)[list]; }
 
     /// Stores a history that is already there.
-    void put_history(const Json& generations, const Json& assets)
+    void put_history(const Json& generations, const Json& assets) const
     {
-        const DataLock lock(*this);
-        Json document = *load_app_data(lock);
-        document["generations"] = generations;
-        document["assets"] = assets;
-        save_app_data(lock, std::move(document));
+        put_app_data(*this, {{"generations", generations}, {"assets", assets}});
     }
 };

@@ -1,4 +1,4 @@
-import type { Id } from '../model/types'
+import type { Box, Id } from '../model/types'
 import { jsonBody, type RequestError, requestJson } from './request'
 
 function act<T>(
@@ -76,4 +76,21 @@ export async function selectAlike(
     failure: '识别失败',
   })
   return asset.id
+}
+
+/** Cuts a rectangle, in fractions of the picture's sides, out of a picture and stores it with the canvas. */
+export async function cropPicture(
+  request: typeof fetch,
+  canvasId: Id,
+  { assetId, rect }: { assetId: Id; rect: Box },
+  signal?: AbortSignal,
+): Promise<{ assetId: Id; width: number; height: number }> {
+  const action = { action: 'crop', assetId, rect }
+  const { asset, width, height } = await act<{ asset: { id: Id }; width: number; height: number }>(
+    request,
+    canvasId,
+    action,
+    { signal, failure: '裁剪失败' },
+  )
+  return { assetId: asset.id, width, height }
 }

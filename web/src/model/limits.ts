@@ -22,6 +22,9 @@ export const CanvasLimits = {
   fontFamilyLength: 200,
 } as const
 
+/** Pictures with more pixels take too much memory to be worked on in the page. */
+export const maxPixels = 24_000_000
+
 export function clamp(value: number, min: number, max: number): number {
   return Math.min(max, Math.max(min, value))
 }

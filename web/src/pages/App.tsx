@@ -4,9 +4,11 @@ import { EditorPage } from './editor/EditorPage'
 import { Frame } from './frame/Frame'
 import { MediaTools } from './frame/MediaTools'
 import { UpdateProvider } from './frame/updates'
+import { HistoryPage } from './history/HistoryPage'
 import { LibraryPage } from './library/LibraryPage'
 import { NotFound } from './NotFound'
 import { SettingsPage } from './settings/SettingsPage'
+import { StatisticsPage } from './statistics/StatisticsPage'
 
 /** The root view: what belongs to every page, and the page for the current address. */
 export function App({ runtime }: { runtime: CanvasRuntime }) {
@@ -38,6 +40,10 @@ function CurrentPage({ runtime }: { runtime: CanvasRuntime }) {
       )
     case '/settings':
       return <SettingsPage runtime={runtime} />
+    case '/history':
+      return <HistoryPage runtime={runtime} />
+    case '/generation-stats':
+      return <StatisticsPage runtime={runtime} />
     default:
       return <NotFound />
   }

@@ -1,14 +1,7 @@
+import { type Margins, maxMargin, targetSize } from '../model/edits/expand-layout'
 import type { Size } from '../model/geometry/box'
-import { clamp } from '../model/limits'
+import { clamp, maxPixels } from '../model/limits'
 import type { Box } from '../model/types'
-
-/** How far a picture grows at each side, in its own pixels. */
-export interface Margins {
-  left: number
-  right: number
-  top: number
-  bottom: number
-}
 
 export interface OutpaintFrame extends Size {
   /** Where the picture lies in the frame. */
@@ -17,9 +10,6 @@ export interface OutpaintFrame extends Size {
   kept: Box
 }
 
-/** Page-side work on pictures stops here: larger ones take too much memory. */
-export const maxPixels = 24_000_000
-const maxMargin = 4096
 /** The sizes that the models make. */
 const presets: readonly Size[] = [
   { width: 1024, height: 1024 },
@@ -27,7 +17,8 @@ const presets: readonly Size[] = [
   { width: 1024, height: 1536 },
 ]
 
-function featherWidth({ width, height }: Size, percent: number | undefined): number {
+/** How far the picture blends into what is added, in its own pixels. */
+export function featherWidth({ width, height }: Size, percent?: number): number {
   const side = Math.min(width, height)
   if (percent === undefined) return clamp(Math.floor(side / 8), 1, 40)
   return clamp(Math.floor((side * clamp(percent, 0, 25)) / 100), 0, 128)
@@ -47,8 +38,7 @@ export function outpaintFrame(
   const sides = [left, right, top, bottom]
   const isValid = sides.every(side => Number.isInteger(side) && side >= 0 && side <= maxMargin)
   if (!isValid || sides.every(side => side === 0)) throw new Error('扩图范围应在 0–4096 像素之间')
-  const width = image.width + left + right
-  const height = image.height + top + bottom
+  const { width, height } = targetSize(image, margins)
   if (width * height > maxPixels) throw new Error('扩图后画面过大，请缩小扩展范围')
   if (!fitToPreset) {
     const placed = { x: left, y: top, width: image.width, height: image.height }

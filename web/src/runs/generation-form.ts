@@ -1,3 +1,4 @@
+import type { Margins } from '../model/edits/expand-layout'
 import { imageRunInputs, runPrompt, videoRunInputs } from '../model/flow/run-inputs'
 import { capabilityProfile, imageOptionsOf } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
@@ -5,7 +6,6 @@ import { nodeResolution } from '../model/models/traits'
 import { isVideoKind } from '../model/nodes/kinds'
 import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
-import type { Margins } from '../pixels/outpaint-frame'
 import { isOutpaint, sentImages, takesVideoModes, videoModeOf } from './check-node'
 import type { buildOutpaintFrame } from './outpaint'
 

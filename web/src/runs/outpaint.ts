@@ -1,4 +1,5 @@
-import { type Margins, outpaintFrame, outpaintInstruction } from '../pixels/outpaint-frame'
+import type { Margins } from '../model/edits/expand-layout'
+import { outpaintFrame, outpaintInstruction } from '../pixels/outpaint-frame'
 import { drawPng, loadImage } from './draw'
 
 export interface DrawnFrame {

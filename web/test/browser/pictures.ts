@@ -3,15 +3,17 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { launchChromium, pageOptions } from './launch'
+import { playAccount } from './played-account'
 import { playSettings } from './played-settings'
 import { startProgram } from './program'
 import { createSampleCanvases } from './sample-canvases'
+import { createSampleHistory } from './sample-history'
 
 interface Picture {
   name: string
   path: string
-  /** Shows the settings of somebody who has worked for a while, played instead of stored. */
-  settings?: true
+  /** Answers calls in place of the server, before the page opens. */
+  play?: (page: Page) => Promise<unknown>
   /** Brings the page into the state to show; resolves when everything is there. */
   prepare: (page: Page) => Promise<unknown>
 }
@@ -82,13 +84,13 @@ const pictures: Picture[] = [
   {
     name: 'settings-providers',
     path: '/settings?tab=providers',
-    settings: true,
+    play: playSettings,
     prepare: page => page.getByText('管理 API 连接').waitFor(),
   },
   {
     name: 'settings-add-provider',
     path: '/settings?tab=providers',
-    settings: true,
+    play: playSettings,
     prepare: async page => {
       await page.getByRole('button', { name: '添加供应商' }).click()
       await page.getByRole('button', { name: /^APIMart/ }).click()
@@ -97,7 +99,7 @@ const pictures: Picture[] = [
   {
     name: 'settings-models',
     path: '/settings?tab=models',
-    settings: true,
+    play: playSettings,
     prepare: async page => {
       await page.getByRole('button', { name: /^Nano Banana \d/ }).click()
       await page.getByRole('button', { name: 'Nano Banana Pro 主备 API' }).click()
@@ -106,13 +108,60 @@ const pictures: Picture[] = [
   {
     name: 'settings-prices',
     path: '/settings?tab=models',
-    settings: true,
+    play: playSettings,
     prepare: async page => {
       await page.getByRole('button', { name: /^Nano Banana \d/ }).click()
       await page.getByRole('button', { name: '价格设置' }).click()
     },
   },
+  {
+    name: 'statistics',
+    path: '/generation-stats?days=30',
+    prepare: page => page.getByRole('option').nth(14).hover(),
+  },
+  {
+    name: 'statistics-tokens',
+    path: '/generation-stats?view=tokens&days=30',
+    prepare: page => page.getByRole('option').nth(13).hover(),
+  },
+  {
+    name: 'statistics-calls',
+    path: '/generation-stats?days=30&page=1#stats-calls',
+    prepare: page => page.getByText('返回概览').waitFor(),
+  },
+  {
+    name: 'statistics-billing',
+    path: '/generation-stats?view=billing&days=30',
+    play: playAccount,
+    prepare: page => page.getByText('账目一致').waitFor(),
+  },
+  {
+    name: 'history',
+    path: '/history',
+    prepare: page => page.locator('.work').nth(7).hover(),
+  },
+  {
+    name: 'history-record',
+    path: '/history',
+    play: page => page.route('**/pending-downloads', route => route.fulfill({ json: pending })),
+    prepare: async page => {
+      await page.getByRole('button', { name: /^生成 保留茶罐与标签/ }).click()
+      await page.getByText('重试下载图片 2').waitFor()
+    },
+  },
+  {
+    name: 'account',
+    path: '/settings?tab=wallet',
+    prepare: page => page.getByText('此版本尚未接入计费网关').waitFor(),
+  },
+  {
+    name: 'account-signed-in',
+    path: '/settings?tab=wallet',
+    play: playAccount,
+    prepare: page => page.getByText('账单流水').waitFor(),
+  },
 ]
+const pending = { urls: ['https://example.invalid/1.png', 'https://example.invalid/2.png'] }
 
 const folder = join(import.meta.dirname, '../../../docs/pictures')
 mkdirSync(folder, { recursive: true })
@@ -120,13 +169,14 @@ const program = await startProgram({ withServices: true })
 const browser = await launchChromium()
 try {
   await createSampleCanvases(program)
+  await createSampleHistory(program)
   for (const colorScheme of ['light', 'dark'] as const) {
     const context = await browser.newContext({ ...pageOptions, colorScheme })
     const page = await context.newPage()
     await page.goto(program.startAddress)
-    for (const { name, path, settings, prepare } of pictures) {
+    for (const { name, path, play, prepare } of pictures) {
       await page.unrouteAll()
-      if (settings) await playSettings(page)
+      await play?.(page)
       await page.goto(program.origin + path)
       await prepare(page)
       await page.waitForFunction(() =>

@@ -9,6 +9,8 @@ const token = 'browser-test-'.padEnd(32, '0')
 
 export interface Program {
   origin: string
+  /** The folder with its data. */
+  dataRoot: string
   /** Opens the page for the first time; the server then sets its cookie. */
   startAddress: string
   /** Calls the API as the page does, by path. */
@@ -63,6 +65,7 @@ export async function startProgram({ withServices = false } = {}): Promise<Progr
   const { origin } = JSON.parse(readFileSync(readyFile, 'utf8'))
   return {
     origin,
+    dataRoot: join(profile, 'data'),
     startAddress: `${origin}/?desktopToken=${token}`,
     request(path, init = {}) {
       const headers = new Headers(init.headers)

@@ -73,7 +73,7 @@ export function linkValue(graph: Dataflow, link: DataflowLink): PortValue {
   const { nodeId, portId } = link.from
   const source = indexOf(graph).nodes.get(nodeId)
   const pinned = link.pinnedImageAssetId
-  if (pinned && source?.kind === 'image-display' && portId === 'output') {
+  if (pinned && source && portId === 'output') {
     return image(pinned, { localEdit: localEditOf(source, pinned) })
   }
   return portValue(graph, nodeId, portId)

@@ -123,3 +123,24 @@ export function backgroundPattern(
   const spacing = base * 2 ** -Math.floor(Math.log2(base / 18))
   return { spacing, x: view.x % spacing, y: view.y % spacing }
 }
+
+/** The view that keeps a box, given as it stands on the screen, inside the stage. It never zooms in. */
+export function keepInView(view: View, stage: Size, box: Box): View {
+  const scale = Math.max(
+    0.15,
+    Math.min(
+      view.scale,
+      (view.scale * (stage.width - 136)) / box.width,
+      (view.scale * (stage.height - 144)) / box.height,
+    ),
+  )
+  const ratio = scale / view.scale
+  const shift = (start: number, length: number, whole: number, before: number, after: number) =>
+    Math.max(before - start, Math.min(0, whole - after - start - length))
+  const left = view.x + (box.x - view.x) * ratio
+  const top = view.y + (box.y - view.y) * ratio
+  const x = shift(left, box.width * ratio, stage.width, 96, 40)
+  const y = shift(top, box.height * ratio, stage.height, 48, 96)
+  const isThere = Math.abs(x) < 0.5 && Math.abs(y) < 0.5 && ratio >= 0.999
+  return isThere ? view : { x: view.x + x, y: view.y + y, scale }
+}

@@ -57,13 +57,14 @@ function withResultNode(
   node: DataflowNode,
   route: ResultRoute,
   ids: NewIds,
+  height = 210,
 ): Dataflow {
   const at = { x: Math.min(CanvasLimits.coordinate, node.x + node.width + resultGap), y: node.y }
   const display: DataflowNode = {
     ...newNode(route.display, ids.nodeId, at),
     title: '生成结果',
     width: route.width,
-    height: 210,
+    height,
     sourceNodeId: node.id,
   }
   const link = {
@@ -72,6 +73,18 @@ function withResultNode(
     to: { nodeId: display.id, portId: route.input },
   }
   return { ...graph, nodes: [...graph.nodes, display], links: [...graph.links, link] }
+}
+
+/** Puts an empty display node beside an AI node that has none for its results. */
+export function withEmptyResult(graph: Dataflow, nodeId: Id, ids: NewIds): Dataflow {
+  const index = indexOf(graph)
+  const node = index.nodes.get(nodeId)
+  if (!node) return graph
+  const route = routeOf(node.kind)
+  const isShown = index
+    .linksFrom({ nodeId, portId: route.output })
+    .some(({ to }) => index.nodes.get(to.nodeId)?.kind === route.display)
+  return isShown ? graph : withResultNode(graph, node, route, ids, 400)
 }
 
 function expectedImages(node: DataflowNode): number {

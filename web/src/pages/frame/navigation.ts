@@ -1,4 +1,4 @@
-import { LayoutGrid, SlidersHorizontal } from 'lucide-react'
+import { ChartNoAxesColumn, LayoutGrid, SlidersHorizontal } from 'lucide-react'
 import type { LucideIcon } from '../../ui/Icon'
 
 interface NavigationItem {
@@ -10,6 +10,7 @@ interface NavigationItem {
 /** What the sidebar leads to. An entry comes with its page. */
 export const navigation: NavigationItem[] = [
   { label: '我的画布', href: '/', icon: LayoutGrid },
+  { label: '调用统计', href: '/generation-stats', icon: ChartNoAxesColumn },
   { label: '模型与服务', href: '/settings', icon: SlidersHorizontal },
 ]
 
@@ -22,6 +23,7 @@ interface SettingsTab {
 export const settingsTabs: SettingsTab[] = [
   { key: 'providers', label: '供应商' },
   { key: 'models', label: '模型' },
+  { key: 'wallet', label: '账户与充值' },
   { key: 'storage', label: '保存位置' },
   { key: 'updates', label: '软件更新' },
 ]

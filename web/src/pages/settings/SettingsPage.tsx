@@ -6,9 +6,11 @@ import { createSettings } from '../../store/settings/settings'
 import { IconButton } from '../../ui/Button'
 import { settingsTabs } from '../frame/navigation'
 import { settingsTabId, useSettingsTab } from '../frame/SettingsTabs'
+import { AccountTab } from './account/AccountTab'
 import { ModelsTab } from './models/ModelsTab'
 import { ProvidersTab } from './providers/ProvidersTab'
 import { StoragePanel } from './StoragePanel'
+import '../records.css'
 import './settings.css'
 import { TransferButtons, TransferNote, useTransfer } from './transfer'
 import { UpdateCard } from './UpdateCard'
@@ -20,6 +22,8 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
   const transfer = useTransfer(request, () => setRevision(last => last + 1))
   /** Closes what a tab shows in place of its list; false when there is nothing. */
   const stepBack = useRef<(() => boolean) | null>(null)
+  /** Where a tab puts what belongs into the heading. */
+  const [heading, setHeading] = useState<HTMLElement | null>(null)
   const hasTransfer = tab === 'providers' || tab === 'models'
 
   const back = () => {
@@ -34,6 +38,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
         <IconButton icon={ArrowLeft} size={20} label="返回上一层设置" onClick={back} />
         <h1 className="page-title">{settingsTabs.find(({ key }) => key === tab)?.label}</h1>
         {hasTransfer && <TransferButtons transfer={transfer} />}
+        <div ref={setHeading} className="heading-end" />
       </header>
       {hasTransfer && <TransferNote transfer={transfer} />}
       <div
@@ -44,6 +49,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
       >
         {tab === 'providers' && <ProvidersTab settings={settings} />}
         {tab === 'models' && <ModelsTab settings={settings} stepBack={stepBack} />}
+        {tab === 'wallet' && <AccountTab request={request} heading={heading} />}
         {tab === 'storage' && <StoragePanel />}
         {tab === 'updates' && <UpdateCard />}
       </div>

@@ -3,6 +3,7 @@ import { useRef } from 'react'
 import { exportSettings, importSettings } from '../../api/settings'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
+import { saveFile } from '../save-file'
 import { type Actions, useActions } from './use-actions'
 
 interface Transfer {
@@ -57,21 +58,6 @@ async function readFile(file: File): Promise<unknown> {
   } catch {
     throw new Error('文件格式有误，请选择导出的配置 JSON 文件')
   }
-}
-
-/** False when the user gave it up. */
-async function saveFile(blob: Blob, name: string): Promise<boolean> {
-  if (window.marvellumDesktop) {
-    const answer = await window.marvellumDesktop.saveBlob(blob, name)
-    return answer?.saved === true && !answer.canceled
-  }
-  const link = document.createElement('a')
-  link.href = URL.createObjectURL(blob)
-  link.download = name
-  link.click()
-  // The browser reads the address after the click has returned.
-  window.setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
-  return true
 }
 
 export function TransferButtons({ transfer }: { transfer: Transfer }) {

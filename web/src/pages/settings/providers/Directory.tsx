@@ -13,7 +13,7 @@ import {
 import { Icon } from '../../../ui/Icon'
 import { TextField } from '../../../ui/TextField'
 import './directory.css'
-import { Glyph } from './Glyph'
+import { Glyph } from '../../Glyph'
 
 interface Props {
   view: SettingsView

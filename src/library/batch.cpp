@@ -1,0 +1,205 @@
+#include <algorithm>
+#include <set>
+
+#include <fcntl.h>
+#include <stdio.h>
+
+#include "base/descriptor.h"
+#include "base/ids.h"
+#include "http/json_text.h"
+#include "library/failures.h"
+#include "library/handlers.h"
+#include "library/items.h"
+#include "library/place.h"
+#include "library/strict_json.h"
+#include "library/texts.h"
+#include "store/files.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t most_entries = 100;
+
+struct BatchEntry {
+    std::string id;
+    std::string updated_at; // as the client has last seen it
+};
+
+struct BatchRequest {
+    std::string action; // "addTags", "removeTags", "delete" or "restore"
+    std::vector<BatchEntry> entries;
+    std::vector<std::string> tags;
+
+    bool is_about_tags() const { return action == "addTags" || action == "removeTags"; }
+};
+
+/// The reason why one item stays as it is, with its code.
+ApiError refusal(std::string_view code, const char* reason)
+{
+    return {400, reason, code};
+}
+
+const Json& require(const Json& object, const char* key, bool (Json::*has_type)() const)
+{
+    const Json& member = get_json_member(object, key);
+    if (!(member.*has_type)()) throw http::Refusal{422, "Invalid `" + std::string(key) + "`"};
+    return member;
+}
+
+BatchEntry read_entry(const Json& entry)
+{
+    const auto id = parse_uuid(require(entry, "id", &Json::is_string).get<std::string>());
+    if (!id) throw http::Refusal{422, "`id` is no UUID"};
+    return {*id, require(entry, "updatedAt", &Json::is_string)};
+}
+
+BatchRequest read_batch_request(const http::Request& request)
+{
+    StrictJson body;
+    try {
+        body = parse_strict_json(http::json_text(request));
+    } catch (const InternalError& error) {
+        throw http::Refusal{400, error.full_text()};
+    }
+    if (body.has_repeated_keys) throw http::Refusal{422, "A key is there twice"};
+
+    BatchRequest batch;
+    batch.action = require(body.value, "action", &Json::is_string);
+    if (!batch.is_about_tags() && batch.action != "delete" && batch.action != "restore") {
+        throw http::Refusal{422, "Unknown `action`"};
+    }
+    for (const Json& entry : require(body.value, "items", &Json::is_array)) {
+        batch.entries.push_back(read_entry(entry));
+    }
+    if (body.value.contains("tags")) {
+        for (const Json& tag : require(body.value, "tags", &Json::is_array)) {
+            if (!tag.is_string()) throw http::Refusal{422, "Invalid `tags`"};
+            batch.tags.push_back(tag);
+        }
+    }
+    return batch;
+}
+
+void check_batch(BatchRequest& batch)
+{
+    std::set<std::string_view> ids;
+    for (const BatchEntry& entry : batch.entries) ids.insert(entry.id);
+    if (ids.empty() || ids.size() != batch.entries.size() || ids.size() > most_entries) {
+        throw bad_request_error("请选择 1 至 100 个不同的资源");
+    }
+    if (!batch.is_about_tags()) return;
+    if (batch.tags.empty() || batch.tags.size() > most_tags) {
+        throw bad_request_error("请输入 1 至 12 个标签");
+    }
+    for (std::string& tag : batch.tags) tag = std::string(check_share_text(tag, longest_tag));
+}
+
+void add_missing(const std::vector<std::string>& tags, std::vector<std::string>& list)
+{
+    for (const std::string& tag : tags) {
+        if (std::ranges::find(list, tag) == list.end()) list.push_back(tag);
+    }
+}
+
+std::vector<std::string> change_tags(const Item& item, const BatchRequest& batch)
+{
+    std::vector<std::string> tags;
+    if (batch.action == "addTags") {
+        add_missing(item.tags, tags); // each once
+        add_missing(batch.tags, tags);
+    } else {
+        std::ranges::copy_if(item.tags, std::back_inserter(tags),
+            [&](const std::string& tag) { return std::ranges::find(batch.tags, tag) == batch.tags.end(); });
+    }
+    return tags;
+}
+
+void tag_item(const LibraryContext& library, Item item, const BatchRequest& batch)
+{
+    std::vector<std::string> tags = change_tags(item, batch);
+    if (tags.size() > most_tags) throw refusal("tagLimit", "每项最多 12 个标签");
+    if (tags == item.tags) return;
+    item.tags = std::move(tags);
+    bump_item_updated_at(item);
+    write_item(library.root, item, library.publisher_id);
+}
+
+ApiError target_exists()
+{
+    return refusal("changed", "目标位置已有同名记录，未覆盖");
+}
+
+/// Never over a file that another machine has put there meanwhile, where the file system can tell.
+void rename_record(const fs::path& source, const fs::path& target)
+{
+    if (::renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return;
+    if (errno == EEXIST) throw target_exists();
+    const bool is_supported = errno != EINVAL && errno != ENOSYS && errno != ENOTSUP;
+    if (is_supported || ::rename(source.c_str(), target.c_str()) != 0) throw_last_error();
+}
+
+/// Deletes or restores.
+void move_item(const LibraryContext& library, Item item, ItemState from)
+{
+    const ItemState to = from == ItemState::live ? ItemState::deleted : ItemState::live;
+    const fs::path source = item_file_path(library.root, item.id, from);
+    const fs::path target = item_file_path(library.root, item.id, to);
+    if (reach_library([&] { return identify_file(target).has_value(); })) throw target_exists();
+    bump_item_updated_at(item);
+    item.can_delete = false;
+    reach_library([&] { write_json_file(source, item_to_json(item)); });
+    rename_record(source, target);
+}
+
+void change_item(const LibraryContext& library, const BatchRequest& batch, const BatchEntry& entry)
+{
+    const ItemState state = batch.action == "restore" ? ItemState::deleted : ItemState::live;
+    Item item = read_item(library.root, entry.id, state, library.author_name);
+    if (batch.is_about_tags()) {
+        if (!is_editable_item(item, library.publisher_id)) {
+            throw refusal("forbidden", "只能整理本机发布的素材和提示词");
+        }
+    } else if (!item.can_delete && !is_own_item(item, library.publisher_id)) {
+        throw refusal("forbidden", "无法验证该资源的发布身份");
+    }
+    if (item.updated_at != entry.updated_at) throw refusal("changed", "资源已更新，请重新选择");
+    if (batch.is_about_tags())
+        tag_item(library, std::move(item), batch);
+    else
+        move_item(library, std::move(item), state);
+}
+
+Json describe_refusal(const BatchEntry& entry, const ApiError& error)
+{
+    const std::string_view code = !error.code().empty() ? error.code()
+        : error.status() == 404                         ? "missing"
+                                                        : "unavailable";
+    return {{"id", entry.id}, {"ok", false}, {"code", code}, {"reason", error.message()}};
+}
+
+Json run_entry(const LibraryContext& library, const BatchRequest& batch, const BatchEntry& entry)
+{
+    try {
+        change_item(library, batch, entry);
+        return {{"id", entry.id}, {"ok", true}};
+    } catch (const ApiError& error) {
+        return describe_refusal(entry, error);
+    } catch (const InternalError& error) {
+        return describe_refusal(entry, map_library_io_error(error));
+    }
+}
+
+}
+
+http::Response run_batch_action(AppState& state, const http::Request& request)
+{
+    BatchRequest batch = read_batch_request(request);
+    check_batch(batch);
+    const LibraryContext library = open_shared_library(state);
+
+    const std::lock_guard lock(state.shared<ItemChanges>().mutex);
+    Json results = Json::array();
+    for (const BatchEntry& entry : batch.entries) results.push_back(run_entry(library, batch, entry));
+    return http::json(200, {{"results", std::move(results)}});
+}

@@ -1,0 +1,171 @@
+#include <algorithm>
+#include <mutex>
+#include <set>
+#include <tuple>
+
+#include <fcntl.h>
+
+#include "base/descriptor.h"
+#include "base/ids.h"
+#include "base/number.h"
+#include "base/parallel.h"
+#include "base/text.h"
+#include "library/failures.h"
+#include "library/handlers.h"
+#include "library/items.h"
+#include "library/place.h"
+#include "store/files.h"
+
+namespace {
+
+constexpr std::uint64_t usual_page = 36;
+constexpr std::uint64_t longest_page = 100;
+
+std::string trimmed_query(const http::Request& request, std::string_view name)
+{
+    return std::string(trim(request.query(name).value_or("")));
+}
+
+/// What the query asks for. An empty text does not filter.
+struct Filter {
+    std::string kind;
+    std::string category;
+    std::string scope;
+    std::string author;
+    std::string tag;
+    std::string search; // in lower case
+
+    explicit Filter(const http::Request& request)
+        : kind(trimmed_query(request, "kind"))
+        , category(trimmed_query(request, "category"))
+        , scope(trimmed_query(request, "scope"))
+        , author(trimmed_query(request, "author"))
+        , tag(trimmed_query(request, "tag"))
+        , search(unicode_lower(trimmed_query(request, "q")))
+    {
+    }
+
+    bool accepts(const Item& item) const
+    {
+        return (kind.empty() || item.kind == kind) && (category.empty() || is_in_category(item.kind))
+            && (scope.empty() || item.workflow_scope.value_or("canvas") == scope)
+            && (author.empty() || item.author == author)
+            && (tag.empty() || std::ranges::find(item.tags, tag) != item.tags.end())
+            && (search.empty() || is_found(item));
+    }
+
+private:
+    bool is_in_category(std::string_view item_kind) const
+    {
+        if (category == "media") return item_kind == "image" || item_kind == "video";
+        return (category == "prompt" && item_kind == "prompt")
+            || (category == "workflow" && item_kind == "template");
+    }
+
+    bool is_found(const Item& item) const
+    {
+        const auto holds
+            = [&](std::string_view text) { return unicode_lower(text).find(search) != std::string::npos; };
+        return holds(item.title) || holds(item.author) || std::ranges::any_of(item.tags, holds)
+            || (item.prompt && holds(*item.prompt));
+    }
+};
+
+/// Some of the library's records.
+struct Findings {
+    std::vector<Item> items; // that the filter accepts
+    std::set<std::string> tags; // of all
+    std::set<std::string> authors;
+
+    void add(Item item, const Filter& filter)
+    {
+        tags.insert(item.tags.begin(), item.tags.end());
+        authors.insert(item.author);
+        if (filter.accepts(item)) items.push_back(std::move(item));
+    }
+
+    void merge(Findings other)
+    {
+        std::ranges::move(other.items, std::back_inserter(items));
+        tags.merge(other.tags);
+        authors.merge(other.authors);
+    }
+};
+
+/// The id in the name of a record file; nothing for all other files.
+std::optional<std::string> read_item_id(std::string_view name, std::string_view suffix)
+{
+    if (!name.ends_with(suffix)) return std::nullopt;
+    name.remove_suffix(suffix.size());
+    const auto id = parse_uuid(name);
+    return id == name ? id : std::nullopt;
+}
+
+/// A library may hold tens of thousands of records, and the page asks for them every few seconds. So the path
+/// of their folder is checked once, and each record is opened from there.
+Findings read_items(const LibraryContext& library, ItemState state, const Filter& filter)
+{
+    const auto path = validate_data_root(library.root, "items");
+    const Descriptor folder(::open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const std::vector<std::string> names = DataFolder(path).names();
+    const std::string_view suffix = state == ItemState::live ? ".json" : ".deleted";
+
+    const auto read = [&](const std::string& name, std::string_view id, std::string& buffer) {
+        const Descriptor file(::openat(folder, name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
+        return read_item_file(file, id, library.author_name, buffer);
+    };
+    const auto is_shown = [&](const Item& item) {
+        return state == ItemState::live || item.can_delete || is_own_item(item, library.publisher_id);
+    };
+    Findings all;
+    std::mutex mutex;
+    run_in_parallel(names.size(), 64, [&](std::size_t begin, std::size_t end) {
+        Findings some;
+        std::string buffer;
+        for (std::size_t i = begin; i < end; ++i) {
+            const auto id = read_item_id(names[i], suffix);
+            if (!id) continue;
+            try {
+                Item item = read(names[i], *id, buffer);
+                if (is_shown(item)) some.add(std::move(item), filter);
+            } catch (const InternalError&) {
+                // One damaged record does not hide the others.
+            }
+        }
+        const std::lock_guard lock(mutex);
+        all.merge(std::move(some));
+    });
+    return all;
+}
+
+/// Puts the page at the front, newest first, and returns its end.
+auto sort_page(std::vector<Item>& items, std::uint64_t end)
+{
+    const auto middle = items.begin() + std::min<std::uint64_t>(end, items.size());
+    std::ranges::partial_sort(items, middle, std::ranges::greater(),
+        [](const Item& item) { return std::tie(item.updated_at, item.id); });
+    return middle;
+}
+
+}
+
+http::Response list_library_items(AppState& state, const http::Request& request)
+{
+    const LibraryContext library = open_shared_library(state);
+    const ItemState view = request.query("deleted") == "1" ? ItemState::deleted : ItemState::live;
+    const Filter filter(request);
+    Findings found = reach_library([&] { return read_items(library, view, filter); });
+
+    const std::uint64_t total = found.items.size();
+    const std::uint64_t offset = std::min(parse_u64(trimmed_query(request, "offset")).value_or(0), total);
+    const std::uint64_t limit = std::clamp<std::uint64_t>(
+        parse_u64(trimmed_query(request, "limit")).value_or(usual_page), 1, longest_page);
+    Json page = Json::array();
+    const auto end = sort_page(found.items, offset + limit);
+    for (auto item = found.items.begin() + offset; item < end; ++item) {
+        page.push_back(item_to_json(make_item_view(std::move(*item), library.publisher_id)));
+    }
+    return http::json(200,
+        {{"items", std::move(page)}, {"total", total}, {"tags", std::move(found.tags)},
+            {"authors", std::move(found.authors)}});
+}

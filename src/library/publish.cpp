@@ -1,0 +1,125 @@
+#include <set>
+
+#include "base/ids.h"
+#include "base/time.h"
+#include "library/failures.h"
+#include "library/handlers.h"
+#include "library/items.h"
+#include "library/place.h"
+#include "library/store.h"
+#include "library/template.h"
+#include "library/texts.h"
+#include "records/canvases.h"
+#include "store/app_data.h"
+
+namespace {
+
+/// Copies assets of one canvas into the library.
+class Copier {
+public:
+    Copier(
+        AppState& state, const http::Request& request, const std::filesystem::path& root, SharedJson canvas)
+        : state_(state)
+        , request_(request)
+        , root_(root)
+        , canvas_(std::move(canvas))
+    {
+    }
+
+    std::string copy(std::string_view asset_id) const
+    {
+        return copy_canvas_asset_to_library(
+            state_, *canvas_, asset_id, root_, [&] { return request_.client_gone(); });
+    }
+
+private:
+    AppState& state_;
+    const http::Request& request_;
+    const std::filesystem::path& root_;
+    const SharedJson canvas_;
+};
+
+/// "image" for "image/png".
+std::string media_kind(std::string_view file_name)
+{
+    const std::string_view type = library_asset_mime_type(file_name);
+    return std::string(type.substr(0, type.find('/')));
+}
+
+void fill_media(Item& item, const Json& body, const Copier& copier)
+{
+    item.file = item.cover = copier.copy(get_json_str(body, "assetId"));
+    item.kind = media_kind(*item.file);
+    if (item.kind != "image" && item.kind != "video") throw damaged_resource();
+}
+
+/// What is shared as a group must be just one group with all its members.
+void check_is_one_group(const Json& graph)
+{
+    std::set<std::string> ids, members;
+    for (const char* list : {"nodes", "notes"}) {
+        for (const Json& element : graph[list]) ids.insert(get_json_str(element, "id"));
+    }
+    const Json& groups = graph["groups"];
+    if (groups.size() == 1) groups[0]["memberIds"].get_to(members);
+    if (ids.size() < 2 || ids != members) throw bad_request_error("请选择一个已有分组再分享");
+}
+
+void fill_template(Item& item, const Json& body, const std::filesystem::path& root, const Copier& copier)
+{
+    Json graph = sanitize_template_graph(get_json_member(body, "graph"));
+    const std::string& scope = get_json_str(body, "workflowScope");
+    if (scope == "group") check_is_one_group(graph);
+    if (scope == "group" || scope == "canvas")
+        item.workflow_scope = scope;
+    else if (!scope.empty())
+        throw damaged_resource();
+    const std::string& background = get_json_str(body, "background");
+    if (background == "plain" || background == "dots" || background == "grid") item.background = background;
+    item.kind = "template";
+    item.node_count = graph["nodes"].size();
+
+    std::map<std::string, std::string> names;
+    for (const std::string& asset_id : collect_template_asset_refs(graph)) {
+        const std::string& name = names[asset_id] = copier.copy(asset_id);
+        if (!item.cover && media_kind(name) != "audio") item.cover = name;
+    }
+    rewrite_template_asset_refs(graph, names);
+    item.file = store_template_graph(root, graph);
+}
+
+}
+
+http::Response publish_shared_item(AppState& state, const http::Request& request)
+{
+    const Json body = request.json();
+    const LibraryContext library = open_shared_library(state);
+    check_share_text(library.author_name, longest_author_name);
+    auto [title, tags] = read_share_title_and_tags(body);
+    const std::string publisher_id = ensure_shared_publisher_id(state, library);
+
+    Item item;
+    item.id = new_uuid();
+    item.title = std::move(title);
+    item.tags = std::move(tags);
+    item.author = library.author_name;
+    item.publisher = make_publisher_hash(item.id, publisher_id);
+    item.updated_at = format_now_rfc3339();
+
+    const std::string& kind = get_json_str(body, "kind");
+    if (kind == "prompt") {
+        item.kind = kind;
+        item.prompt = check_share_text(get_json_str(body, "prompt"), longest_prompt);
+    } else {
+        const std::string user = ensure_local_user(state);
+        const SharedJson canvas = load_owned_canvas(state, get_json_str(body, "canvasId"), user).value;
+        const Copier copier(state, request, library.root, canvas);
+        if (kind == "media")
+            fill_media(item, body, copier);
+        else if (kind == "template")
+            fill_template(item, body, library.root, copier);
+        else
+            throw damaged_resource();
+    }
+    return http::json(200, write_item(library.root, item, publisher_id));
+}

@@ -1,0 +1,170 @@
+#include "library/store.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/hash.h"
+#include "image/decode.h"
+#include "image/encode.h"
+#include "image/picture_slot.h"
+#include "image/resample.h"
+#include "library/failures.h"
+#include "library/template.h"
+#include "media/poster.h"
+#include "records/canvas_assets.h"
+#include "store/files.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::uint64_t longest_asset = 200u << 20;
+constexpr std::uint64_t longest_graph = 8u << 20;
+constexpr std::size_t hash_length = 64;
+constexpr std::uint32_t thumbnail_side = 480;
+constexpr int thumbnail_quality = 82;
+
+struct MediaType {
+    std::string_view extension;
+    std::string_view mime_type;
+};
+
+constexpr MediaType media_types[] = {
+    {"webp", "image/webp"},
+    {"webm", "video/webm"},
+    {"png", "image/png"},
+    {"jpg", "image/jpeg"},
+    {"mp4", "video/mp4"},
+    {"mov", "video/quicktime"},
+    {"mp3", "audio/mpeg"},
+    {"wav", "audio/wav"},
+    {"ogg", "audio/ogg"},
+    {"m4a", "audio/mp4"},
+};
+
+std::string read_library_file(const fs::path& path, std::uint64_t most_bytes)
+{
+    try {
+        const auto file = identify_file(path);
+        if (file && file->size > most_bytes) throw damaged_resource();
+        return read_file(path);
+    } catch (const ApiError&) {
+        throw;
+    } catch (const InternalError& error) {
+        throw map_library_io_error(error);
+    }
+}
+
+/// `name` has the form of an asset's name.
+std::string read_unchanged(const fs::path& root, std::string_view name, std::uint64_t most_bytes)
+{
+    const fs::path path
+        = reach_library([&] { return validate_data_root(root, "assets/" + std::string(name)); });
+    std::string bytes = read_library_file(path, most_bytes);
+    if (sha256_hex(bytes) != name.substr(0, hash_length)) throw damaged_resource();
+    return bytes;
+}
+
+std::string make_library_thumbnail(std::string_view picture)
+{
+    const PictureSlot slot;
+    const Image image = decode_image_limited(picture, large_pixel_cap);
+    const auto [width, height] = fit_within(image.width(), image.height(), thumbnail_side, thumbnail_side);
+    return encode_webp(resample(image, width, height, Filter::area), thumbnail_quality);
+}
+
+/// A library without ffmpeg is as good, but for the pictures of its videos.
+std::optional<std::string> try_to_take_poster(
+    AppState& state, const fs::path& video, const std::function<bool()>& cancelled)
+{
+    try {
+        return extract_video_poster(state, video, MediaTools::required, cancelled);
+    } catch (const InternalError&) {
+        return std::nullopt;
+    }
+}
+
+}
+
+bool is_content_hash(std::string_view text)
+{
+    return text.size() == hash_length && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+}
+
+std::string_view library_asset_mime_type(std::string_view name)
+{
+    const std::size_t dot = name.find('.');
+    if (dot == std::string_view::npos || !is_content_hash(name.substr(0, dot))) throw damaged_resource();
+    const auto type = std::ranges::find(media_types, name.substr(dot + 1), &MediaType::extension);
+    if (type == std::end(media_types)) throw damaged_resource();
+    return type->mime_type;
+}
+
+std::string store_library_asset(const fs::path& root, std::string_view bytes, std::string_view extension)
+{
+    const std::string name = sha256_hex(bytes) + "." + std::string(extension);
+    reach_library([&] {
+        const fs::path path = validate_data_root(root, "assets/" + name);
+        if (!identify_file(path)) write_file_atomically(path, bytes);
+    });
+    return name;
+}
+
+std::string store_template_graph(const fs::path& root, const Json& graph)
+{
+    const std::string text = json_value_to_string(graph);
+    if (text.size() > longest_graph) throw bad_request_error("模板过大，请减少选中节点");
+    return store_library_asset(root, text, "json");
+}
+
+std::string copy_canvas_asset_to_library(AppState& state, const Json& canvas, std::string_view asset_id,
+    const fs::path& root, const std::function<bool()>& cancelled)
+{
+    const Json record = load_canvas_asset(state, get_json_str(canvas, "id"), asset_id);
+    if (!json_equal(get_json_member(record, "ownerId"), get_json_member(canvas, "ownerId"))) {
+        throw damaged_resource();
+    }
+    const std::string& type = get_json_str(record, "mimeType");
+    const bool is_picture = type.starts_with("image/"), is_video = type.starts_with("video/");
+    if (!is_picture && !is_video && !type.starts_with("audio/")) {
+        throw bad_request_error("请移除模板中的本地文档后再分享");
+    }
+    const fs::path source = canvas_asset_path(state, record);
+    const std::string bytes = read_library_file(source, longest_asset);
+    const std::string name = store_library_asset(root, bytes, extension_for_mime(type).value());
+
+    const fs::path thumbnail = reach_library(
+        [&] { return validate_data_root(root, "thumbs/" + name.substr(0, hash_length) + ".webp"); });
+    if (reach_library([&] { return identify_file(thumbnail).has_value(); })) return name;
+    std::string webp;
+    if (is_picture) {
+        webp = make_library_thumbnail(bytes);
+    } else if (is_video) {
+        const auto poster = try_to_take_poster(state, source, cancelled);
+        if (poster) webp = make_library_thumbnail(*poster);
+    }
+    if (!webp.empty()) reach_library([&] { write_file_atomically(thumbnail, webp); });
+    return name;
+}
+
+std::string read_library_asset(const fs::path& root, std::string_view name)
+{
+    library_asset_mime_type(name);
+    return read_unchanged(root, name, longest_asset);
+}
+
+Json read_template_graph(const fs::path& root, const Item& item)
+{
+    const std::string_view name = item.file ? std::string_view(*item.file) : std::string_view();
+    if (!is_content_hash(name.substr(0, hash_length)) || name.substr(hash_length) != ".json") {
+        throw damaged_resource();
+    }
+    const std::string text = read_unchanged(root, name, longest_graph);
+    Json graph;
+    try {
+        graph = parse_json(text);
+    } catch (const InternalError&) {
+        throw damaged_resource();
+    }
+    return sanitize_template_graph(graph);
+}

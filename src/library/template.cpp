@@ -1,0 +1,179 @@
+#include "library/template.h"
+
+#include <string_view>
+#include <vector>
+
+#include "base/text.h"
+#include "library/failures.h"
+#include "library/texts.h"
+#include "records/canvases.h"
+
+namespace {
+
+constexpr std::size_t most_nodes = 300;
+constexpr std::size_t most_links = 1000;
+constexpr std::size_t most_notes = 200;
+constexpr std::size_t most_groups = 250;
+constexpr std::size_t most_assets = 600;
+
+/// In characters.
+constexpr std::size_t longest_text = 20'000;
+constexpr std::size_t longest_id = 100;
+
+using Keys = std::vector<std::string_view>;
+
+const Keys node_keys = split_words("id kind x y width height collapsed title prompt assetId thumbnailAssetId "
+                                   "activeIndex frameAssetId cropAssetId outputRevision sourceNodeId "
+                                   "sourceRevision publishedSelectionId");
+const Keys data_keys = split_words(
+    "sourceWidth sourceHeight followInput mimeType resolution aspectRatio quantity imageQuality imageMode "
+    "imageBackground imageOperation layerMaxImages videoQuality videoInputMode duration speed expandPreset "
+    "top bottom left right promptType promptLanguage editMode operation expandedFromAssetId "
+    "localEditSourceAssetId localEditStitchedSourceAssetId localEditStitchedEditedAssetId "
+    "localEditSourceWidth localEditSourceHeight localEditCropX localEditCropY localEditCropWidth "
+    "localEditCropHeight localEditFeatherPercent localEditStitchedRectKey localEditStitchedFeatherPercent "
+    "localEditVariantIndex");
+const Keys selection_keys = split_words("id name assetId sourceAssetId width height");
+const Keys layer_stack_keys = split_words("sourceAssetId width height");
+const Keys layer_keys = split_words("id assetId name visible order isBackground");
+const Keys note_keys = split_words("id x y width text fontFamily fontSize");
+const Keys link_keys = split_words("id pinnedImageAssetId");
+const Keys link_end_keys = split_words("nodeId portId");
+const Keys group_keys = split_words("id title");
+
+/// Numbers, booleans and checked texts. A list or an object is no value of these fields.
+Json copy_allowed_fields(const Json& source, const Keys& keys)
+{
+    Json copy = Json::object();
+    for (const std::string_view key : keys) {
+        const Json& value = get_json_member(source, key);
+        if (value.is_null()) continue;
+        if (value.is_structured()) throw damaged_resource();
+        if (value.is_string()) {
+            const auto& text = value.get_ref<const std::string&>();
+            if (!trim(text).empty()) check_share_text(text, longest_text);
+        }
+        copy.emplace(key, value);
+    }
+    return copy;
+}
+
+Json check_id_list(const Json& ids)
+{
+    if (!ids.is_array()) throw damaged_resource();
+    for (const Json& id : ids) {
+        if (!id.is_string()) throw damaged_resource();
+        check_share_text(id.get_ref<const std::string&>(), longest_id);
+    }
+    return ids;
+}
+
+template <class Convert>
+Json convert_all(const Json& elements, const Convert& convert)
+{
+    Json converted = Json::array();
+    for (const Json& element : elements) converted.push_back(convert(element));
+    return converted;
+}
+
+auto copy_fields(const Keys& keys)
+{
+    return [&keys](const Json& source) { return copy_allowed_fields(source, keys); };
+}
+
+Json sanitize_template_node(const Json& source)
+{
+    Json node = copy_allowed_fields(source, node_keys);
+    node["collapsed"] = get_json_flag(source, "collapsed");
+    for (const char* key : {"assetIds", "expandedAssetIds", "referenceAssetIds"}) {
+        if (source.is_object() && source.contains(key)) node[key] = check_id_list(source[key]);
+    }
+    const Json& versions = get_json_member(source, "imageVersions");
+    if (versions.is_array()) node["imageVersions"] = convert_all(versions, check_id_list);
+    const Json& selections = get_json_member(source, "selections");
+    if (selections.is_array()) node["selections"] = convert_all(selections, copy_fields(selection_keys));
+    const Json& layers = get_json_member(source, "imageLayerStack");
+    if (layers.is_object()) {
+        Json& stack = node["imageLayerStack"] = copy_allowed_fields(layers, layer_stack_keys);
+        stack["items"] = convert_all(get_json_array(layers, "items"), copy_fields(layer_keys));
+    }
+    node["data"] = copy_allowed_fields(get_json_member(source, "data"), data_keys);
+    const bool has_asset
+        = get_json_member(node, "assetId").is_string() || !get_json_array(node, "assetIds").empty();
+    node["status"] = has_asset ? "ready" : "idle";
+    return node;
+}
+
+Json sanitize_template_link(const Json& source)
+{
+    Json link = copy_allowed_fields(source, link_keys);
+    for (const char* end : {"from", "to"}) {
+        link[end] = copy_allowed_fields(get_json_member(source, end), link_end_keys);
+    }
+    return link;
+}
+
+Json sanitize_template_group(const Json& source)
+{
+    Json group = copy_allowed_fields(source, group_keys);
+    group["memberIds"] = check_id_list(get_json_member(source, "memberIds"));
+    return group;
+}
+
+/// The same fields as collect_referenced_asset_ids.
+bool names_assets(std::string_view key)
+{
+    return key == "imageVersions" || key == "assetIds" || key == "assetId" || key.ends_with("AssetId")
+        || key.ends_with("AssetIds");
+}
+
+void rewrite(Json& value, bool is_reference, const std::map<std::string, std::string>& names)
+{
+    if (value.is_object()) {
+        for (auto& [key, member] : value.get_ref<Json::object_t&>()) {
+            rewrite(member, names_assets(key), names);
+        }
+    } else if (value.is_array()) {
+        for (Json& element : value) rewrite(element, is_reference, names);
+    } else if (is_reference) {
+        const auto name = value.is_string() ? names.find(value.get_ref<const std::string&>()) : names.end();
+        if (name == names.end()) throw damaged_resource();
+        value = name->second;
+    }
+}
+
+}
+
+Json sanitize_template_graph(const Json& graph)
+{
+    const Json& nodes = get_json_array(graph, "nodes");
+    const Json& links = get_json_array(graph, "links");
+    const Json& notes = get_json_array(graph, "notes");
+    const Json& groups = get_json_array(graph, "groups");
+    if (nodes.size() > most_nodes || links.size() > most_links || notes.size() > most_notes
+        || groups.size() > most_groups) {
+        throw damaged_resource();
+    }
+    Json clean;
+    clean["nodes"] = convert_all(nodes, sanitize_template_node);
+    clean["notes"] = convert_all(notes, copy_fields(note_keys));
+    if (nodes.empty() && notes.empty()) throw bad_request_error("请选择要共享的节点");
+    clean["links"] = convert_all(links, sanitize_template_link);
+    clean["groups"] = convert_all(groups, sanitize_template_group);
+    const std::string& wires = get_json_str(graph, "wireStyle");
+    if (wires == "rounded" || wires == "bezier") clean["wireStyle"] = wires;
+    return clean;
+}
+
+std::set<std::string> collect_template_asset_refs(const Json& graph)
+{
+    std::set<std::string> names;
+    collect_referenced_asset_ids(graph, names);
+    if (names.size() > most_assets) throw bad_request_error("模板素材过多，请分批分享");
+    return names;
+}
+
+void rewrite_template_asset_refs(Json& graph, const std::map<std::string, std::string>& names)
+{
+    rewrite(graph, false, names);
+}

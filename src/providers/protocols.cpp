@@ -1,0 +1,87 @@
+#include "providers/protocols.h"
+
+#include <algorithm>
+
+#include "providers/image_protocols.h"
+#include "providers/video.h"
+
+namespace {
+
+constexpr ProviderProtocol protocols[] = {
+    {.id = "openai-v1-images-generations",
+        .order = order_openai_images,
+        .ask = ask_videos_api,
+        .takes_mask = true},
+    {.id = "openai-v1-images-edits", .ask = ask_videos_api, .takes_mask = true},
+    {.id = "openai-v1-chat-image",
+        .order = order_openai_chat_image,
+        .ask = ask_videos_api,
+        .is_conversation = true},
+    {.id = "openai-v1-responses-image",
+        .order = order_openai_responses_image,
+        .ask = ask_videos_api,
+        .is_conversation = true},
+
+    {.id = "google-v1beta-image", .order = order_google_generate_content, .ask = ask_videos_api},
+    {.id = "google-interactions-image",
+        .order = order_google_interactions,
+        .ask = ask_google_interactions,
+        .has_ended = has_google_interaction_ended,
+        .version_header = "Api-Revision",
+        .version = "2026-05-20"},
+
+    {.id = "dashscope-native-image",
+        .order = order_dashscope_native,
+        .ask = ask_dashscope,
+        .has_ended = has_dashscope_native_ended,
+        .cuts_sizes_down = true},
+    {.id = "dashscope-image-edit", .order = order_dashscope_edit, .ask = ask_dashscope, .takes_mask = true},
+    {.id = "dashscope-image-inpaint",
+        .order = order_dashscope_edit,
+        .ask = ask_dashscope,
+        .canvas_tool = "inpaint"},
+    {.id = "dashscope-image-super-resolution",
+        .order = order_dashscope_super_resolution,
+        .ask = ask_dashscope},
+    {.id = "dashscope-image-outpaint",
+        .order = order_dashscope_outpaint,
+        .ask = ask_dashscope,
+        .canvas_tool = "outpaint"},
+
+    {.id = "volcengine-seedream-image", .order = order_seedream, .ask = ask_videos_api},
+    {.id = "bfl-flux2-image",
+        .order = order_flux2,
+        .ask = ask_flux2,
+        .has_ended = has_flux2_ended,
+        .cuts_sizes_down = true,
+        .gives_polling_url = true,
+        .key_header = "x-key"},
+    {.id = "minimax-h3-image", .order = order_minimax_image, .ask = ask_videos_api},
+    {.id = "apimart-v1-async-image", .order = order_apimart, .ask = ask_apimart},
+    {.id = "adai-v3-async-image", .order = order_adai, .ask = ask_adai, .is_told_task_id = true},
+
+    {.id = "minimax-v2-video-generation", .ask = ask_minimax_video},
+    {.id = "seedance2-openai-video-stream", .ask = ask_videos_api},
+    {.id = "openai-chat-completions-video-stream", .ask = ask_videos_api},
+
+    {.id = "fal-ai-segmentation",
+        .ask = ask_videos_api,
+        .key_header = "Authorization",
+        .key_prefix = "Key",
+        .canvas_tool = "subjectSelection"},
+    {.id = "fal-ai-detection",
+        .ask = ask_videos_api,
+        .key_header = "Authorization",
+        .key_prefix = "Key",
+        .canvas_tool = "subjectList"},
+};
+
+constexpr ProviderProtocol unknown{.ask = ask_videos_api};
+
+}
+
+const ProviderProtocol& find_provider_protocol(std::string_view id)
+{
+    const auto row = std::ranges::find(protocols, id, &ProviderProtocol::id);
+    return row == std::end(protocols) ? unknown : *row;
+}

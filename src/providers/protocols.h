@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/json.h"
+#include "providers/route.h"
+#include "store/state.h"
+
+struct Submission;
+
+/// What the program knows of one provider protocol: a row of the table in protocols.cpp. Nobody else above
+/// models/ compares the ids of protocols.
+struct ProviderProtocol {
+    std::string_view id;
+
+    /// Checks the provider's limits, sends the order for one picture (after uploads, where the protocol wants
+    /// them) and gives the reply. Null for a protocol that makes none.
+    Json (*order)(Submission& submission) = nullptr;
+
+    /// Asks once for a task of a journal. The reply holds its results or its status. Throws ApiError.
+    Json (*ask)(const AppState& state, const UpstreamRoute& route, const Json& task);
+
+    /// Whether a reply without a result is the last word on the task. Null where only a failure ends it.
+    bool (*has_ended)(std::string_view status, const Json& reply) = nullptr;
+
+    bool is_conversation = false; // the id of an answer names the answer, no task
+    bool takes_mask = false; // beside the picture; the others only see the prompt
+    bool cuts_sizes_down = false; // to multiples of 16; the others get the nearest one
+    bool is_told_task_id = false; // the order carries an id of ours, so the journal has it before
+    bool gives_polling_url = false; // with each task, to be kept in the journal
+
+    const char* key_header = nullptr; // where the key does not travel as a bearer token
+    const char* key_prefix = "";
+    const char* version_header = nullptr; // sent with every call
+    const char* version = nullptr;
+
+    std::string_view canvas_tool = {}; // what the canvas can do once a model has this protocol
+};
+
+/// The row of a protocol. An unknown one orders no pictures, and its tasks are asked for as those of most
+/// video services.
+const ProviderProtocol& find_provider_protocol(std::string_view id);

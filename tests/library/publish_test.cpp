@@ -1,0 +1,141 @@
+#include "base/hash.h"
+#include "image/decode.h"
+#include "library_api.h"
+
+namespace {
+
+TEST_F(LibraryApi, APromptIsPublishedUnderTheAuthorsName)
+{
+    const Json body{{"kind", "prompt"}, {"title", " 猫 "}, {"prompt", std::string(7000, 'a') + " "},
+        {"tags", {"b", "b"}}};
+    const Json item = anna.publish(body);
+    const Json expected{{"id", item["id"]}, {"title", "猫"}, {"author", "安娜"}, {"kind", "prompt"},
+        {"updatedAt", item["updatedAt"]}, {"tags", {"b", "b"}}, {"prompt", std::string(7000, 'a')},
+        {"file", nullptr}, {"cover", nullptr}, {"nodeCount", 0}, {"canEdit", true}, {"canDelete", true}};
+    EXPECT_EQ(item, expected);
+    EXPECT_EQ(ben.get("items").body["items"][0]["title"], "猫");
+
+    const Json record = read_json_guarded(item_file(item));
+    const Json settings = read_json_guarded(anna.state.app_dir / "storage.json");
+    EXPECT_EQ(record["publisher"],
+        sha256_hex(
+            "shared-item:" + get_json_str(item, "id") + ":" + get_json_str(settings, "sharedPublisherId")));
+    for (const char* flag : {"canEdit", "canDelete", "legacy"}) EXPECT_FALSE(record.contains(flag));
+
+    const auto publish = [&](const Json& changes) {
+        Json changed = body;
+        changed.update(changes);
+        return anna.send("POST", "publish", changed);
+    };
+    EXPECT_EQ(publish({{"prompt", std::string(7001, 'a')}}), refusal(400, length_text));
+    EXPECT_EQ(publish({{"prompt", "C:\\"}}), refusal(400, private_text));
+    EXPECT_EQ(publish({{"title", " "}}), refusal(400, length_text));
+    EXPECT_EQ(publish({{"kind", "sound"}}), refusal(404, "画布不存在"));
+    EXPECT_EQ(publish({{"kind", "sound"}, {"canvasId", anna.canvas["id"]}}), refusal(400, damaged_text));
+    EXPECT_EQ(count_files("items"), 1u);
+}
+
+TEST_F(LibraryApi, APictureIsStoredOnce)
+{
+    const auto publish = [](Installation& installation, const Json& asset) {
+        return installation.publish(
+            {{"kind", "media"}, {"title", "图"}, {"canvasId", asset["canvasId"]}, {"assetId", asset["id"]}});
+    };
+    const Json picture = anna.put_picture();
+    const Json first = publish(anna, picture);
+    EXPECT_EQ(first["kind"], "image");
+    EXPECT_EQ(first["cover"], first["file"]);
+    const std::string bytes = file_text(canvas_asset_path(anna.state, picture));
+    EXPECT_EQ(first["file"], sha256_hex(bytes) + ".png");
+    EXPECT_EQ(file_text(root / "assets" / get_json_str(first, "file")), bytes);
+    const auto thumbnail = root / "thumbs" / (sha256_hex(bytes) + ".webp");
+    const Image image = decode_image_limited(file_text(thumbnail), large_pixel_cap);
+    EXPECT_EQ(image.width(), 480u);
+    EXPECT_EQ(image.height(), 240u);
+
+    put_file(thumbnail, "kept");
+    EXPECT_EQ(publish(ben, ben.put_picture())["file"], first["file"]);
+    EXPECT_EQ(file_text(thumbnail), "kept");
+    EXPECT_EQ(count_files("assets"), 1u);
+    EXPECT_EQ(count_files("items"), 2u);
+}
+
+TEST_F(LibraryApi, OnlyPicturesAndVideosArePublishedAlone)
+{
+    const auto publish = [&](const Json& asset) {
+        return anna.send("POST", "publish",
+            {{"kind", "media"}, {"title", "a"}, {"canvasId", anna.canvas["id"]}, {"assetId", asset["id"]}});
+    };
+    // No ffmpeg can make a picture of these; they are published all the same.
+    EXPECT_EQ(publish(anna.put_asset("video", "video/mp4")).body["item"]["kind"], "video");
+    EXPECT_EQ(publish(anna.put_asset("sound", "audio/webm")).body["item"]["kind"], "video");
+    EXPECT_EQ(count_files("thumbs"), 0u);
+    EXPECT_EQ(publish(anna.put_asset("sound", "audio/mpeg")), refusal(400, damaged_text));
+    EXPECT_EQ(
+        publish(anna.put_asset("text", "text/markdown")), refusal(400, "请移除模板中的本地文档后再分享"));
+    EXPECT_EQ(publish(anna.put_asset("no picture", "image/png")).status, 500);
+    EXPECT_EQ(publish({{"id", "x"}}), refusal(404, "素材不存在"));
+    const Json foreign{{"id", anna.canvas["id"]}, {"ownerId", "somebody"}};
+    EXPECT_EQ(publish(store_canvas_asset(anna.state, foreign, "a", "image/png")), refusal(400, damaged_text));
+    EXPECT_EQ(count_files("items"), 2u);
+}
+
+TEST_F(LibraryApi, ATemplateCarriesItsMedia)
+{
+    const Json sound = anna.put_asset("sound", "audio/mpeg");
+    Json pictures = {anna.put_picture(1), anna.put_picture(2)};
+    Json graph{{"nodes", {{{"id", "a"}, {"kind", "image-display"}, {"status", "running"}}, {{"id", "b"}}}},
+        {"notes", {{{"id", "c"}, {"text", "hello"}}}}};
+    graph["nodes"][0]["assetIds"] = {pictures[0]["id"], pictures[1]["id"], sound["id"]};
+    Json body{{"kind", "template"}, {"canvasId", anna.canvas["id"]}, {"title", "模板"}, {"graph", graph},
+        {"background", "grid"}, {"workflowScope", "canvas"}};
+    const Json item = anna.publish(body);
+    EXPECT_EQ(item["nodeCount"], 2);
+    EXPECT_EQ(item["workflowScope"], "canvas");
+    EXPECT_EQ(item["background"], "grid");
+    EXPECT_FALSE(item.contains("canEdit"));
+
+    const std::string text = file_text(root / "assets" / get_json_str(item, "file"));
+    EXPECT_EQ(item["file"], sha256_hex(text) + ".json");
+    const Json& names = parse_json(text)["nodes"][0]["assetIds"];
+    const std::size_t first = get_json_str(pictures[0], "id") < get_json_str(pictures[1], "id") ? 0 : 1;
+    EXPECT_EQ(item["cover"], names[first]);
+    EXPECT_EQ(names[2], sha256_hex("sound") + ".mp3");
+    EXPECT_EQ(count_files("assets"), 4u);
+    EXPECT_EQ(count_files("thumbs"), 2u);
+
+    const auto publish = [&](const Json& changes) {
+        Json changed = body;
+        changed.update(changes);
+        return anna.send("POST", "publish", changed);
+    };
+    const char* no_group = "请选择一个已有分组再分享";
+    const auto with_group = [&](const Json& members) {
+        Json grouped = graph;
+        grouped["groups"] = {{{"id", "g"}, {"memberIds", members}}};
+        return publish({{"workflowScope", "group"}, {"graph", grouped}});
+    };
+    EXPECT_EQ(with_group({"a", "b", "c", "c"}).body["item"]["workflowScope"], "group");
+    EXPECT_EQ(with_group({"a", "b"}), refusal(400, no_group));
+    EXPECT_EQ(publish({{"workflowScope", "group"}}), refusal(400, no_group));
+    EXPECT_EQ(publish({{"workflowScope", "Group"}}), refusal(400, damaged_text));
+    EXPECT_EQ(publish({{"graph", nullptr}}), refusal(400, "请选择要共享的节点"));
+    EXPECT_FALSE(publish({{"background", "red"}}).body["item"].contains("background"));
+    Json large = graph;
+    for (int i = 0; i < 200; ++i) large["notes"].push_back({{"text", std::string(20'000, 'a')}});
+    large["notes"].erase(0);
+    for (int i = 0; i < 290; ++i) large["nodes"].push_back({{"prompt", std::string(20'000, 'a')}});
+    EXPECT_EQ(publish({{"graph", large}}), refusal(400, "模板过大，请减少选中节点"));
+}
+
+TEST_F(LibraryApi, TwoFirstPublishesShareOneIdentity)
+{
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) threads.emplace_back([&] { anna.publish_prompt("a"); });
+    for (std::thread& thread : threads) thread.join();
+    const Json items = anna.get("items").body["items"];
+    EXPECT_EQ(items.size(), 4u);
+    for (const Json& item : items) EXPECT_EQ(item["canEdit"], true);
+}
+
+}

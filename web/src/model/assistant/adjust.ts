@@ -1,0 +1,185 @@
+import { indexOf } from '../flow/graph-index'
+import { portValue, unique } from '../flow/values'
+import type { MediaKind, ModelEntry } from '../models/catalog'
+import { mediaOfKind } from '../models/series'
+import { isImageKind } from '../nodes/kinds'
+import { characterCount } from '../text'
+import type { AssistantReferences, Dataflow, Id } from '../types'
+import { findOffered, hasResolution, type OfferedModel } from './offered-models'
+import { imageOutputs, nodeImages } from './references'
+import {
+  parseWorkflowReply,
+  type WorkflowLink,
+  type WorkflowNode,
+  type WorkflowReply,
+} from './reply'
+
+/** What the user has chosen holds over what the model answers. */
+
+const longestRequest = 7000
+
+/** A plan for an edit at marked places, made without asking a model. The links come from `adjustForMarkedEdit`. */
+export function markedEditPlan(
+  nodeId: Id,
+  text: string,
+  modelId: Id,
+  models: readonly ModelEntry[],
+): WorkflowReply {
+  const offered = findOffered(models, 'image', modelId)
+  if (!offered) throw new Error('请先在模型设置中启用支持改图的模型')
+  if (characterCount(text) > longestRequest) {
+    throw new Error('标记和修改要求过长，请缩短后再发送')
+  }
+  const node = {
+    id: nodeId,
+    kind: offered.kind,
+    title: '标记改图',
+    modelId,
+    prompt: text,
+    quantity: 1,
+    aspectRatio: 'auto',
+  }
+  const reply = { reply: '将按标记位置修改原图。', nodes: [node], run: [nodeId] }
+  return parseWorkflowReply(JSON.stringify(reply))
+}
+
+const withNode = (reply: WorkflowReply, node: WorkflowNode): WorkflowReply => ({
+  ...reply,
+  nodes: reply.nodes.map(item => (item.id === node.id ? node : item)),
+})
+
+const withKind = (node: WorkflowNode, { kind, model }: OfferedModel): WorkflowNode => ({
+  ...node,
+  kind,
+  modelId: model.id,
+})
+
+/** The one new picture node that a reply runs, when that is all it runs. */
+function onlyNewImage(reply: WorkflowReply, graph: Dataflow): WorkflowNode | undefined {
+  const { crops, run, nodes } = reply
+  const node = run.length === 1 ? nodes.find(({ id }) => id === run[0]) : undefined
+  const isNew = node && isImageKind(node.kind) && !indexOf(graph).nodes.has(node.id)
+  return isNew && crops.length === 0 ? node : undefined
+}
+
+/** A link that brings a node what another one shows; undefined when that has no picture. */
+function referenceTo(graph: Dataflow, nodeId: Id, from: Id): WorkflowLink | undefined {
+  const source = indexOf(graph).nodes.get(from)
+  const port = source && nodeImages(graph, source, true).length > 0 && imageOutputs(source)[0]
+  if (!port) return undefined
+  return { from: { nodeId: from, portId: port.id }, to: { nodeId, portId: 'reference' } }
+}
+
+/**
+ * The marked picture and those selected with it, in the order in which they were attached: the request speaks of
+ * “the first picture”.
+ */
+function markedReferences(
+  graph: Dataflow,
+  { selectedNodeIds = [], assetIds = [] }: AssistantReferences,
+  markedId: Id,
+  nodeId: Id,
+): WorkflowLink[] {
+  const placeOf = ({ from }: WorkflowLink) => {
+    const [picture] = portValue(graph, from.nodeId, from.portId).assetIds
+    const place = assetIds.indexOf(picture)
+    return place < 0 ? assetIds.length : place
+  }
+  return unique([markedId, ...selectedNodeIds])
+    .flatMap(id => referenceTo(graph, nodeId, id) ?? [])
+    .sort((a, b) => placeOf(a) - placeOf(b))
+}
+
+const changesPicture =
+  /改为|改成|换成|换为|替换|调整|变成|修改|去掉|去除|保留|加上|移除|调亮|调暗|换个|换背景|参考这张图|相似图|再[亮暗冷暖]一点/
+
+/** Makes sure that an edit works on the pictures that the user pointed at. */
+export function adjustForMarkedEdit(
+  reply: WorkflowReply,
+  graph: Dataflow,
+  references: AssistantReferences,
+  text: string,
+  models: readonly ModelEntry[],
+): WorkflowReply {
+  const { markedEdit, activeOnly, selectedNodeIds = [], assetIds = [] } = references
+  const edited = onlyNewImage(reply, graph)
+  if (markedEdit && edited) {
+    const offered = markedEdit.modelId
+      ? findOffered(models, 'image', markedEdit.modelId)
+      : undefined
+    if (markedEdit.modelId && !offered) throw new Error('标记改图模型不可用，请重新选择')
+    const resolution = markedEdit.resolution || edited.resolution
+    const node = { ...(offered ? withKind(edited, offered) : edited), resolution }
+    const isPicture = ({ to }: WorkflowLink) =>
+      to.nodeId === edited.id && (to.portId === 'source' || to.portId === 'reference')
+    const links = [
+      ...reply.links.filter(link => !isPicture(link)),
+      ...markedReferences(graph, references, markedEdit.nodeId, edited.id),
+    ]
+    return { ...withNode(reply, node), links }
+  }
+
+  const { nodes } = indexOf(graph)
+  const links = reply.links.map(link => {
+    const { nodeId, portId } = link.from
+    const isWholeCard =
+      activeOnly &&
+      portId === 'outputs' &&
+      link.to.portId === 'reference' &&
+      selectedNodeIds.includes(nodeId) &&
+      nodes.get(nodeId)?.kind === 'image-display'
+    return isWholeCard ? { ...link, from: { nodeId, portId: 'output' } } : link
+  })
+
+  const [selected] = selectedNodeIds
+  const isOnePicture = selectedNodeIds.length === 1 && assetIds.length === 1
+  if (!edited || !isOnePicture || !changesPicture.test(text)) return { ...reply, links }
+  const hasPicture = links.some(
+    ({ from, to }) =>
+      to.nodeId === edited.id &&
+      (to.portId === 'reference' || (to.portId === 'source' && from.nodeId === selected)),
+  )
+  const forgotten = hasPicture ? undefined : referenceTo(graph, edited.id, selected)
+  return { ...reply, links: forgotten ? [...links, forgotten] : links }
+}
+
+const forcedTexts = {
+  image: {
+    unavailable: '指定的生图模型不可用，请重新选择。',
+    isOther: '已有节点的模型与指定模型不同，请新建生图节点。',
+  },
+  video: {
+    unavailable: '指定的视频模型不可用，请重新选择。',
+    isOther: '已有节点的视频模型与指定模型不同，请新建视频节点。',
+  },
+} as const
+
+/** Gives new picture or video nodes the model that the user chose for this turn. */
+export function forceModel(
+  reply: WorkflowReply,
+  graph: Dataflow,
+  media: MediaKind,
+  modelId: Id,
+  models: readonly ModelEntry[],
+): WorkflowReply {
+  if (reply.questions.length > 0) return reply
+  const texts = forcedTexts[media]
+  const offered = findOffered(models, media, modelId)
+  if (!offered) throw new Error(texts.unavailable)
+
+  const present = indexOf(graph).nodes
+  for (const id of reply.run) {
+    const node = present.get(id)
+    if (!node || mediaOfKind(node.kind) !== media) continue
+    const wanted = reply.nodes.find(entry => entry.id === id)?.modelId ?? modelId
+    if (node.modelId !== modelId || wanted !== modelId) throw new Error(texts.isOther)
+  }
+  const nodes = reply.nodes.map(node => {
+    if (present.has(node.id) || mediaOfKind(node.kind) !== media) return node
+    if (media === 'image' && node.resolution && !hasResolution(offered.model, node.resolution)) {
+      throw new Error('指定的生图模型不支持该分辨率，请重新选择。')
+    }
+    return withKind(node, offered)
+  })
+  return { ...reply, nodes }
+}

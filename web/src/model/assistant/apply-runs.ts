@@ -1,0 +1,59 @@
+import { indexOf } from '../flow/graph-index'
+import { runPrompt } from '../flow/run-inputs'
+import { portValue } from '../flow/values'
+import { withEmptyResult } from '../graph/results'
+import { isAiKind, isImageKind, isVideoKind } from '../nodes/kinds'
+import type { Dataflow, DataflowNode, Id, PortRef } from '../types'
+import { isBusy } from './apply-nodes'
+
+/** The AI outputs that a node works with, directly or through other nodes. */
+function aiOutputsBefore(graph: Dataflow, nodeId: Id): PortRef[] {
+  const index = indexOf(graph)
+  const waiting = [nodeId]
+  const found: PortRef[] = []
+  for (const id of waiting) {
+    for (const { from, to } of graph.links) {
+      if (to.nodeId !== id) continue
+      const source = index.nodes.get(from.nodeId)
+      if (!source) continue
+      if (isAiKind(source.kind)) found.push(from)
+      else if (!waiting.includes(from.nodeId)) waiting.push(from.nodeId)
+    }
+  }
+  return found
+}
+
+function hasOutput(graph: Dataflow, node: DataflowNode, portId: string): boolean {
+  if (isBusy(node)) return false
+  const { assetIds, text } = portValue(graph, node.id, portId)
+  return assetIds.length > 0 || Boolean(text?.trim())
+}
+
+/** Throws for the first node that could not run when its turn comes. */
+function checkRuns(graph: Dataflow, run: readonly Id[]): void {
+  const { nodes } = indexOf(graph)
+  for (const [n, id] of run.entries()) {
+    const node = nodes.get(id)
+    if (run.indexOf(id) < n) throw new Error('工作流不能重复执行同一节点')
+    if (!node || !(isImageKind(node.kind) || isVideoKind(node.kind) || node.kind === 'ai-tts')) {
+      throw new Error('工作流只能执行生图、视频和语音节点')
+    }
+    if (isBusy(node)) throw new Error('已有任务等待完成，请在节点中查询结果')
+    if (!runPrompt(graph, node)) throw new Error('工作流缺少提示词，请补充具体要求')
+    const earlier = run.slice(0, n)
+    for (const { nodeId, portId } of aiOutputsBefore(graph, id)) {
+      const source = nodes.get(nodeId)
+      if (!source || earlier.includes(nodeId) || hasOutput(graph, source, portId)) continue
+      throw new Error(`请先完成上游生成节点「${source.title || '生成任务'}」`)
+    }
+  }
+}
+
+/** Checks the list of nodes to run and gives each a card for its results. */
+export function prepareRuns(graph: Dataflow, run: readonly Id[], newId: () => Id): Dataflow {
+  checkRuns(graph, run)
+  return run.reduce(
+    (now, id) => withEmptyResult(now, id, { nodeId: newId(), linkId: newId() }),
+    graph,
+  )
+}

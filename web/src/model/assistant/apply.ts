@@ -1,0 +1,128 @@
+import { indexOf } from '../flow/graph-index'
+import { checkLink } from '../flow/links'
+import type { Measures } from '../geometry/items'
+import { hasRoomFor, mapNodes, markStale, updateNode } from '../graph/edit'
+import { connect, removeLinks } from '../graph/links'
+import { isWithinCanvas } from '../graph/move'
+import { removeItems } from '../graph/remove'
+import { dataText, withData } from '../nodes/node-data'
+import type { Dataflow, DataflowLink, Id, Point, PortRef } from '../types'
+import { applyGroups, applyNotes } from './apply-items'
+import { applyNodes, isBusy } from './apply-nodes'
+import { prepareRuns } from './apply-runs'
+import type { OfferedModels } from './offered-models'
+import { placeNewNodes } from './placement'
+import type { WorkflowLink, WorkflowReply } from './reply'
+
+export interface ApplyOptions {
+  offered: OfferedModels
+  /** Where new nodes go that have no place of their own. */
+  origin: Point
+  newId: () => Id
+  measures?: Measures
+}
+
+export interface AppliedWorkflow {
+  graph: Dataflow
+  /** The nodes to run, one after another. */
+  run: Id[]
+  created: Id[]
+}
+
+const areUnique = (ids: readonly Id[]) => new Set(ids).size === ids.length
+
+function removeNamed(graph: Dataflow, { nodes, deleteNodes, deleteLinks }: WorkflowReply) {
+  if (!areUnique(deleteNodes) || !areUnique(deleteLinks)) {
+    throw new Error('画布操作包含重复删除项')
+  }
+  if (nodes.some(({ id }) => deleteNodes.includes(id))) {
+    throw new Error('同一节点不能同时修改和删除')
+  }
+  const index = indexOf(graph)
+  const isThere =
+    deleteNodes.every(id => index.nodes.has(id)) && deleteLinks.every(id => index.linkIds.has(id))
+  if (!isThere) throw new Error('要删除的画布内容已不存在')
+  const removed = graph.nodes.filter(({ id }) => deleteNodes.includes(id))
+  // Nobody could ask for a paid result any more.
+  if (removed.some(isBusy)) throw new Error('已有任务等待完成，请在节点中查询结果')
+  return removeItems(removeLinks(graph, deleteLinks), deleteNodes)
+}
+
+const samePort = (a: PortRef, b: PortRef) => a.nodeId === b.nodeId && a.portId === b.portId
+
+/** Wired references join those that a node holds itself. */
+function joinReferences(graph: Dataflow, nodeId: Id): Dataflow {
+  const isWired = indexOf(graph).linksInto({ nodeId, portId: 'reference' }).length > 0
+  return updateNode(graph, nodeId, node =>
+    isWired && node.referenceAssetIds?.length && dataText(node, 'imageMode') !== 'append'
+      ? withData(node, { imageMode: 'append' })
+      : node,
+  )
+}
+
+function applyLinks(
+  graph: Dataflow,
+  links: readonly WorkflowLink[],
+  ids: ReadonlyMap<string, Id>,
+  newId: () => Id,
+): Dataflow {
+  const real = ({ nodeId, portId }: PortRef) => ({ nodeId: ids.get(nodeId) ?? nodeId, portId })
+  return links.reduce((now, { from, to }) => {
+    const link: DataflowLink = { id: newId(), from: real(from), to: real(to) }
+    // Models like to repeat the links that they were told of.
+    const isThere = now.links.some(
+      present => samePort(present.from, link.from) && samePort(present.to, link.to),
+    )
+    if (isThere) return now
+    const check = checkLink(now, link)
+    if (!check.ok) throw new Error(`工作流连线无效：${check.reason}`)
+    return joinReferences(connect(now, link), link.to.nodeId)
+  }, graph)
+}
+
+function checkRoom(before: Dataflow, after: Dataflow): void {
+  const more = (part: 'nodes' | 'links' | 'notes' | 'groups') =>
+    Math.max(0, (after[part]?.length ?? 0) - (before[part]?.length ?? 0))
+  const added = {
+    nodes: more('nodes'),
+    links: more('links'),
+    notes: more('notes'),
+    groups: more('groups'),
+  }
+  if (!hasRoomFor(before, added)) throw new Error('画布节点或连线已达到数量上限')
+}
+
+/**
+ * Carries out what a checked reply wants on the canvas, all of it in one new graph. Throws the message for the user when
+ * any part of it cannot be done; nothing is done then.
+ */
+export function applyWorkflow(
+  graph: Dataflow,
+  reply: WorkflowReply,
+  { offered, origin, newId, measures }: ApplyOptions,
+): AppliedWorkflow {
+  const { nodes, notes, groups, links, wireStyle } = reply
+  const applied = applyNodes(removeNamed(graph, reply), nodes, { offered, origin, newId })
+  const ids = new Map(applied.ids)
+  const noted = applyNotes(applied.graph, notes, ids, newId)
+  const grouped = applyGroups(noted, graph.groups ?? [], groups, ids, newId)
+  const styled = wireStyle ? { ...grouped, wireStyle } : grouped
+  const linked = markStale(applyLinks(styled, links, ids, newId), applied.changed)
+
+  const run = reply.run.map(id => ids.get(id) ?? id)
+  const prepared = prepareRuns(linked, run, newId)
+  checkRoom(graph, prepared)
+
+  const present = indexOf(graph).nodes
+  const created = prepared.nodes.filter(({ id }) => !present.has(id)).map(({ id }) => id)
+  const placed = new Set(nodes.filter(({ position }) => position).map(({ id }) => ids.get(id)))
+  const movable = new Set(created.filter(id => !placed.has(id)))
+  const laidOut = placeNewNodes(prepared, movable, measures)
+  if (!isWithinCanvas(laidOut)) throw new Error('新增节点超出画布范围')
+
+  // What was wired up just now has not become outdated.
+  const finished = mapNodes(laidOut, node =>
+    node.status === 'stale' && !present.has(node.id) ? { ...node, status: 'idle' } : node,
+  )
+  return { graph: finished, run, created }
+}

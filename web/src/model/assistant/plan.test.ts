@@ -1,0 +1,134 @@
+import { describe, expect, test } from 'vitest'
+import type { ModelEntry } from '../models/catalog'
+import { graphOf, node } from '../sample-graph'
+import { type PlanStep, planStatus, planSteps, planTitle, quoteCost } from './plan'
+import { photoId, poster, tidied, watercolour } from './recorded-replies'
+import { parseWorkflowReply } from './reply'
+
+const parse = (answer: string | object) =>
+  parseWorkflowReply(
+    typeof answer === 'string' ? answer : JSON.stringify({ reply: '好', ...answer }),
+  )
+const graph = graphOf([
+  node(photoId, 'ai-image-openai', {
+    title: '封面',
+    prompt: '山',
+    modelId: 'gpt',
+    data: { resolution: '2K', quantity: 3, aspectRatio: '16:9' },
+  }),
+])
+
+test.each<[string, string | object, string[]]>([
+  [
+    'a poster and a film',
+    poster,
+    ['设置 4 个节点，连接 3 条线', '生成 · 海报 · 2 张 · 3:4 · 2K', '生成 · 短片\n镜头缓缓推近'],
+  ],
+  [
+    'a crop',
+    watercolour,
+    ['裁切 1 份素材', '设置 1 个节点，连接 1 条线', '生成 · 水彩 · 1 张\n水彩风格', '打开图像对比'],
+  ],
+  [
+    'tidying up',
+    tidied,
+    [
+      '设置 1 个节点，删除 1 个节点，更新备注，更新分组，删除 1 条备注，删除 1 个分组，调整连线样式',
+    ],
+  ],
+  ['a node as it stands', { run: [photoId] }, ['生成 · 封面 · 3 张 · 16:9 · 2K\n山']],
+  [
+    'a node without a name',
+    { run: ['n'], nodes: [{ id: 'n', kind: 'ai-tts' }] },
+    ['设置 1 个节点', '生成 · 任务 1'],
+  ],
+  ['words alone', {}, []],
+])('the steps of %s', (_, answer, labels) => {
+  const steps = planSteps(parse(answer), graph)
+  expect(steps.map(({ label }) => label)).toEqual(labels)
+  expect(steps.every(({ status }) => status === 'waiting')).toBe(true)
+})
+
+test('a long label is cut', () => {
+  const nodes = [
+    {
+      id: 'n',
+      kind: 'ai-image-openai',
+      title: '字'.repeat(120),
+      prompt: '山'.repeat(200),
+      resolution: 'x'.repeat(50),
+    },
+  ]
+  const [, { label }] = planSteps(parse({ nodes, run: ['n'] }), graph)
+  expect(label).toHaveLength(160)
+  expect(label).toContain(`生成 · ${'字'.repeat(36)} · 1 张`)
+  expect(planTitle(parse(poster))).toBe('咖啡店海报与短片')
+  expect(planTitle(parse(tidied))).toBe('画布操作')
+})
+
+test.each<[string, PlanStep['status'][], Parameters<typeof planStatus>[1]?]>([
+  ['待确认', ['waiting'], { isAwaiting: true }],
+  ['执行失败', ['done', 'failed']],
+  ['已停止', ['done', 'stopped', 'waiting']],
+  ['执行已中断', ['done', 'running']],
+  ['已完成 1/3 步', ['done', 'running', 'waiting'], { isActive: true }],
+  ['已完成', ['done', 'done']],
+  ['已中断', ['done', 'waiting']],
+  ['未执行', ['waiting', 'waiting']],
+])('a plan is “%s”: %j', (expected, statuses, turn) => {
+  const steps = statuses.map((status, n) => ({ id: String(n), label: '', status }))
+  expect(planStatus({ title: '', steps }, turn)).toBe(expected)
+})
+
+describe('cost', () => {
+  const models: ModelEntry[] = [
+    {
+      id: 'gpt',
+      label: 'GPT',
+      series: 'openai',
+      defaultResolution: '1K',
+      resolutions: ['1K', '2K', '4K'],
+      imagePricesYuan: { '1K': 0.24, '2K': 0.5, '4K': null },
+    },
+    {
+      id: 'free',
+      label: '免费',
+      series: 'qwen',
+      imagePricesYuan: { '1K': 0 },
+      resolutions: ['1K'],
+    },
+    { id: 'cheap', series: 'flux', imagePricesYuan: { '1K': 0.002 }, resolutions: ['1K'] },
+    { id: 'unpriced', series: 'luma', pricePerImageYuanMin: 1 },
+    { id: 'h3', mediaKind: 'video', imagePricesYuan: { '1K': 1 }, resolutions: ['1K'] },
+  ]
+  const offered = { models, modelDefaults: { image: 'gpt' } }
+  const quote = (...nodes: object[]) => {
+    const entries = nodes.map((fields, n) => ({ id: `n${n}`, kind: 'ai-image-openai', ...fields }))
+    const answer = parse({ nodes: entries, run: entries.map(({ id }) => id) })
+    const { tasks, amount } = quoteCost(answer, graph, offered)
+    return [...tasks.map(({ label }) => label), amount]
+  }
+
+  test.each([
+    [
+      [{}, { quantity: 2, resolution: '2K' }],
+      ['GPT · 1K · 1 张', 'GPT · 2K · 2 张', '预计 ¥1.24'],
+    ],
+    [[{ resolution: '4K' }], ['GPT · 4K · 1 张', '暂无法估价']],
+    [[{ modelId: 'free' }], ['免费 · 1K · 1 张', '预计 ¥0.00']],
+    [[{ modelId: 'cheap', quantity: 4 }], ['图像生成 · 1K · 4 张', '预计 < ¥0.01']],
+    [
+      [{}, { modelId: 'unpriced' }],
+      ['GPT · 1K · 1 张', '图像生成 · 1 张', '暂无法估价'],
+    ],
+    [[{ kind: 'ai-video-minimax' }], ['视频生成 · 1K', '暂无法估价']],
+    [[{ kind: 'ai-tts' }], ['语音合成', '暂无法估价']],
+  ])('%j', (nodes, expected) => expect(quote(...nodes)).toEqual(expected))
+
+  test('of a node as it stands', () => {
+    expect(quoteCost(parse({ run: [photoId] }), graph, offered)).toEqual({
+      tasks: [{ label: 'GPT · 2K · 3 张', cost: 1.5 }],
+      amount: '预计 ¥1.50',
+    })
+  })
+})

@@ -1,0 +1,75 @@
+import { Play } from 'lucide-react'
+import { memo } from 'react'
+import { type HistoryEntry, historyFileUrl } from '../../api/history'
+import { CachedImage } from '../../ui/CachedImage'
+import { Icon } from '../../ui/Icon'
+import { Link } from '../../ui/Link'
+import { RegisterMark } from '../../ui/RegisterMark'
+import { TrimMarks } from '../../ui/TrimMarks'
+import { editorHref } from '../library/CanvasCard'
+import { CanvasCover } from '../library/CanvasCover'
+import { updatedAt } from '../library/updated-at'
+import { coverOf, isVideo, statusLabels, timeOf, titleOf } from './entries'
+
+interface Props {
+  entry: HistoryEntry
+  onOpen: (entry: HistoryEntry) => void
+}
+
+/** A canvas leads to the editor, everything else opens its record. */
+export const WorkCard = memo(function WorkCard({ entry, onOpen }: Props) {
+  const { aiCanvas: canvas } = entry
+  const content = (
+    <>
+      {canvas ? <CanvasCover canvas={canvas} /> : <Cover entry={entry} />}
+      <Caption entry={entry} />
+      <TrimMarks />
+    </>
+  )
+  return canvas ? (
+    <Link className="work" href={`${editorHref}?id=${encodeURIComponent(canvas.id)}`}>
+      {content}
+    </Link>
+  ) : (
+    <button type="button" className="work" onClick={() => onOpen(entry)}>
+      {content}
+    </button>
+  )
+})
+
+function Cover({ entry }: { entry: HistoryEntry }) {
+  const cover = coverOf(entry)
+  return (
+    <div className="cover">
+      {cover && !isVideo(cover) ? (
+        <div className="prints">
+          <div>
+            <CachedImage src={historyFileUrl(cover.id, { width: 512 })} alt="" />
+          </div>
+        </div>
+      ) : (
+        <div className="paper is-empty">
+          {cover ? <Icon of={Play} size={20} /> : <RegisterMark />}
+        </div>
+      )}
+    </div>
+  )
+}
+
+function Caption({ entry }: { entry: HistoryEntry }) {
+  const time = timeOf(entry)
+  return (
+    <>
+      <span className="work-title">
+        <small>{entry.aiCanvas ? '画布' : '生成'}</small>
+        <span className="clip">{titleOf(entry)}</span>
+      </span>
+      <span className="work-state">
+        <time className="num" dateTime={time}>
+          {updatedAt(time)}
+        </time>
+        <span data-status={entry.status}>{statusLabels[entry.status] ?? entry.status}</span>
+      </span>
+    </>
+  )
+}

@@ -1,0 +1,36 @@
+import type { HistoryEntry, HistoryFile } from '../../api/history'
+
+/** An entry that comes again, since newer works have moved it down, keeps its place and takes the new content. */
+export function mergeEntries(known: HistoryEntry[], more: HistoryEntry[]): HistoryEntry[] {
+  const byId = new Map(known.map(entry => [entry.id, entry]))
+  for (const entry of more) byId.set(entry.id, entry)
+  return [...byId.values()]
+}
+
+export const isVideo = ({ mimeType }: HistoryFile) => mimeType.startsWith('video/')
+
+/** The results of a work in their order. */
+export function outputsOf({ assets }: HistoryEntry): HistoryFile[] {
+  const age = ({ createdAt = '' }: HistoryFile) => createdAt
+  return assets
+    .filter(({ kind }) => kind === 'output')
+    .sort((a, b) => a.sortOrder - b.sortOrder || (age(a) < age(b) ? -1 : age(a) > age(b) ? 1 : 0))
+}
+
+/** What stands for a work in the list: its first picture, else its first film. */
+export function coverOf(entry: HistoryEntry): HistoryFile | undefined {
+  const outputs = outputsOf(entry)
+  return outputs.find(file => !isVideo(file)) ?? outputs[0]
+}
+
+export const titleOf = ({ aiCanvas, prompt }: HistoryEntry) =>
+  aiCanvas?.title || prompt || '生成记录'
+
+export const timeOf = ({ completedAt, submittedAt }: HistoryEntry) =>
+  completedAt ?? submittedAt ?? ''
+
+export const statusLabels: Record<string, string> = {
+  success: '已完成',
+  partial: '部分完成',
+  failed: '失败',
+}

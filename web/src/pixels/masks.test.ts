@@ -1,0 +1,208 @@
+import { describe, expect, test } from 'vitest'
+import type { Stroke } from '../model/edits/selection'
+import { blendThroughMask } from './blend'
+import { drawStroke, rasterizeSelection, selectionMask } from './draw-stroke'
+import { featherMask, featherPreview } from './feather'
+import {
+  combineMasks,
+  emptyMask,
+  greyPixels,
+  type Mask,
+  readMask,
+  resizeMask,
+  selectedBox,
+  tint,
+} from './mask'
+
+/** One digit for each pixel: 0 for none, 9 for all. */
+const picture = ({ width, data }: Mask) =>
+  Array.from(data, value => Math.round((value / 255) * 9))
+    .join('')
+    .match(new RegExp(`.{${width}}`, 'g'))
+
+const maskOf = (...rows: string[]): Mask => ({
+  width: rows[0].length,
+  height: rows.length,
+  data: Uint8Array.from(rows.join(''), digit => Math.round((Number(digit) / 9) * 255)),
+})
+
+const at = (x: number, y: number) => ({ x, y })
+const draw = (mask: Mask, ...strokes: Partial<Stroke>[]) => {
+  for (const stroke of strokes) drawStroke(mask, { width: 1, points: [], ...stroke })
+  return picture(mask)
+}
+
+describe('tools', () => {
+  test.each<[string, Partial<Stroke>[], string[]]>([
+    [
+      'a rectangle, whichever corner came first',
+      [{ shape: 'rectangle', points: [at(4, 3), at(9, 9), at(1, 1)] }],
+      ['00000', '09990', '09990', '00000', '00000'],
+    ],
+    [
+      'a part of a pixel',
+      [{ shape: 'rectangle', points: [at(0.5, 0), at(2, 1)] }],
+      ['59000', '00000', '00000', '00000', '00000'],
+    ],
+    [
+      'an ellipse',
+      [{ shape: 'ellipse', points: [at(0, 0), at(5, 5)] }],
+      ['17971', '79997', '99999', '79997', '17971'],
+    ],
+    [
+      'no ellipse without a height',
+      [{ shape: 'ellipse', points: [at(0, 2), at(5, 2)] }],
+      Array(5).fill('00000'),
+    ],
+    [
+      'a lasso that closes itself',
+      [{ shape: 'lasso', points: [at(0, 0), at(4, 0), at(4, 4), at(0, 4)] }],
+      ['99990', '99990', '99990', '99990', '00000'],
+    ],
+    [
+      'a lasso that leaves the picture',
+      [{ shape: 'lasso', points: [at(3, -5), at(9, -5), at(9, 9), at(3, 9)] }],
+      Array(5).fill('00099'),
+    ],
+    [
+      'what is taken away again',
+      [
+        { shape: 'rectangle', points: [at(0, 0), at(5, 5)] },
+        { shape: 'rectangle', points: [at(1, 1), at(4, 4)], operation: 'subtract' },
+      ],
+      ['99999', '90009', '90009', '90009', '99999'],
+    ],
+  ])('%s', (_, strokes, expected) => {
+    expect(draw(emptyMask({ width: 5, height: 5 }), ...strokes)).toEqual(expected)
+  })
+
+  test('a brush has round ends and no seams', () => {
+    const whole = emptyMask({ width: 40, height: 20 })
+    draw(whole, { width: 10, points: [at(10, 10), at(30, 10)] })
+    const inPieces = emptyMask(whole)
+    draw(inPieces, {
+      width: 10,
+      points: [at(10, 10), at(17, 10), at(17, 10), at(22.5, 10), at(30, 10)],
+    })
+    expect(inPieces).toEqual(whole)
+    expect(selectedBox(whole)).toEqual({ x: 5, y: 5, width: 30, height: 10 })
+    const area = whole.data.reduce((sum, value) => sum + value, 0) / 255
+    expect(area).toBeCloseTo(20 * 10 + Math.PI * 25, 0)
+
+    const dab = emptyMask({ width: 9, height: 9 })
+    draw(dab, { width: 4, points: [at(4.5, 4.5)] })
+    expect(selectedBox(dab)).toEqual({ x: 2, y: 2, width: 5, height: 5 })
+  })
+
+  test('slanted brush strokes are as wide as the brush', () => {
+    const mask = emptyMask({ width: 100, height: 100 })
+    draw(mask, { width: 10, points: [at(20, 20), at(80, 65)] })
+    const area = mask.data.reduce((sum, value) => sum + value, 0) / 255
+    expect(area / (75 * 10 + Math.PI * 25)).toBeCloseTo(1, 2)
+  })
+})
+
+describe('selections', () => {
+  const size = { width: 200, height: 100 }
+  const rect = { x: 10, y: 20, width: 30, height: 40 }
+  const strokes: Stroke[] = [{ width: 2, points: [at(100, 50)] }]
+
+  test('a rectangle counts for its own tool only', () => {
+    const boxOf = (tool: 'rectangle' | 'brush') =>
+      selectedBox(rasterizeSelection(size, { tool, rect, strokes }))
+    expect(boxOf('rectangle')).toEqual(rect)
+    expect(boxOf('brush')).toEqual({ x: 99, y: 49, width: 2, height: 2 })
+  })
+
+  test('marks select their surroundings, and nothing is refused', () => {
+    const nothing = { tool: 'rectangle' as const, rect: null, strokes: [] }
+    expect(selectedBox(selectionMask(size, nothing, [at(50, 50)]))).toEqual({
+      x: 26,
+      y: 26,
+      width: 48,
+      height: 48,
+    })
+    expect(() => selectionMask(size, nothing)).toThrow('请先框选或涂抹要修改的区域')
+  })
+})
+
+test('a mask goes into a picture and comes back', () => {
+  const mask = maskOf('036', '990')
+  expect(readMask(greyPixels(mask), mask, 'red')).toEqual(mask)
+  const drawn = tint(mask, [155, 94, 232])
+  expect([...drawn.slice(8, 12)]).toEqual([155, 94, 232, 170])
+  expect(readMask(drawn, mask, 'alpha')).toEqual(mask)
+  expect(tint(mask, [235, 50, 50], { opacity: 0.4 })[15]).toBe(102)
+  expect(tint(mask, [255, 255, 255], { isInverted: true })[15]).toBe(0)
+  expect(() => readMask(drawn, { width: 3, height: 3 }, 'red')).toThrow('选区尺寸无效')
+})
+
+test('masks are joined, taken away and fitted to another size', () => {
+  const [a, b] = [maskOf('0990'), maskOf('0099')]
+  expect(picture(combineMasks(a, b))).toEqual(['0999'])
+  expect(picture(combineMasks(a, b, 'subtract'))).toEqual(['0900'])
+  expect(picture(resizeMask(maskOf('09', '09'), { width: 4, height: 1 }))).toEqual(['0279'])
+  expect(picture(resizeMask(maskOf('0099', '0099'), { width: 2, height: 1 }))).toEqual(['09'])
+})
+
+describe('soft edges', () => {
+  /** The distances of every pixel by the plain rule, without boxes and halves. */
+  function byRule({ width, height, data }: Mask, percent: number): number[] {
+    const mask = { width, height, data }
+    const box = selectedBox(mask)
+    if (!box) return [...data]
+    const reach = (Math.min(box.width, box.height) * percent) / 100
+    const distance = new Float64Array(data.length)
+    const pass = (by: 1 | -1) => {
+      const start = by > 0 ? 0 : data.length - 1
+      for (let i = start; i >= 0 && i < data.length; i += by) {
+        const [x, y] = [i % width, Math.floor(i / width)]
+        const isFirst = (place: number, count: number) => place === (by > 0 ? 0 : count - 1)
+        const beside = isFirst(x, width) ? 0.5 : distance[i - by] + 1
+        const above = isFirst(y, height) ? 0.5 : distance[i - by * width] + 1
+        const found = data[i] ? Math.min(beside, above) : 0
+        distance[i] = by > 0 ? found : Math.min(distance[i], found)
+      }
+    }
+    pass(1)
+    pass(-1)
+    return Array.from(data, (value, i) => {
+      const t = Math.min(1, distance[i] / reach)
+      return Math.round(value * t * t * (3 - 2 * t))
+    })
+  }
+
+  test.each([
+    ['inside the picture', [at(4, 5), at(30, 28)]],
+    ['at its edges', [at(-5, -5), at(20, 50)]],
+    ['everywhere', [at(-5, -5), at(50, 50)]],
+  ])('%s', (_, points) => {
+    const mask = emptyMask({ width: 40, height: 33 })
+    draw(
+      mask,
+      { shape: 'ellipse', points },
+      { shape: 'rectangle', points: [at(10, 10), at(13, 12)], operation: 'subtract' },
+    )
+    expect([...featherMask(mask, 25).data]).toEqual(byRule(mask, 25))
+  })
+
+  test('none when nothing is selected or nothing is to fade', () => {
+    const mask = maskOf('0990')
+    expect(featherMask(mask, 0)).toBe(mask)
+    expect(featherMask(maskOf('000'), 25).data).toEqual(new Uint8Array(3))
+  })
+
+  test('show where the selection fades', () => {
+    const pixels = featherPreview(maskOf('099'), maskOf('059'))
+    expect([...pixels]).toEqual([0, 0, 0, 0, 16, 163, 131, 110, 0, 0, 0, 0])
+  })
+})
+
+test('an edit shows through its mask, see-through pixels included', () => {
+  const rows = (...pixels: number[][]) => new Uint8ClampedArray(pixels.flat())
+  const source = rows([10, 20, 30, 255], [0, 0, 0, 255], [100, 0, 0, 128], [9, 9, 9, 0])
+  const edited = rows([200, 200, 200, 255], [200, 100, 50, 255], [0, 0, 200, 255], [7, 7, 7, 0])
+  blendThroughMask(source, edited, { width: 4, height: 1, data: Uint8Array.of(0, 255, 128, 255) })
+  expect([...source]).toEqual([10, 20, 30, 255, 200, 100, 50, 255, 33, 0, 134, 192, 0, 0, 0, 0])
+  expect(() => blendThroughMask(source, edited, maskOf('999'))).toThrow('编辑结果与原图尺寸不一致')
+})

@@ -1,0 +1,174 @@
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import type { workOnPicture } from '../../src/runs/picture-work'
+import { openPage } from './chromium'
+import { startDevServer } from './dev-server'
+
+/** Work on whole pictures, in the worker. */
+const addressOf = startDevServer()
+let page: Page & { problems: string[] }
+
+interface Tools {
+  work: typeof workOnPicture
+  /** A picture with this left half and this right half. */
+  halves(width: number, height: number, left: string, right?: string): Promise<Blob>
+  /** RGBA of some places, and the size. */
+  read(picture: Blob | ImageBitmap, ...places: [number, number][]): Promise<(number[] | string)[]>
+}
+
+declare global {
+  /** In the page. */
+  var tools: Tools
+}
+
+beforeAll(async () => {
+  page = await openPage()
+  await page.goto(addressOf('/src/ui/gallery.html'))
+  // The test runner would rewrite an import inside of a function.
+  await page.addScriptTag({
+    type: 'module',
+    content: `import { workOnPicture } from '/src/runs/picture-work/index.ts'
+      globalThis.workOnPicture = workOnPicture`,
+  })
+  await page.waitForFunction(() => 'workOnPicture' in globalThis)
+  await page.evaluate(() => {
+    const { workOnPicture: work } = globalThis as unknown as { workOnPicture: Tools['work'] }
+    const made: Tools = {
+      work,
+      async halves(width, height, left, right = left) {
+        const canvas = new OffscreenCanvas(width, height)
+        const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D
+        context.fillStyle = left
+        context.fillRect(0, 0, width / 2, height)
+        context.fillStyle = right
+        context.fillRect(width / 2, 0, width / 2, height)
+        return canvas.convertToBlob()
+      },
+      async read(picture, ...places) {
+        const bitmap = await createImageBitmap(picture)
+        const { width, height } = bitmap
+        const context = new OffscreenCanvas(width, height).getContext('2d')
+        context?.drawImage(bitmap, 0, 0)
+        const pixels = places.map(([x, y]) => [...(context?.getImageData(x, y, 1, 1).data ?? [])])
+        return [`${width}×${height}`, ...pixels]
+      },
+    }
+    Object.assign(globalThis, { tools: made })
+  })
+})
+
+test('an object is erased where it was selected, and the source stays as it is elsewhere', async () => {
+  const answer = await page.evaluate(async () => {
+    const { work, halves, read } = globalThis.tools
+    const size = { width: 40, height: 20 }
+    const source = await halves(40, 20, 'rgb(200, 0, 0)')
+    const mask = await halves(40, 20, '#000', '#fff')
+    const edited = await halves(80, 40, 'rgb(0, 0, 250)')
+    const hard = await work('composeErase', [source, edited, mask, size, 0])
+    const soft = await work('composeErase', [source, edited, mask, size, 25])
+    const wide = await halves(84, 40, '#00f')
+    const refusal = await work('composeErase', [source, wide, mask, size, 0]).catch(String)
+    return [
+      ...(await read(hard, [0, 0], [19, 10], [20, 10])),
+      ...(await read(soft, [19, 10], [20, 10], [29, 10])),
+      refusal,
+    ]
+  })
+  expect(answer).toEqual([
+    '40×20',
+    [200, 0, 0, 255],
+    [200, 0, 0, 255],
+    [0, 0, 250, 255],
+    '40×20',
+    [200, 0, 0, 255],
+    [179, 0, 26, 255],
+    [0, 0, 250, 255],
+    'Error: 模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成',
+  ])
+})
+
+test('selections go out in the form that a model takes', async () => {
+  const answer = await page.evaluate(async () => {
+    const { work, halves, read } = globalThis.tools
+    const size = { width: 100, height: 60 }
+    const rect = { x: 50, y: 0, width: 50, height: 60 }
+    const selection = { tool: 'rectangle' as const, rect, strokes: [] }
+    const mask = await work('drawSelection', [size, selection])
+    const source = await halves(100, 60, 'rgb(10, 200, 10)')
+    const fading = await work('previewFeather', [size, selection, 10])
+    const marks = [{ id: 'a', index: 1, x: 30, y: 30, note: '' }]
+    return [
+      ...(await read(mask, [49, 5], [50, 5])),
+      ...(await read(await work('makeNativeMask', [mask, size]), [49, 5], [50, 5])),
+      ...(await read(await work('drawVeil', [source, mask, size]), [49, 5], [50, 5])),
+      ...(await read(await work('drawMarks', [source, size, marks]), [5, 5], [20, 30])),
+      ...(await read(fading, [49, 30], [52, 30], [70, 30])),
+    ]
+  })
+  expect(answer).toEqual([
+    '100×60',
+    [0, 0, 0, 255],
+    [255, 255, 255, 255],
+    '100×60',
+    [255, 255, 255, 255],
+    [0, 0, 0, 0],
+    '100×60',
+    [10, 200, 10, 255],
+    [100, 140, 26, 255],
+    '100×60',
+    [10, 200, 10, 255],
+    [227, 78, 66, 255],
+    '100×60',
+    [0, 0, 0, 0],
+    [16, 162, 132, 110],
+    [0, 0, 0, 0],
+  ])
+})
+
+test('a region comes back into its picture, and layers lie over each other', async () => {
+  const answer = await page.evaluate(async () => {
+    const { work, halves, read } = globalThis.tools
+    const source = await halves(40, 20, '#fff')
+    const edited = await halves(100, 100, '#000')
+    const rect = { x: 10, y: 5, width: 10, height: 10 }
+    const { image, size } = await work('stitchRegion', [source, edited, rect, 0])
+    const outside = { ...rect, x: 35 }
+    const refusal = await work('stitchRegion', [source, edited, outside, 0]).catch(String)
+    const layer = await halves(40, 20, 'transparent', '#f00')
+    return [
+      ...(await read(image, [9, 5], [10, 5], [19, 14], [20, 14])),
+      size,
+      refusal,
+      ...(await read(await work('flatten', [[source, layer], size]), [0, 0], [39, 0])),
+    ]
+  })
+  const [white, black, red] = [
+    [255, 255, 255, 255],
+    [0, 0, 0, 255],
+    [255, 0, 0, 255],
+  ]
+  expect(answer).toEqual([
+    '40×20',
+    white,
+    black,
+    black,
+    white,
+    { width: 40, height: 20 },
+    'Error: 选区超出当前原图尺寸，请重新框选区域',
+    '40×20',
+    white,
+    red,
+  ])
+  expect(page.problems).toEqual([])
+})
+
+test('work that nobody waits for ends', async () => {
+  const answer = await page.evaluate(async () => {
+    const { work } = globalThis.tools
+    const controller = new AbortController()
+    const waiting = work('flatten', [[], { width: 1, height: 1 }], controller.signal)
+    controller.abort()
+    return waiting.catch(error => error.name)
+  })
+  expect(answer).toBe('AbortError')
+})
