@@ -36,6 +36,8 @@ export interface Surface {
 }
 
 const scales = { min: 0.2, max: 8 }
+/** Drawing over a picture takes longer than a frame where no graphics card helps, so the drawing moves along that long. */
+const movedFor = 100
 
 export function createSurface(): Surface {
   const state = createStore<SurfaceState>(() => ({ view: fitted, isDrawing: false }))
@@ -43,6 +45,9 @@ export function createSurface(): Surface {
   let task: () => SurfaceTask
   let room: Size = { width: 0, height: 0 }
   let frame = 0
+  /** Where the picture lay when what lies over it was drawn last; missing when that is out of date. */
+  let drawn: Box | undefined
+  let redrawTimer: ReturnType<typeof setTimeout> | undefined
   let isSpaceHeld = false
   /** One press at a time, with all of its pointer's moves until it ends. */
   let held: (Drawing & { pointer: number }) | undefined
@@ -51,12 +56,16 @@ export function createSurface(): Surface {
     const { picture, listWidth } = task()
     return placeInRoom(picture, room, view, listWidth)
   }
-  const redraw = () => {
+  const schedule = () => {
     frame ||= requestAnimationFrame(draw)
+  }
+  const redraw = () => {
+    drawn = undefined
+    schedule()
   }
   const show = (view: View) => {
     state.setState({ view })
-    redraw()
+    schedule()
   }
 
   function draw(): void {
@@ -69,7 +78,20 @@ export function createSurface(): Surface {
       stage.style.setProperty(`--picture-${name}`, `${value}px`)
     }
     ring.style.setProperty('--ring', `${(brush * width) / picture.width}px`)
-    drawOver?.(openLayer(canvases[0]))
+    if (!drawOver) return
+    const [over] = canvases
+    if (drawn) {
+      const scale = width / drawn.width
+      const [left, top] = [x - drawn.x * scale, y - drawn.y * scale]
+      over.style.transform = `translate(${left}px, ${top}px) scale(${scale})`
+      redrawTimer ??= setTimeout(redraw, movedFor)
+    } else {
+      clearTimeout(redrawTimer)
+      redrawTimer = undefined
+      over.style.transform = ''
+      drawOver(openLayer(over))
+      drawn = { x, y, width, height }
+    }
   }
 
   /** Empties a canvas as large as the room, whose units are pixels of the picture from now on. */
@@ -250,7 +272,10 @@ export function createSurface(): Surface {
         gone.abort()
         observer.disconnect()
         cancelAnimationFrame(frame)
+        clearTimeout(redrawTimer)
         frame = 0
+        drawn = undefined
+        redrawTimer = undefined
         // Browsers keep the pixels until the element is collected, unless it has no size.
         for (const canvas of canvases) canvas.width = 0
         parts = undefined
