@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/places.h"
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -37,7 +39,7 @@ int line_of(const std::string& folder)
 
 TEST(Layers, FoldersIncludeOnlyWhatStandsBelowThem)
 {
-    const fs::path source = SOURCE_DIR "/src";
+    const fs::path source = support::source_dir() + "/src";
     const std::regex include(R"re(^#include "([^"/]+)/)re");
     int seen = 0;
     for (const auto& entry : fs::recursive_directory_iterator(source)) {

@@ -4,6 +4,7 @@
 
 #include "assistant/port_assets.h"
 #include "support/folder.h"
+#include "support/places.h"
 
 namespace {
 
@@ -199,7 +200,8 @@ TEST_F(WorkflowContext, SummarisesNodes)
 /// meant.
 TEST_F(WorkflowContext, NumbersPicturesAsThePageAttachesThem)
 {
-    const Json shared = parse_json(file_text(SOURCE_DIR "/tests/assistant/attached_pictures.json"));
+    const Json shared
+        = parse_json(file_text(support::source_dir() + "/tests/assistant/attached_pictures.json"));
     const Json& dataflow = shared["dataflow"];
     for (const auto& [port, expected] : shared["ports"].items()) {
         const auto dot = port.find('.');

@@ -6,6 +6,7 @@
 #include "base/ids.h"
 #include "records/canvas_assets.h"
 #include "support/canvas_api.h"
+#include "support/places.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ TEST_F(CanvasLibrary, TheTutorialComesBackOnlyWhenItsFileIsGone)
 
 TEST_F(CanvasLibrary, AnEarlierTutorialIsRenewedWhileUntouched)
 {
-    const Json shipped = parse_json(file_text(SOURCE_DIR "/src/canvas/tutorial.json"));
+    const Json shipped = parse_json(file_text(support::source_dir() + "/src/canvas/tutorial.json"));
     Json earlier = shipped["canvas"];
     earlier["ownerId"] = state.user;
     earlier["state"] = shipped["legacyState"];

@@ -10,6 +10,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "support/places.h"
+
 namespace support {
 
 namespace fs = std::filesystem;
@@ -29,7 +31,7 @@ std::vector<char*> pointers(std::vector<std::string>& texts)
 Process::Process(
     const std::string& name, std::vector<std::string> arguments, std::vector<std::string> environment)
 {
-    const std::string program = PROGRAM_DIR "/" + name;
+    const std::string program = support::program_dir() + "/" + name;
     arguments.insert(arguments.begin(), program);
     for (char** variable = environ; *variable; ++variable) environment.emplace_back(*variable);
     const auto argument_list = pointers(arguments);

@@ -10,6 +10,7 @@
 #include "image/draw.h"
 #include "image/resample.h"
 #include "store/files.h"
+#include "support/places.h"
 
 namespace {
 
@@ -97,7 +98,7 @@ void fill_frame(
 
 std::string read_own_file(const std::string& name)
 {
-    return read_file(SOURCE_DIR "/tests/support/ai_services/" + name);
+    return read_file(support::source_dir() + "/tests/support/ai_services/" + name);
 }
 
 PictureSize parse_picture_size(std::string_view text)
