@@ -10,7 +10,7 @@ import { EditableName } from '../../../ui/EditableName'
 import { Icon } from '../../../ui/Icon'
 import { Switch } from '../../../ui/Switch'
 import { useSortable } from '../../../ui/sortable'
-import type { Actions } from '../use-actions'
+import type { Actions } from '../../../ui/use-actions'
 import './connections.css'
 
 interface Props {
