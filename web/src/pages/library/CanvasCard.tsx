@@ -19,7 +19,7 @@ export const CanvasCard = memo(function CanvasCard({ canvas, request, onChange }
       <Link href={canvasAddress(canvas.id)} aria-label={`打开画布 ${canvas.title}`}>
         <CanvasCover key={canvas.revision} canvas={canvas} />
       </Link>
-      <div className="caption">
+      <div className="canvas-caption">
         <CanvasTitle canvas={canvas} request={request} onChange={onChange} />
         <time
           className="num"
