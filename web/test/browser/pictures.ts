@@ -162,7 +162,10 @@ const pictures: Picture[] = [
     path: '/history',
     play: page => page.route('**/pending-downloads', route => route.fulfill({ json: pending })),
     prepare: async page => {
-      await page.getByRole('button', { name: /^生成 保留茶罐与标签/ }).click()
+      await page
+        .getByRole('button', { name: /^生成 晨雾里的远山/ })
+        .first()
+        .click()
       await page.getByText('重试下载图片 2').waitFor()
     },
   },

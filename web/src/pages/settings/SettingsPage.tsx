@@ -39,7 +39,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
         <IconButton icon={ArrowLeft} size={20} label="返回上一层设置" onClick={back} />
         <h1 className="page-title">{settingsTabs.find(({ key }) => key === tab)?.label}</h1>
         {hasTransfer && <TransferButtons transfer={transfer} />}
-        <div ref={setHeading} className="heading-end" />
+        {tab === 'wallet' && <div ref={setHeading} className="heading-end" />}
       </header>
       {hasTransfer && <TransferNote transfer={transfer} />}
       <div
