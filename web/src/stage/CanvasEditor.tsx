@@ -28,6 +28,9 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
   useEffect(() => followFeedback(editor), [editor])
   useEffect(() => editor.work.dispose, [editor])
   useEffect(() => {
+    if (isOpen) editor.jobs.resume()
+  }, [editor, isOpen])
+  useEffect(() => {
     if (!isOpen || !(fitOnOpen || preview)) return
     // Cards tell their sizes a frame after they have been drawn.
     const timer = setTimeout(showAll, 50, editor)

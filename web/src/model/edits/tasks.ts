@@ -1,8 +1,14 @@
+import * as v from 'valibot'
+import { areUnique, finite, id, list, text, whole } from '../document/schema-values'
 import type { Size } from '../geometry/box'
+import { maxPixels } from '../limits'
 import type { ModelEntry } from '../models/catalog'
 import { pickResolution } from '../models/traits'
-import type { Id } from '../types'
+import { dataText } from '../nodes/node-data'
+import { characterCount } from '../text'
+import type { DataflowNode, Id } from '../types'
 import type { ExpandLayout } from './expand-layout'
+import { longestDescription } from './prompts'
 import type { EditAnnotation, ImageSelection } from './selection'
 
 /**
@@ -31,8 +37,6 @@ interface Task {
   assetId: Id
   /** What the user asks for; may be empty. */
   description: string
-  /** In milliseconds. */
-  startedAt: number
   model: TaskModel
 }
 
@@ -41,6 +45,8 @@ export type EditMode = 'annotate' | 'erase' | 'layers' | 'remove-bg'
 /** `width` and `height` are those of the picture in pixels. */
 export interface ImageEditTask extends Task, Size {
   mode: EditMode
+  /** In milliseconds. */
+  startedAt: number
   /** The selection as a stored picture, white where it is selected; empty when there is none. */
   maskAssetId: Id | ''
   selection: ImageSelection
@@ -55,10 +61,12 @@ export interface ImageEditTask extends Task, Size {
 
 export interface ExpandTask extends Task {
   mode: 'expand'
-  targetWidth: number
-  targetHeight: number
+  startedAt?: number
+  /** Of the enlarged picture. Tasks of older canvases may lack what is optional here. */
+  targetWidth?: number
+  targetHeight?: number
   layout: ExpandLayout
-  featherPercent: number
+  featherPercent?: number
 }
 
 export type EditTask = ImageEditTask | ExpandTask
@@ -77,4 +85,118 @@ export const taskModel = (model: ModelEntry, resolution?: string): TaskModel => 
     description: '',
     resolutions: [size],
   }
+}
+
+const longestTask = 50_000
+
+const name = v.pipe(v.string(), v.minLength(1))
+const pixel = v.pipe(finite, v.minValue(0))
+const point = v.object({ x: pixel, y: pixel })
+const percent = v.pipe(finite, v.minValue(0), v.maxValue(25))
+
+const shared = { requestId: id, canvasId: name, assetId: name }
+
+const selection = v.object({
+  tool: v.picklist(['rectangle', 'brush']),
+  rect: v.nullable(v.object({ x: pixel, y: pixel, width: pixel, height: pixel })),
+  strokes: list(
+    v.pipe(
+      v.object({
+        width: v.pipe(finite, v.gtValue(0)),
+        shape: v.optional(v.picklist(['rectangle', 'ellipse', 'lasso'])),
+        operation: v.optional(v.picklist(['add', 'subtract'])),
+        points: list(point, 3000, 1),
+      }),
+      v.check(({ shape, points }) => points.length >= (shape === 'lasso' ? 3 : shape ? 2 : 1)),
+    ),
+    2000,
+  ),
+})
+
+const annotations = v.pipe(
+  list(v.object({ id: name, index: whole(1), x: whole(0), y: whole(0), note: text(1000) }), 40),
+  v.check(marks => areUnique(marks.map(mark => mark.id))),
+  v.check(marks => areUnique(marks.map(mark => mark.index))),
+)
+
+const imageEditTask = v.pipe(
+  v.object({
+    ...shared,
+    startedAt: finite,
+    mode: v.picklist(['annotate', 'erase', 'layers', 'remove-bg']),
+    maskAssetId: v.string(),
+    description: text(longestDescription),
+    model: v.object({ id: name, label: v.string(), defaultResolution: v.string() }),
+    width: whole(1),
+    height: whole(1),
+    selection,
+    annotations,
+    featherPercent: percent,
+    layerMaxImages: v.optional(whole(2, 100)),
+    cutoutSubject: v.optional(text(500)),
+  }),
+  v.check(({ width, height }) => width * height <= maxPixels),
+  v.check(task => task.annotations.every(({ x, y }) => x < task.width && y < task.height)),
+)
+
+/** Older canvases hold tasks of this kind without some of its members. */
+const expandTask = v.object({
+  ...shared,
+  startedAt: v.optional(finite),
+  description: v.string(),
+  model: v.object({
+    id: v.string(),
+    label: v.string(),
+    providerId: v.string(),
+    defaultResolution: v.string(),
+  }),
+  targetWidth: v.optional(whole(1)),
+  targetHeight: v.optional(whole(1)),
+  featherPercent: v.optional(percent),
+  layout: v.object({
+    x: finite,
+    y: finite,
+    margins: v.object({ left: pixel, right: pixel, top: pixel, bottom: pixel }),
+  }),
+})
+
+const isImageEdit = (task: unknown): task is ImageEditTask => v.is(imageEditTask, task)
+const isExpansion = (task: unknown): task is Omit<ExpandTask, 'mode'> => v.is(expandTask, task)
+
+/** The text that a node keeps. Throws when it could not be read again: what is paid must be found. */
+export function taskText(task: EditTask): string {
+  const written = JSON.stringify(task)
+  if (characterCount(written) > longestTask) throw new Error('编辑内容过多，请精简后再生成')
+  if (!(task.mode === 'expand' ? isExpansion(task) : isImageEdit(task))) {
+    throw new Error('编辑内容无效，请重新编辑')
+  }
+  return written
+}
+
+function parsed(written: string): unknown {
+  try {
+    return JSON.parse(written)
+  } catch {
+    return undefined
+  }
+}
+
+/** The order that the expand editor of a node has placed and not brought in yet. */
+export function expandTaskOf(node: DataflowNode): ExpandTask | undefined {
+  const task = parsed(dataText(node, 'expandTask'))
+  return isExpansion(task) ? { ...task, mode: 'expand' } : undefined
+}
+
+/** The edit that a card waits for, or that its picture came from. */
+export function editTaskOf(node: DataflowNode): EditTask | undefined {
+  const task = parsed(dataText(node, 'imageEditJob'))
+  const isOwn = (found: EditTask) =>
+    found.assetId === dataText(node, 'editOriginalId') &&
+    found.requestId === dataText(node, 'generationRequestId') &&
+    found.mode === dataText(node, 'editModeName')
+  if (isImageEdit(task)) return isOwn(task) ? task : undefined
+  const expansion: EditTask | undefined = isExpansion(task)
+    ? { ...task, mode: 'expand' }
+    : undefined
+  return expansion && isOwn(expansion) ? expansion : undefined
 }

@@ -1,0 +1,114 @@
+import { uploadAsset } from '../../api/assets'
+import {
+  type GenerationAnswer,
+  type OutpaintDescriptor,
+  postGeneration,
+  takeResults,
+} from '../../api/generations'
+import type { EditTask, ExpandTask, ImageEditTask } from '../../model/edits/tasks'
+import type { EditedPicture } from '../../model/graph/edit-results'
+import type { Id } from '../../model/types'
+import { pngFile, readFile } from '../picture-files'
+import { waitForGeneration } from '../wait-for-generation'
+import { type EditTools, editForm } from './forms'
+
+export interface OrderOptions {
+  signal: AbortSignal
+  /** The task was ordered before: it is only asked for. */
+  isResumed: boolean
+}
+
+const missing: Readonly<Record<EditTask['mode'], string>> = {
+  annotate: '未收到局部编辑结果',
+  erase: '未收到局部编辑结果',
+  layers: '未收到图像编辑结果',
+  'remove-bg': '未收到图像编辑结果',
+  expand: '没有收到扩图结果',
+}
+
+/** Orders what a task asks for, which must be stored by now, and waits for it. Gives the generation's id. */
+export async function orderEdit(
+  tools: EditTools,
+  task: EditTask,
+  { signal, isResumed }: OrderOptions,
+): Promise<Id> {
+  const submit = async (): Promise<GenerationAnswer> => {
+    const form = await editForm(tools, task, signal)
+    signal.throwIfAborted()
+    return postGeneration(tools.request, form, signal)
+  }
+  const answer = await waitForGeneration(
+    tools.request,
+    task.requestId,
+    signal,
+    isResumed ? undefined : submit,
+  )
+  const { generation, deliveredCount = 0, errors = [], error } = answer
+  if (generation?.id && deliveredCount > 0 && generation.status !== 'failed') return generation.id
+  throw new Error(generation?.errorMessage || errors[0] || error || missing[task.mode])
+}
+
+export const outpaintOf = (
+  { assetId, layout, featherPercent = 5 }: ExpandTask,
+  mode: OutpaintDescriptor['mode'],
+): OutpaintDescriptor => ({ sourceAssetId: assetId, ...layout.margins, mode, featherPercent })
+
+/** Brings the results of a task into its canvas, an erased picture with all that was not selected as it was. */
+export async function takeEdited(
+  tools: EditTools,
+  task: EditTask,
+  generationId: Id,
+  signal: AbortSignal,
+): Promise<EditedPicture[]> {
+  const { request } = tools
+  const outpaint = task.mode === 'expand' ? outpaintOf(task, 'adopt') : undefined
+  const { assets, ...whole } = await takeResults(
+    request,
+    task.canvasId,
+    generationId,
+    outpaint,
+    signal,
+  )
+  if (assets.length === 0) throw new Error(emptyResults(task))
+  if (task.mode === 'erase') return [await keepUnselected(tools, task, assets[0].id, signal)]
+  return Promise.all(
+    assets.map(async ({ id, width = whole.width, height = whole.height }) => {
+      const known =
+        width && height ? { width, height } : await tools.pixels.measure(tools.assetUrl(id))
+      return { assetId: id, ...(known ?? sizeOf(task)) }
+    }),
+  )
+}
+
+function emptyResults({ mode }: EditTask): string {
+  if (mode === 'layers') return '没有收到拆分图层'
+  return mode === 'remove-bg' ? '没有收到去背景结果' : '编辑结果尚未保存，请查询原任务'
+}
+
+const sizeOf = (task: EditTask) =>
+  task.mode === 'expand'
+    ? { width: task.targetWidth ?? 1, height: task.targetHeight ?? 1 }
+    : { width: task.width, height: task.height }
+
+/** Puts what the model painted into the source, softly and only where it was selected. */
+async function keepUnselected(
+  { request, assetUrl, pixels }: EditTools,
+  task: ImageEditTask,
+  editedId: Id,
+  signal: AbortSignal,
+): Promise<EditedPicture> {
+  const { width, height, featherPercent } = task
+  const size = { width, height }
+  const [source, edited, mask] = await Promise.all([
+    readFile(request, assetUrl(task.assetId), '无法读取原图', signal),
+    readFile(request, assetUrl(editedId), '编辑结果无法读取，请查询原任务', signal),
+    readFile(request, assetUrl(task.maskAssetId), '蒙版无法读取', signal),
+  ])
+  const composed = await pixels.workOnPicture(
+    'composeErase',
+    [source, edited, mask, size, featherPercent],
+    signal,
+  )
+  const { assetId } = await uploadAsset(request, task.canvasId, pngFile(composed, 'erase.png'))
+  return { assetId, ...size }
+}
