@@ -24,10 +24,9 @@ const packagesOfModel = ['valibot']
 const root = import.meta.dirname
 const files = readdirSync(root, { recursive: true, encoding: 'utf8' })
 const read = (file: string) => readFileSync(join(root, file), 'utf8')
+const layerOf = (path: string) => layers.findIndex(folders => folders.includes(path.split('/')[0]))
 
 test('imports follow the order of the folders', () => {
-  const layerOf = (path: string) =>
-    layers.findIndex(folders => folders.includes(path.split('/')[0]))
   const wrong: string[] = []
   for (const file of files.filter(name => /\/.*(?<!\.test)\.tsx?$/.test(name))) {
     const [folder] = file.split('/')
@@ -54,6 +53,43 @@ test('colours stand in the tokens only', () => {
         .replace(/\/\*.*?\*\//gs, '')
         .matchAll(raw),
     ].map(([, colour]) => `${name}: ${colour}`),
+  )
+  expect(found).toEqual([])
+})
+
+/** The classes that a style sheet is about, and which of them it styles wherever they stand. */
+function styledClasses(sheet: string) {
+  const [all, everywhere] = [new Set<string>(), new Set<string>()]
+  const plain = read(sheet)
+    .replace(/\/\*.*?\*\/|\[[^\]]*\]/gs, '')
+    .replace(/\((?:[^()]|\([^()]*\))*\)/g, '')
+  let depth = 0
+  for (const [, text, end] of plain.matchAll(/([^{};]*)([{};])/g)) {
+    if (end === '}') depth -= 1
+    if (end !== '{') continue
+    for (const selector of text.split(',').map(part => part.trim())) {
+      const subject = selector.split(/[\s>+~]+/).at(-1) ?? ''
+      for (const [, name] of subject.matchAll(/\.([\w-]+)/g)) {
+        all.add(name)
+        if (depth === 0 && subject === selector) everywhere.add(name)
+      }
+    }
+    depth += 1
+  }
+  return { sheet, all, everywhere }
+}
+
+test('no style sheet reaches what stands below its folder', () => {
+  const sheets = files.filter(name => name.endsWith('.css') && !name.startsWith('ui/'))
+  const styled = sheets.map(styledClasses)
+  const found = styled.flatMap(({ sheet, everywhere }) =>
+    styled
+      .filter(other => layerOf(other.sheet) > layerOf(sheet))
+      .flatMap(other =>
+        [...other.all]
+          .filter(name => everywhere.has(name))
+          .map(name => `${sheet} and ${other.sheet}: .${name}`),
+      ),
   )
   expect(found).toEqual([])
 })

@@ -65,6 +65,19 @@ export async function trimClip(
   return asset.id
 }
 
+/** Selects what looks like one pixel of a picture and lies around it; gives the mask. */
+export async function selectAlike(
+  request: typeof fetch,
+  canvasId: Id,
+  pixel: { assetId: Id; x: number; y: number },
+): Promise<Id> {
+  const action = { action: 'wand', ...pixel }
+  const { asset } = await act<{ asset: { id: Id } }>(request, canvasId, action, {
+    failure: '识别失败',
+  })
+  return asset.id
+}
+
 /** Cuts a rectangle, in fractions of the picture's sides, out of a picture and stores it with the canvas. */
 export async function cropPicture(
   request: typeof fetch,

@@ -39,6 +39,8 @@ interface OpenInPlace {
 /** What `editors/Opened.tsx` draws, over the canvas or over the whole window. All of it is about a card. */
 export interface OpenEditors {
   crop: About & { assetId: Id }
+  /** Selections on the picture that a mask node works on. */
+  mask: About & { sourceId: Id }
   /** The pictures of a card, over the whole window. */
   pictures: About
   film: About

@@ -6,6 +6,7 @@ import { useGraph } from '../store/use-session'
 import { SoundEditor } from './audio/SoundEditor'
 import { ClipEditor } from './clip/ClipEditor'
 import { PictureCrop } from './crop/PictureCrop'
+import { MaskEditor } from './mask/MaskEditor'
 import { FilmPreview } from './preview/FilmPreview'
 import { PicturesPreview } from './preview/PicturesPreview'
 import { VoiceCloning } from './voice/VoiceCloning'
@@ -13,6 +14,7 @@ import { VoiceCloning } from './voice/VoiceCloning'
 /** Each editor is a folder beside this file, with a line in `OpenEditors` and one here. */
 const editors: { [What in keyof OpenEditors]: ComponentType<EditorProps<What>> } = {
   crop: PictureCrop,
+  mask: MaskEditor,
   pictures: PicturesPreview,
   film: FilmPreview,
   clip: ClipEditor,

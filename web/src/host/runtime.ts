@@ -1,3 +1,4 @@
+import { addresses } from './addresses'
 import { replaceLocation } from './router'
 
 /** Where the canvas pages run; they test these fields instead of probing the desktop window. */
@@ -16,8 +17,8 @@ export function makeRuntime(): CanvasRuntime {
   return {
     kind: 'desktop',
     request: window.fetch.bind(window),
-    libraryHref: '/',
-    settingsHref: '/settings',
+    libraryHref: addresses.library,
+    settingsHref: addresses.settings,
     canShare: false,
     canGroupProjects: false,
     replaceLocation,

@@ -6,14 +6,11 @@ export interface History<T> {
   future: T[]
 }
 
-const maxSteps = 100
-
 export const newHistory = <T>(present: T): History<T> => ({ past: [], present, future: [] })
 
-/** A state equal to the present one is no step. */
-export function pushState<T>(history: History<T>, state: T): History<T> {
-  if (JSON.stringify(state) === JSON.stringify(history.present)) return history
-  return { past: [...history.past, history.present].slice(-maxSteps), present: state, future: [] }
+/** Keeps the last `depth` states before this one. */
+export function pushState<T>({ past, present }: History<T>, state: T, depth = 100): History<T> {
+  return { past: [...past, present].slice(-depth), present: state, future: [] }
 }
 
 export function undoState<T>(history: History<T>): History<T> {

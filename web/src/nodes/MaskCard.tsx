@@ -1,3 +1,4 @@
+import { openMaskEditor } from '../canvas/commands/masks'
 import { useEditor } from '../canvas/editor'
 import { inputAssets } from '../model/flow/values'
 import { useGraph } from '../store/use-session'
@@ -5,13 +6,27 @@ import type { CardProps } from './card'
 import './sheet.css'
 
 /** The picture whose selections a mask node holds. */
-export function MaskCard({ node }: CardProps) {
-  const { session, assetUrl } = useEditor()
-  const source = useGraph(session, graph => inputAssets(graph, node.id, 'source')[0])
+export function MaskCard({ node, isEditable }: CardProps) {
+  const editor = useEditor()
+  const source = useGraph(editor.session, graph => inputAssets(graph, node.id, 'source')[0])
   const count = node.selections?.length ?? 0
+  const open = () => {
+    if (isEditable) openMaskEditor(editor, node.id)
+  }
   return (
-    <div className="mask-source">
-      {source && <img src={assetUrl(source, { width: 512 })} alt="原图" loading="lazy" />}
+    <div
+      className="mask-source"
+      tabIndex={isEditable ? 0 : undefined}
+      title={source ? '双击编辑蒙版' : '请先连接一张原图'}
+      onDoubleClick={event => {
+        event.stopPropagation()
+        open()
+      }}
+      onKeyDown={event => {
+        if (event.key === 'Enter' && event.target === event.currentTarget) open()
+      }}
+    >
+      {source && <img src={editor.assetUrl(source, { width: 512 })} alt="原图" loading="lazy" />}
       <p className="muted num">{source ? `${count} 个选区` : '等待原图'}</p>
     </div>
   )

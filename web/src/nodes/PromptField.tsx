@@ -6,8 +6,8 @@ import { characterCount, cutText } from '../model/text'
 import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'
 import { TextArea } from '../ui/TextField'
+import { useDraft } from '../ui/use-draft'
 import './ticket.css'
-import { useDraft } from './use-draft'
 
 export const promptLength = 7000
 

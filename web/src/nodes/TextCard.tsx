@@ -1,11 +1,13 @@
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { changeNode } from '../canvas/commands/cards'
 import { useEditor } from '../canvas/editor'
 import { portValue } from '../model/flow/values'
 import { withData } from '../model/nodes/node-data'
 import { cutText } from '../model/text'
+import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'
 import { isComposing } from '../ui/keys'
+import { useDraft } from '../ui/use-draft'
 import type { CardProps } from './card'
 import './sheet.css'
 
@@ -16,28 +18,23 @@ export function TextCard({ node, isEditable }: CardProps) {
   const editor = useEditor()
   const { session } = editor
   const shown = useGraph(session, graph => portValue(graph, node.id, 'output').text ?? '')
-  const [draft, setDraft] = useState<string | null>(null)
-
-  const field = useRef<HTMLTextAreaElement>(null)
-  const isWriting = draft !== null
-  useEffect(() => {
-    if (!isWriting) return
-    // Before the page is asked whether anything is unsaved.
-    const store = () => field.current?.blur()
-    window.addEventListener('beforeunload', store, true)
-    return () => window.removeEventListener('beforeunload', store, true)
-  }, [isWriting])
+  /** The card as it was before somebody wrote on it; null while nobody does. */
+  const [before, setBefore] = useState<{ node: DataflowNode; shown: string } | null>(null)
+  const { text, setText, leave, discard } = useDraft(shown, (written, isFirst) => {
+    // A card that showed the text of its input goes on following it.
+    const old = written === before?.shown ? before.node : undefined
+    const followInput = old ? old.data?.followInput : false
+    const prompt = old ? old.prompt : written
+    const change = (item: DataflowNode) =>
+      withData(item, { followInput: followInput ?? null }, { prompt })
+    changeNode(editor, node.id, change, undefined, { record: isFirst })
+  })
 
   const edit = () => {
-    if (isEditable) setDraft(shown)
-  }
-  const leave = (text: string) => {
-    setDraft(null)
-    if (text === shown) return
-    changeNode(editor, node.id, item => withData(item, { followInput: false }, { prompt: text }))
+    if (isEditable) setBefore({ node, shown })
   }
 
-  if (draft === null) {
+  if (!before) {
     return (
       <div
         className="text-sheet"
@@ -59,19 +56,23 @@ export function TextCard({ node, isEditable }: CardProps) {
   }
   return (
     <textarea
-      ref={field}
       className="text-sheet"
       aria-label="文本"
       // biome-ignore lint/a11y/noAutofocus: it replaces the text that was double-clicked
       autoFocus
-      value={draft}
-      onChange={event => setDraft(cutText(event.target.value, maxLength))}
-      onBlur={() => leave(draft)}
+      value={text}
+      onChange={event => setText(cutText(event.target.value, maxLength))}
+      onBlur={() => {
+        leave()
+        setBefore(null)
+      }}
       onKeyDown={event => {
         event.stopPropagation()
         if (isComposing(event)) return
-        if (event.key === 'Escape') setDraft(null)
-        if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) leave(draft)
+        if (event.key === 'Escape') discard()
+        else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) leave()
+        else return
+        setBefore(null)
       }}
     />
   )

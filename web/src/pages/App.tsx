@@ -1,3 +1,5 @@
+import type { ComponentType } from 'react'
+import { addresses } from '../host/addresses'
 import { useAddress } from '../host/router'
 import type { CanvasRuntime } from '../host/runtime'
 import { EditorPage } from './editor/EditorPage'
@@ -22,29 +24,34 @@ export function App({ runtime }: { runtime: CanvasRuntime }) {
   )
 }
 
-function CurrentPage({ runtime }: { runtime: CanvasRuntime }) {
-  const { path, query, visit } = useAddress()
-  switch (path) {
-    case '/':
-    case '/playground/ai-edit/library':
-      return <LibraryPage runtime={runtime} />
-    case '/playground/ai-edit':
-      // A new visit is a new editor, also when the first edit has given the canvas its id meanwhile.
-      return (
-        <EditorPage
-          key={visit}
-          runtime={runtime}
-          canvasId={query.get('id')}
-          fitOnOpen={query.get('fit') === '1'}
-        />
-      )
-    case '/settings':
-      return <SettingsPage runtime={runtime} />
-    case '/history':
-      return <HistoryPage runtime={runtime} />
-    case '/generation-stats':
-      return <StatisticsPage runtime={runtime} />
-    default:
-      return <NotFound />
-  }
+interface PageProps {
+  runtime: CanvasRuntime
+}
+
+const pages: Readonly<Record<string, ComponentType<PageProps>>> = {
+  [addresses.library]: LibraryPage,
+  [addresses.olderLibrary]: LibraryPage,
+  [addresses.editor]: VisitedCanvas,
+  [addresses.history]: HistoryPage,
+  [addresses.statistics]: StatisticsPage,
+  [addresses.settings]: SettingsPage,
+}
+
+function CurrentPage({ runtime }: PageProps) {
+  const { path } = useAddress()
+  const Page = Object.hasOwn(pages, path) ? pages[path] : NotFound
+  return <Page runtime={runtime} />
+}
+
+/** A new visit is a new editor, also when the first edit has given the canvas its id meanwhile. */
+function VisitedCanvas({ runtime }: PageProps) {
+  const { query, visit } = useAddress()
+  return (
+    <EditorPage
+      key={visit}
+      runtime={runtime}
+      canvasId={query.get('id')}
+      fitOnOpen={query.get('fit') === '1'}
+    />
+  )
 }

@@ -1,3 +1,4 @@
+import { addresses } from '../host/addresses'
 import { Link } from '../ui/Link'
 
 export function NotFound() {
@@ -7,7 +8,7 @@ export function NotFound() {
         <h1 className="page-title">页面不存在</h1>
       </header>
       <p className="page-note">
-        <Link href="/">返回我的画布</Link>
+        <Link href={addresses.library}>返回我的画布</Link>
       </p>
     </main>
   )

@@ -42,9 +42,12 @@ export function selectedBox({ width, data }: Mask): Box | undefined {
 
 /** Joins another mask of the same size, or takes it away. */
 export function combineMasks(mask: Mask, other: Mask, operation: 'add' | 'subtract' = 'add'): Mask {
-  const data = mask.data.map((value, i) =>
-    operation === 'add' ? Math.max(value, other.data[i]) : Math.min(value, 255 - other.data[i]),
-  )
+  const data = mask.data.slice()
+  for (let i = 0; i < data.length; i++) {
+    const strength = other.data[i]
+    if (strength === 0) continue
+    data[i] = operation === 'add' ? Math.max(data[i], strength) : Math.min(data[i], 255 - strength)
+  }
   return { ...mask, data }
 }
 
@@ -76,29 +79,27 @@ function samples(from: number, to: number): [number, number, number][] {
   })
 }
 
+/** RGBA pixels. `colourOf` is asked once for each strength, because a picture has millions of pixels. */
+function paint(
+  { data }: Mask,
+  colourOf: (strength: number) => [...Colour, alpha: number],
+): Uint8ClampedArray<ArrayBuffer> {
+  const strengths = Array.from({ length: 256 }, (_, strength) => strength)
+  const colours = new Uint32Array(Uint8ClampedArray.from(strengths.flatMap(colourOf)).buffer)
+  const pixels = new Uint32Array(data.length)
+  for (let i = 0; i < data.length; i++) pixels[i] = colours[data[i]]
+  return new Uint8ClampedArray(pixels.buffer)
+}
+
 /** RGBA pixels of one colour that are as opaque as the mask is strong, or as it is weak. */
 export function tint(
-  { data }: Mask,
-  [red, green, blue]: Colour,
+  mask: Mask,
+  colour: Colour,
   { opacity = 1, isInverted = false }: { opacity?: number; isInverted?: boolean } = {},
 ): Uint8ClampedArray<ArrayBuffer> {
-  const pixels = new Uint8ClampedArray(data.length * 4)
-  for (let i = 0; i < data.length; i++) {
-    const at = i * 4
-    pixels[at] = red
-    pixels[at + 1] = green
-    pixels[at + 2] = blue
-    pixels[at + 3] = (isInverted ? 255 - data[i] : data[i]) * opacity
-  }
-  return pixels
+  return paint(mask, strength => [...colour, (isInverted ? 255 - strength : strength) * opacity])
 }
 
 /** The mask as it is stored: white where it is selected, black elsewhere, opaque throughout. */
-export function greyPixels({ data }: Mask): Uint8ClampedArray<ArrayBuffer> {
-  const pixels = new Uint8ClampedArray(data.length * 4)
-  for (let i = 0; i < data.length; i++) {
-    pixels.fill(data[i], i * 4, i * 4 + 3)
-    pixels[i * 4 + 3] = 255
-  }
-  return pixels
-}
+export const greyPixels = (mask: Mask): Uint8ClampedArray<ArrayBuffer> =>
+  paint(mask, strength => [strength, strength, strength, 255])

@@ -21,25 +21,41 @@ export function measurePicture(address: string): Promise<Size | undefined> {
   })
 }
 
-/** What `draw` puts on an empty surface, as PNG. */
-export async function drawPng(
+/** Lends an empty surface for as long as `work` draws on it. */
+export function onSurface<T>(
   { width, height }: Size,
-  draw: (context: CanvasRenderingContext2D) => void,
+  work: (context: CanvasRenderingContext2D) => T,
   failure: string,
-): Promise<Blob> {
+): T {
   const canvas = document.createElement('canvas')
   canvas.width = width
   canvas.height = height
   try {
     const context = canvas.getContext('2d', { willReadFrequently: true })
     if (!context) throw new Error(failure)
-    draw(context)
-    const png = await new Promise<Blob | null>(done => canvas.toBlob(done, 'image/png'))
-    if (!png) throw new Error(failure)
-    return png
+    return work(context)
   } finally {
     // Browsers keep the pixels until the element is collected, unless it has no size.
     canvas.width = 0
     canvas.height = 0
   }
+}
+
+/** What `draw` puts on an empty surface, as PNG. */
+export async function drawPng(
+  size: Size,
+  draw: (context: CanvasRenderingContext2D) => void,
+  failure: string,
+): Promise<Blob> {
+  // A file is made of the pixels at the time of the call.
+  const png = await onSurface(
+    size,
+    context => {
+      draw(context)
+      return new Promise<Blob | null>(done => context.canvas.toBlob(done, 'image/png'))
+    },
+    failure,
+  )
+  if (!png) throw new Error(failure)
+  return png
 }

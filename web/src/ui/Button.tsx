@@ -76,3 +76,18 @@ export function IconButton({ icon, label, size, className, ...rest }: IconButton
     </button>
   )
 }
+
+interface TileProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'children'> {
+  icon: LucideIcon
+  label: string
+}
+
+/** A tool of a bar at the side of a stage. */
+export function Tile({ icon, label, className, ...rest }: TileProps) {
+  return (
+    <button type="button" className={classes('tile', className)} {...rest}>
+      <Icon of={icon} size={20} />
+      {label}
+    </button>
+  )
+}

@@ -70,6 +70,23 @@ const pictures: Picture[] = [
     },
   },
   {
+    name: 'mask-editor',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 陶器上新详情页' }).click()
+      await page.getByRole('button', { name: '适应全部对象' }).click()
+      await page.locator('.face').click()
+      await page.getByRole('button', { name: '更多图片操作' }).click()
+      await page.getByRole('menuitem', { name: '蒙版' }).click()
+      await page.locator('.picture-surface img').waitFor()
+      await page.getByRole('button', { name: '椭圆' }).click()
+      await page.mouse.move(452, 400)
+      await page.mouse.down()
+      await page.mouse.move(718, 712, { steps: 4 })
+      await page.mouse.up()
+    },
+  },
+  {
     name: 'audio-editor',
     path: '/',
     prepare: async page => {

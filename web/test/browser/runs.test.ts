@@ -143,6 +143,35 @@ test('a folded chat keeps what is typed and takes its answer', async () => {
   expect(await field.inputValue()).toBe('再来')
 })
 
+test('words that are being typed are there again after a reload and after going back', async () => {
+  await open(node('n', 'ai-chat', 120), node('t', 'text-display', 500, { height: 210 }))
+  const { dataflow } = canvas.state as { dataflow: object }
+  Object.assign(dataflow, { notes: [{ id: 'note', x: 900, y: 80, width: 200, text: '旧' }] })
+  await page.reload()
+  const message = card('n').getByRole('textbox', { name: '发送给 AI 的消息' })
+  await message.fill('还没发')
+  await card('t').locator('.text-sheet').dblclick()
+  await card('t').getByRole('textbox', { name: '文本' }).fill('春茶')
+  page.on('dialog', dialog => dialog.accept())
+  await page.reload()
+  await card('t').getByText('春茶').waitFor()
+  expect(await message.inputValue()).toBe('还没发')
+
+  await card('note').dblclick()
+  await page.getByRole('textbox', { name: '注释', exact: true }).fill('新')
+  await page.getByRole('link', { name: '退出画布' }).click()
+  await page.getByRole('heading', { name: '全部画布' }).waitFor()
+  await page.goBack()
+  await card('note').getByText('新').waitFor()
+
+  await card('note').dblclick()
+  await page.getByRole('textbox', { name: '注释', exact: true }).fill('不要')
+  // Long enough to be stored.
+  await page.waitForTimeout(1000)
+  await page.keyboard.press('Escape')
+  await card('note').getByText('新').waitFor()
+})
+
 test('a node of another version and a note without text open and are saved as they were', async () => {
   const unknown = node('u', 'hologram', 600, { data: { angle: 30 } })
   await open(node('n', 'ai-chat', 120), unknown)

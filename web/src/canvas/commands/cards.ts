@@ -8,6 +8,7 @@ import type { AudioEdit, DataflowNode, Id, Point } from '../../model/types'
 import type { EditOptions } from '../../store/session'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
+import { openMaskEditor } from './masks'
 
 /** Changes a node; what works with its outputs, or with one of them, is out of date from then on. */
 export function changeNode(
@@ -79,7 +80,8 @@ export function openTool(editor: Editor, nodeId: Id, kind: ToolKind): boolean {
     updateNode(opened.graph, opened.nodeId, node => ({ ...node, collapsed: false })),
   )
   editor.select([opened.nodeId])
-  revealNode(editor, opened.nodeId)
+  if (kind === 'mask-editor') openMaskEditor(editor, opened.nodeId)
+  else revealNode(editor, opened.nodeId)
   return true
 }
 

@@ -28,7 +28,13 @@ export function useDraftHistory(): DraftHistory {
     return {
       begin: (draft: AudioDraft) => set({ history: newHistory(draft) }),
       show: (shown: AudioDraft) => set(({ history }) => ({ history, shown })),
-      keep: (draft: AudioDraft) => change(history => pushState(history, draft)),
+      // A draft equal to the one before is no step.
+      keep: (draft: AudioDraft) =>
+        change(history =>
+          JSON.stringify(draft) === JSON.stringify(history.present)
+            ? history
+            : pushState(history, draft),
+        ),
       undo: () => change(undoState),
       redo: () => change(redoState),
     }

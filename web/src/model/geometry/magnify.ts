@@ -1,6 +1,7 @@
 import { clamp } from '../limits'
-import type { Point, View } from '../types'
+import type { Box, Point, View } from '../types'
 import type { Size } from './box'
+import { scaleAround } from './view'
 
 /** How a picture in the middle of a frame is magnified; x and y shift it on the screen. */
 export const fitted: View = { x: 0, y: 0, scale: 1 }
@@ -16,22 +17,51 @@ export function shiftInside(view: View, picture: Size, frame: Size): View {
   return { ...view, x: within(view.x, 'width'), y: within(view.y, 'height') }
 }
 
+interface WheelTurn {
+  deltaY: number
+  deltaMode: number
+}
+
+/** How much larger a picture gets by a turn of the wheel. */
+export function wheelGrowth({ deltaY, deltaMode }: WheelTurn): number {
+  return Math.exp(-deltaY * [0.0015, 0.025, 0.18][deltaMode])
+}
+
 /** Turns the wheel above `point`, which is measured from the middle of the frame; what is there stays there. */
 export function magnify(
   view: View,
   point: Point,
-  { deltaY, deltaMode }: { deltaY: number; deltaMode: number },
+  turn: WheelTurn,
   picture: Size,
   frame: Size,
 ): View {
-  const rate = [0.0015, 0.025, 0.18][deltaMode]
-  const scale = clamp(view.scale * Math.exp(-deltaY * rate), 1, maxScale)
-  if (scale === 1) return fitted
-  const part = scale / view.scale
-  const shifted = {
-    x: point.x - (point.x - view.x) * part,
-    y: point.y - (point.y - view.y) * part,
-    scale,
+  const scale = clamp(view.scale * wheelGrowth(turn), 1, maxScale)
+  return scale === 1 ? fitted : shiftInside(scaleAround(view, point, scale), picture, frame)
+}
+
+/** What an editor that fills the window keeps free around a picture for its bars. */
+const margins = { side: 96, top: 60, bottom: 96 }
+
+/**
+ * Where a picture lies in such a room. At a scale of 1 it is as large as fits beside the bars and stands in the middle,
+ * unless a list on the right, `listWidth` wide with its margins, moves it to the left.
+ */
+export function placeInRoom(picture: Size, room: Size, view: View, listWidth = 0): Box {
+  const right = Math.max(margins.side, listWidth)
+  const free = {
+    width: Math.max(1, room.width - margins.side - right),
+    height: Math.max(1, room.height - margins.top - margins.bottom),
   }
-  return shiftInside(shifted, picture, frame)
+  const fit = Math.min(free.width / picture.width, free.height / picture.height)
+  const middle = {
+    x: Math.min(room.width / 2, room.width - right - (picture.width * fit) / 2),
+    y: margins.top + free.height / 2,
+  }
+  const [width, height] = [picture.width, picture.height].map(side => side * fit * view.scale)
+  return {
+    x: middle.x + view.x - width / 2,
+    y: middle.y + view.y - height / 2,
+    width,
+    height,
+  }
 }

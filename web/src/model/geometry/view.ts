@@ -25,9 +25,8 @@ export function boxOnScreen(box: Box, view: View): Box {
 
 export const wheelFactor = (deltaY: number): number => Math.exp(-deltaY * 0.001)
 
-/** Zooms so that what lies under a point of the screen stays there. */
-export function zoomAt(view: View, point: Point, factor: number): View {
-  const scale = clampScale(view.scale * factor)
+/** Takes another scale; what lies under a point of the screen stays there. */
+export function scaleAround(view: View, point: Point, scale: number): View {
   if (scale === view.scale) return view
   const ratio = scale / view.scale
   return {
@@ -36,6 +35,9 @@ export function zoomAt(view: View, point: Point, factor: number): View {
     scale,
   }
 }
+
+export const zoomAt = (view: View, point: Point, factor: number): View =>
+  scaleAround(view, point, clampScale(view.scale * factor))
 
 function centred(box: Box, scale: number, area: Box): View {
   return {

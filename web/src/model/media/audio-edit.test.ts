@@ -97,7 +97,7 @@ test('history keeps 100 steps and forgets what was undone', () => {
   let history = newHistory(0)
   for (let i = 1; i <= 105; i++) history = pushState(history, i)
   expect(history.past).toHaveLength(100)
-  expect(pushState(history, 105)).toBe(history)
+  expect(pushState(history, 106, 8).past).toEqual([98, 99, 100, 101, 102, 103, 104, 105])
   const back = undoState(undoState(history))
   expect([back.present, back.future]).toEqual([103, [104, 105]])
   expect(redoState(back).present).toBe(104)

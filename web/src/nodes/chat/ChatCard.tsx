@@ -1,14 +1,17 @@
 import { useState } from 'react'
 import { sendMessage } from '../../canvas/commands/chat'
 import { useBusy, useEditor } from '../../canvas/editor'
+import { keepDraft, readDraft } from '../../host/kept-drafts'
 import { linkedText } from '../../model/flow/run-inputs'
 import { chatText, messageLength, type TextSource } from '../../model/nodes/chat'
 import { cutText } from '../../model/text'
+import type { Id } from '../../model/types'
 import { useGraph, useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { isSendKey } from '../../ui/keys'
 import { TextArea } from '../../ui/TextField'
+import { useDraft } from '../../ui/use-draft'
 import { ChatModel } from '../ChatModel'
 import type { CardProps } from '../card'
 import { Choice } from '../Row'
@@ -27,7 +30,7 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
   const { session } = editor
   const linked = useGraph(session, graph => linkedText(graph, node.id) ?? '')
   const hasCanvas = useSession(session, ({ canvasId }) => canvasId !== null)
-  const [typed, setTyped] = useState('')
+  const { typed, write, leave, clear } = useMessage(node.id)
   const [source, setSource] = useState<TextSource>()
   const isWaiting = useBusy(node) === 'waiting'
   const [error, setError] = useState('')
@@ -37,7 +40,7 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
     if (isWaiting || !isEditable || !hasCanvas) return
     if (text === undefined) return setError('请选择接入文本与输入文本的使用方式')
     if (!text.trim()) return
-    setTyped('')
+    clear()
     setError('')
     setError(await sendMessage(editor, node.id, text))
   }
@@ -64,7 +67,8 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
           placeholder="输入消息…"
           value={typed}
           readOnly={!isEditable}
-          onChange={event => setTyped(cutText(event.target.value, messageLength))}
+          onChange={event => write(cutText(event.target.value, messageLength))}
+          onBlur={leave}
           onKeyDown={event => {
             if (!isSendKey(event)) return
             event.preventDefault()
@@ -82,4 +86,25 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
       </div>
     </div>
   )
+}
+
+/** The message that is being written. Until it is sent it is no part of the canvas, so the browser keeps it. */
+function useMessage(nodeId: Id) {
+  const { session } = useEditor()
+  const key = () => `lumetra-message:${session.state.getState().canvasId}:${nodeId}`
+  const [kept, setKept] = useState(() => readDraft(key()) ?? '')
+  const keep = (text: string) => {
+    setKept(text)
+    keepDraft(key(), text)
+  }
+  const { text, setText, leave, discard } = useDraft(kept, keep)
+  return {
+    typed: text,
+    write: setText,
+    leave,
+    clear() {
+      discard()
+      keep('')
+    },
+  }
 }

@@ -1,10 +1,8 @@
 import { useState } from 'react'
-import { useStore } from 'zustand'
 import { showPicture } from '../../canvas/commands/cards'
-import { useBusy, useEditor, useOpen } from '../../canvas/editor'
+import { useBusy, useEditor, useOpen, useScene } from '../../canvas/editor'
 import type { Open } from '../../canvas/open'
 import { activeIndexIn, inputAssets, shownAssets } from '../../model/flow/values'
-import { cardWidth } from '../../model/geometry/cards'
 import { dataNumber } from '../../model/nodes/node-data'
 import type { Id } from '../../model/types'
 import { useGraph } from '../../store/use-session'
@@ -27,13 +25,11 @@ import { Waiting } from './Waiting'
 /** Pictures lie on the table as prints. */
 export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const editor = useEditor()
-  const { session, measures } = editor
+  const { session } = editor
   const isExpand = node.kind === 'image-expand'
   const shown = useGraph(session, graph => shownAssets(graph, node))
   const source = useGraph(session, graph => isExpand && inputAssets(graph, node.id, 'source')[0])
-  const width = useStore(measures.state, ({ pictures }) =>
-    cardWidth(session.state.getState().graph, node, pictures),
-  )
+  const width = useScene(({ cards }) => cards.get(node.id)?.width ?? node.width)
   const index = activeIndexIn(node, shown)
   const own = shown[index] as Id | undefined
   const active = own ?? (source || undefined)

@@ -1,3 +1,4 @@
+import { openTool } from '../../canvas/commands/cards'
 import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
 import type { Editor } from '../../canvas/editor'
 import type { PointSetting } from '../../canvas/open'
@@ -48,6 +49,10 @@ export const pictureWords: readonly Word[] = [
 
 /** The same for the menu behind them. */
 export const menuWords: readonly Word[] = [
+  {
+    label: picture => !isPreview(picture) && '蒙版',
+    act: (editor, { node }) => openTool(editor, node.id, 'mask-editor'),
+  },
   {
     label: picture => !isPreview(picture) && (picture.isBusy ? '提取中…' : '反推提示词'),
     act: (editor, { node, assetId }) => extractImagePrompt(editor, node.id, assetId),

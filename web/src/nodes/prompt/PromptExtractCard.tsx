@@ -8,12 +8,12 @@ import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { TextArea } from '../../ui/TextField'
+import { useDraft } from '../../ui/use-draft'
 import { useIsFresh } from '../../ui/use-fresh'
 import { ChatModel } from '../ChatModel'
 import type { CardProps } from '../card'
 import { promptLength } from '../PromptField'
 import { Choice } from '../Row'
-import { useDraft } from '../use-draft'
 import { useNodeEdit } from '../use-node-edit'
 
 const optionsOf = (labels: Readonly<Record<string, string>>) =>

@@ -13,8 +13,8 @@ import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Slider } from '../../ui/Slider'
 import { TextField } from '../../ui/TextField'
+import { useDraft } from '../../ui/use-draft'
 import { Choice, Row } from '../Row'
-import { useDraft } from '../use-draft'
 import { useNodeEdit } from '../use-node-edit'
 
 const groups = { system: '官方音色', custom: '定制音色' }

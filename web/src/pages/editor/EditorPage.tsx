@@ -1,5 +1,6 @@
 import { LogOut } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { canvasAddress } from '../../host/addresses'
 import type { CanvasRuntime } from '../../host/runtime'
 import type { Id } from '../../model/types'
 import { CanvasEditor } from '../../stage/CanvasEditor'
@@ -25,7 +26,7 @@ export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
   const [session] = useState(() =>
     createCanvasSession({
       request: runtime.request,
-      onCreated: id => isHere.current && runtime.replaceLocation(addressOf(id)),
+      onCreated: id => isHere.current && runtime.replaceLocation(canvasAddress(id)),
     }),
   )
   const opening = useSession(session, state => state.opening)
@@ -34,7 +35,7 @@ export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
     isHere.current = true
     if (canvasId) {
       session.open(canvasId).then(isOpen => {
-        if (isOpen && isHere.current) runtime.replaceLocation(addressOf(canvasId))
+        if (isOpen && isHere.current) runtime.replaceLocation(canvasAddress(canvasId))
         setFailed(!isOpen)
       })
     }
@@ -62,8 +63,6 @@ export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
     </main>
   )
 }
-
-const addressOf = (id: Id) => `/playground/ai-edit?id=${encodeURIComponent(id)}`
 
 /** Makes the browser, the desktop window and the page's own links ask before work is lost. */
 function guardUnsavedWork(session: CanvasSession): () => void {

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react'
+import { addresses } from '../../host/addresses'
 import { useAddress } from '../../host/router'
 import { applyTheme, currentTheme, followSystemTheme } from '../../host/theme'
 import { Icon } from '../../ui/Icon'
@@ -18,22 +19,18 @@ export function Frame({ children }: { children: ReactNode }) {
     applyTheme(currentTheme())
     return followSystemTheme()
   }, [])
-  return path === '/playground/ai-edit' ? (
-    children
-  ) : (
-    <WithSidebar path={path}>{children}</WithSidebar>
-  )
+  return path === addresses.editor ? children : <WithSidebar path={path}>{children}</WithSidebar>
 }
 
 function WithSidebar({ path, children }: { path: string; children: ReactNode }) {
   const frame = useRef<HTMLDivElement>(null)
   usePressFeedback(frame)
-  const showsTabs = path === '/settings' && settingsTabs.length > 0
+  const showsTabs = path === addresses.settings && settingsTabs.length > 0
   const current = navigation.find(({ href }) => isCurrent(href, path))
   return (
     <div ref={frame} className="frame">
       <aside className="sidebar">
-        <Link className="brand" href="/" aria-label="澄岚云笺首页">
+        <Link className="brand" href={addresses.library} aria-label="澄岚云笺首页">
           <img src="/icon.svg" width={38} height={38} alt="" />
           澄岚云笺
         </Link>
@@ -59,6 +56,6 @@ function WithSidebar({ path, children }: { path: string; children: ReactNode }) 
 }
 
 function isCurrent(href: string, path: string): boolean {
-  if (href === '/') return path === '/' || path === '/playground/ai-edit/library'
+  if (href === addresses.library) return path === href || path === addresses.olderLibrary
   return path.startsWith(href)
 }

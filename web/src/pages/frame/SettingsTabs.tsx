@@ -1,3 +1,4 @@
+import { settingsAddress } from '../../host/addresses'
 import { router, useAddress } from '../../host/router'
 import { Indicator } from '../../ui/Indicator'
 import { isComposing, moveByKey } from '../../ui/keys'
@@ -13,7 +14,7 @@ export const settingsTabId = (key: string) => `settings-tab-${key}`
 
 export function SettingsTabs() {
   const current = useSettingsTab()
-  const open = (key: string) => router.replace(`/settings?tab=${key}`, { scroll: false })
+  const open = (key: string) => router.replace(settingsAddress(key), { scroll: false })
 
   const move = (event: React.KeyboardEvent) => {
     const index = settingsTabs.findIndex(({ key }) => key === current)

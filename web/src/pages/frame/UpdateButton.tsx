@@ -1,4 +1,5 @@
 import { LoaderCircle, RefreshCw } from 'lucide-react'
+import { settingsAddress } from '../../host/addresses'
 import { router } from '../../host/router'
 import { Button } from '../../ui/Button'
 import { Icon } from '../../ui/Icon'
@@ -14,7 +15,7 @@ export function UpdateButton() {
         ? `下载更新 ${Math.round(state.percent ?? 0)}%`
         : '检查更新'
   const open = () => {
-    router.push('/settings?tab=updates')
+    router.push(settingsAddress('updates'))
     if (!busy) run('check')
   }
   return (

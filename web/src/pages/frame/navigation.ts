@@ -1,4 +1,5 @@
 import { ChartNoAxesColumn, LayoutGrid, SlidersHorizontal } from 'lucide-react'
+import { addresses } from '../../host/addresses'
 import type { LucideIcon } from '../../ui/Icon'
 
 interface NavigationItem {
@@ -9,9 +10,9 @@ interface NavigationItem {
 
 /** What the sidebar leads to. An entry comes with its page. */
 export const navigation: NavigationItem[] = [
-  { label: '我的画布', href: '/', icon: LayoutGrid },
-  { label: '调用统计', href: '/generation-stats', icon: ChartNoAxesColumn },
-  { label: '模型与服务', href: '/settings', icon: SlidersHorizontal },
+  { label: '我的画布', href: addresses.library, icon: LayoutGrid },
+  { label: '调用统计', href: addresses.statistics, icon: ChartNoAxesColumn },
+  { label: '模型与服务', href: addresses.settings, icon: SlidersHorizontal },
 ]
 
 interface SettingsTab {

@@ -1,10 +1,10 @@
 import { RefreshCw } from 'lucide-react'
 import type { HistoryEntry } from '../../api/history'
+import { addresses } from '../../host/addresses'
 import type { CanvasRuntime } from '../../host/runtime'
 import { Button, ButtonLink } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
-import { editorHref } from '../library/CanvasCard'
-import { useDialog } from '../settings/use-dialog'
+import { useDialog } from '../../ui/use-dialog'
 import './history.css'
 import { Record } from './Record'
 import { useHistory } from './use-history'
@@ -27,7 +27,7 @@ export function HistoryPage({ runtime: { request } }: { runtime: CanvasRuntime }
       {isEmpty && !isLoading && !error && (
         <div className="say">
           <p>还没有创作记录</p>
-          <ButtonLink kind="seal" href={editorHref}>
+          <ButtonLink kind="seal" href={addresses.editor}>
             新建画布
           </ButtonLink>
         </div>

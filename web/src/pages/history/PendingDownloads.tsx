@@ -5,8 +5,8 @@ import type { Id } from '../../model/types'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Icon } from '../../ui/Icon'
+import { useActions } from '../../ui/use-actions'
 import { saveFile } from '../save-file'
-import { useActions } from '../settings/use-actions'
 
 /** Pictures that were paid for and made, but never arrived. Fetching them orders nothing. */
 export function PendingDownloads({

@@ -1,12 +1,12 @@
 import { Play } from 'lucide-react'
 import { memo } from 'react'
 import { type HistoryEntry, historyFileUrl } from '../../api/history'
+import { canvasAddress } from '../../host/addresses'
 import { CachedImage } from '../../ui/CachedImage'
 import { Icon } from '../../ui/Icon'
 import { Link } from '../../ui/Link'
 import { RegisterMark } from '../../ui/RegisterMark'
 import { TrimMarks } from '../../ui/TrimMarks'
-import { editorHref } from '../library/CanvasCard'
 import { CanvasCover } from '../library/CanvasCover'
 import { updatedAt } from '../library/updated-at'
 import { coverOf, isVideo, statusLabels, timeOf, titleOf } from './entries'
@@ -27,7 +27,7 @@ export const WorkCard = memo(function WorkCard({ entry, onOpen }: Props) {
     </>
   )
   return canvas ? (
-    <Link className="work" href={`${editorHref}?id=${encodeURIComponent(canvas.id)}`}>
+    <Link className="work" href={canvasAddress(canvas.id)}>
       {content}
     </Link>
   ) : (

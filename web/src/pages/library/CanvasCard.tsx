@@ -1,12 +1,11 @@
 import { memo } from 'react'
+import { canvasAddress } from '../../host/addresses'
 import type { CanvasDocument } from '../../model/types'
 import { Link } from '../../ui/Link'
 import { TrimMarks } from '../../ui/TrimMarks'
 import { CanvasCover } from './CanvasCover'
 import { CanvasTitle } from './CanvasTitle'
 import { updatedAt } from './updated-at'
-
-export const editorHref = '/playground/ai-edit'
 
 interface Props {
   canvas: CanvasDocument
@@ -17,13 +16,10 @@ interface Props {
 export const CanvasCard = memo(function CanvasCard({ canvas, request, onChange }: Props) {
   return (
     <>
-      <Link
-        href={`${editorHref}?id=${encodeURIComponent(canvas.id)}`}
-        aria-label={`打开画布 ${canvas.title}`}
-      >
+      <Link href={canvasAddress(canvas.id)} aria-label={`打开画布 ${canvas.title}`}>
         <CanvasCover key={canvas.revision} canvas={canvas} />
       </Link>
-      <div className="caption">
+      <div className="canvas-caption">
         <CanvasTitle canvas={canvas} request={request} onChange={onChange} />
         <time
           className="num"

@@ -2,6 +2,7 @@ import { Plus, Search } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { listCanvases } from '../../api/canvases'
 import { messageOf } from '../../api/request'
+import { addresses } from '../../host/addresses'
 import type { CanvasRuntime } from '../../host/runtime'
 import type { CanvasDocument } from '../../model/types'
 import { ButtonLink } from '../../ui/Button'
@@ -9,7 +10,7 @@ import { ErrorLine } from '../../ui/Field'
 import { Link } from '../../ui/Link'
 import { TextField } from '../../ui/TextField'
 import { TrimMarks } from '../../ui/TrimMarks'
-import { CanvasCard, editorHref } from './CanvasCard'
+import { CanvasCard } from './CanvasCard'
 import './library.css'
 
 export function LibraryPage({ runtime: { request } }: { runtime: CanvasRuntime }) {
@@ -43,14 +44,14 @@ export function LibraryPage({ runtime: { request } }: { runtime: CanvasRuntime }
             onChange={event => setSearch(event.target.value)}
           />
         )}
-        <ButtonLink kind={isEmpty ? 'outline' : 'seal'} icon={Plus} href={editorHref}>
+        <ButtonLink kind={isEmpty ? 'outline' : 'seal'} icon={Plus} href={addresses.editor}>
           新建画布
         </ButtonLink>
       </header>
       <ErrorLine>{error}</ErrorLine>
       {!canvases && !error && <p className="page-note">正在读取画布…</p>}
       {isEmpty && (
-        <Link className="first-canvas" href={editorHref}>
+        <Link className="first-canvas" href={addresses.editor}>
           创建第一张画布
           <TrimMarks />
         </Link>

@@ -1,5 +1,6 @@
 import { ArrowLeft } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { addresses } from '../../host/addresses'
 import { router } from '../../host/router'
 import type { CanvasRuntime } from '../../host/runtime'
 import { createSettings } from '../../store/settings/settings'
@@ -29,7 +30,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
   const back = () => {
     if (stepBack.current?.()) return
     if (window.history.length > 1) router.back()
-    else router.push('/')
+    else router.push(addresses.library)
   }
 
   return (

@@ -3,7 +3,7 @@ import type { DesktopBridge, StorageSettings } from '../../host/shell'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Checkbox } from '../../ui/Switch'
-import { useActions } from './use-actions'
+import { useActions } from '../../ui/use-actions'
 
 /** Where the program keeps its data and puts exported pictures. */
 export function StoragePanel() {

@@ -3,8 +3,8 @@ import { useRef } from 'react'
 import { exportSettings, importSettings } from '../../api/settings'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
+import { type Actions, useActions } from '../../ui/use-actions'
 import { saveFile } from '../save-file'
-import { type Actions, useActions } from './use-actions'
 
 interface Transfer {
   actions: Actions

@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react'
 import type { BillingStats } from '../../api/statistics'
+import { settingsAddress } from '../../host/addresses'
 import { ButtonLink } from '../../ui/Button'
 import { Icon } from '../../ui/Icon'
 import { type Figure, Figures } from '../figures/Figures'
@@ -31,7 +32,7 @@ export function BillingView({ stats }: { stats: BillingStats }) {
         <Section
           title={inPoints ? '模型扣点' : '模型花费'}
           end={
-            <ButtonLink className="calls-more" href="/settings?tab=wallet">
+            <ButtonLink className="calls-more" href={settingsAddress('wallet')}>
               查看流水
               <Icon of={ChevronRight} />
             </ButtonLink>

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { settingsAddress } from '../../host/addresses'
 import { router, useAddress } from '../../host/router'
 import type { CanvasRuntime } from '../../host/runtime'
 import { ErrorLine } from '../../ui/Field'
@@ -86,7 +87,7 @@ function Failure({ view, error }: { view: Place['view']; error?: string }) {
       <p className="say" role="alert">
         {error}
         {'\u3000'}
-        <Link href="/settings?tab=wallet">账户与充值</Link>
+        <Link href={settingsAddress('wallet')}>账户与充值</Link>
       </p>
     )
   }

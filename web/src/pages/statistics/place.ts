@@ -1,4 +1,5 @@
 import type { StatsViews } from '../../api/statistics'
+import { addresses } from '../../host/addresses'
 
 export const periods = [7, 14, 30]
 
@@ -25,7 +26,7 @@ export const callsId = 'stats-calls'
 
 export function addressOf({ view, days, page }: Place): string {
   const list = page ? `&page=${page}` : ''
-  return `/generation-stats?view=${view}&days=${days}${list}`
+  return `${addresses.statistics}?view=${view}&days=${days}${list}`
 }
 
 export const callsAddress = (place: Place) => `${addressOf(place)}#${callsId}`

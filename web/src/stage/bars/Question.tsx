@@ -1,7 +1,5 @@
 import { useEditorState } from '../../canvas/editor'
-import { Button } from '../../ui/Button'
-import { Modal } from '../../ui/Modal'
-import './bars.css'
+import { Confirm } from '../../ui/Confirm'
 
 /** Asks before something is taken away. */
 export function Question() {
@@ -9,14 +7,11 @@ export function Question() {
   if (!question) return null
   const { text, answer } = question
   return (
-    <Modal className="question" label={text} onClose={() => answer(false)}>
-      <p>{text}</p>
-      <footer>
-        <Button onClick={() => answer(false)}>取消</Button>
-        <Button kind="seal" data-initial-focus="" onClick={() => answer(true)}>
-          继续
-        </Button>
-      </footer>
-    </Modal>
+    <Confirm
+      question={text}
+      action="继续"
+      onConfirm={() => answer(true)}
+      onClose={() => answer(false)}
+    />
   )
 }

@@ -1,12 +1,10 @@
-import { useState } from 'react'
 import { useEditable, useEditor, useEditorState, useOpen, useScene } from '../../canvas/editor'
 import type { SceneGroup } from '../../canvas/scene'
 import { renameGroup } from '../../model/graph/groups'
 import { CanvasLimits } from '../../model/limits'
-import { cutText } from '../../model/text'
 import { classes } from '../../ui/classes'
-import { isComposing } from '../../ui/keys'
 import { TrimMarks } from '../../ui/TrimMarks'
+import { useNameField } from '../../ui/use-name-field'
 import './groups.css'
 
 /** What belongs together lies on a sheet with trim marks. */
@@ -56,27 +54,20 @@ function Group({ item, isSelected }: { item: SceneGroup; isSelected: boolean }) 
 /** The field in place of a label. */
 function GroupName({ item: { group, label } }: { item: SceneGroup }) {
   const editor = useEditor()
-  const [text, setText] = useState(label)
-  const leave = (name: string) => {
-    editor.close(group.id)
-    editor.edit(graph => renameGroup(graph, group.id, name))
-  }
+  const { field } = useNameField({
+    name: label,
+    onRename(name) {
+      editor.edit(graph => renameGroup(graph, group.id, name))
+      return null
+    },
+    onClose: () => editor.close(group.id),
+  })
   return (
     <input
       className="group-label"
-      // biome-ignore lint/a11y/noAutofocus: it takes the place of the label that was double-clicked
-      autoFocus
       aria-label="分组名称"
-      value={text}
-      onFocus={event => event.target.select()}
-      onChange={event => setText(cutText(event.target.value, CanvasLimits.titleLength))}
-      onBlur={() => leave(text)}
-      onKeyDown={event => {
-        event.stopPropagation()
-        if (isComposing(event)) return
-        if (event.key === 'Enter') leave(text)
-        if (event.key === 'Escape') leave('')
-      }}
+      maxLength={CanvasLimits.titleLength}
+      {...field}
     />
   )
 }

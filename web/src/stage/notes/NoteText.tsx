@@ -1,10 +1,11 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect } from 'react'
 import { useEditor } from '../../canvas/editor'
 import { keepNoteTypography } from '../../host/note-typography'
 import { updateNote } from '../../model/graph/notes'
 import { cutText } from '../../model/text'
 import type { DataflowNote } from '../../model/types'
 import { isComposing } from '../../ui/keys'
+import { useDraft } from '../../ui/use-draft'
 
 const maxLength = 4000
 
@@ -14,30 +15,23 @@ const parts = '.note-text, .selection-bar, .floating'
 /** The field in which a note is written. It ends when the user turns to something else. */
 export function NoteText({ note }: { note: DataflowNote }) {
   const editor = useEditor()
-  const stored = note.text ?? ''
-  const [text, setText] = useState(stored)
-
-  const leave = (written: string) => {
-    editor.close(note.id)
-    if (written === stored) return
-    editor.edit(graph => updateNote(graph, note.id, { text: written }))
+  const { text, setText, leave, discard } = useDraft(note.text ?? '', (written, isFirst) => {
+    editor.edit(graph => updateNote(graph, note.id, { text: written }), { record: isFirst })
     const { fontFamily, fontSize } = note
     if (written.trim()) keepNoteTypography({ fontFamily, fontSize })
-  }
-  const finish = useRef(() => {})
-  finish.current = () => leave(text)
+  })
 
   useEffect(() => {
     const turned = (event: Event) => {
       const isPart = event.target instanceof Element && event.target.closest(parts)
-      if (!isPart) finish.current()
+      if (!isPart) editor.close(note.id)
     }
     const events = ['pointerdown', 'focusin']
     for (const name of events) window.addEventListener(name, turned, true)
     return () => {
       for (const name of events) window.removeEventListener(name, turned, true)
     }
-  }, [])
+  }, [editor, note.id])
 
   return (
     // The text below the field gives it its height.
@@ -51,11 +45,13 @@ export function NoteText({ note }: { note: DataflowNote }) {
         value={text}
         onFocus={event => event.target.setSelectionRange(text.length, text.length)}
         onChange={event => setText(cutText(event.target.value, maxLength))}
+        onBlur={leave}
         onKeyDown={event => {
           event.stopPropagation()
           if (isComposing(event)) return
-          if (event.key === 'Escape') leave(stored)
-          if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) leave(text)
+          const isDone = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
+          if (event.key === 'Escape') discard()
+          if (event.key === 'Escape' || isDone) editor.close(note.id)
         }}
       />
     </div>

@@ -21,7 +21,7 @@ import { shortLabel } from '../../model/nodes/kinds'
 import type { NodeKind } from '../../model/types'
 import { lookOf } from '../../nodes/contents'
 import { useSession } from '../../store/use-session'
-import { IconButton } from '../../ui/Button'
+import { IconButton, Tile } from '../../ui/Button'
 import { classes } from '../../ui/classes'
 import { Icon } from '../../ui/Icon'
 import { Menu, type MenuEntry } from '../../ui/Menu'
@@ -116,7 +116,7 @@ function Entries({ dock }: { dock: Dock }) {
   )
   return (
     <>
-      <Entry
+      <Tile
         icon={ImagePlus}
         label={isImporting ? '正在导入…' : '添加素材'}
         disabled={!isEditable || isImporting}
@@ -125,7 +125,7 @@ function Entries({ dock }: { dock: Dock }) {
       <hr />
       <div role="group" aria-label="AI 工具">
         {aiTools.map(({ kind, category, icon }) => (
-          <Entry
+          <Tile
             key={kind}
             className={category}
             icon={icon}
@@ -137,13 +137,13 @@ function Entries({ dock }: { dock: Dock }) {
       </div>
       <hr />
       <div role="group" aria-label="基础工具">
-        <Entry
+        <Tile
           icon={Type}
           label="文本"
           disabled={!isEditable}
           onClick={() => createNode(editor, 'text-display')}
         />
-        <Entry
+        <Tile
           icon={TextCursorInput}
           label="标注"
           disabled={!isEditable || isFullOfNotes}
@@ -156,22 +156,8 @@ function Entries({ dock }: { dock: Dock }) {
         label="工作流"
         side={dock === 'top' ? undefined : dock === 'left' ? 'right' : 'left'}
       >
-        {trigger => <Entry icon={Workflow} label="工作流" disabled={!isEditable} {...trigger} />}
+        {trigger => <Tile icon={Workflow} label="工作流" disabled={!isEditable} {...trigger} />}
       </Menu>
     </>
-  )
-}
-
-interface EntryProps extends React.ComponentProps<'button'> {
-  icon: LucideIcon
-  label: string
-}
-
-function Entry({ icon, label, className, ...rest }: EntryProps) {
-  return (
-    <button type="button" className={classes('palette-entry', className)} {...rest}>
-      <Icon of={icon} size={20} />
-      {label}
-    </button>
   )
 }

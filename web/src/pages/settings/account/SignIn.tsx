@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { Button } from '../../../ui/Button'
 import { Field } from '../../../ui/Field'
 import { TextField } from '../../../ui/TextField'
-import type { Actions } from '../use-actions'
+import type { Actions } from '../../../ui/use-actions'
 
 interface Props {
   actions: Actions

@@ -8,7 +8,7 @@ import {
 } from '../../../api/billing'
 import { newId } from '../../../model/new-id'
 import { Button } from '../../../ui/Button'
-import type { Actions } from '../use-actions'
+import type { Actions } from '../../../ui/use-actions'
 import { Choice } from './Choice'
 import { type OpenOrder, OrderDialog } from './OrderDialog'
 import type { Wallet } from './use-wallet'

@@ -5,7 +5,7 @@ import { connectionName } from '../../../store/settings/routes'
 import type { Settings } from '../../../store/settings/settings'
 import { Button } from '../../../ui/Button'
 import { Select } from '../../../ui/Select'
-import type { Actions } from '../use-actions'
+import type { Actions } from '../../../ui/use-actions'
 
 const modes = [
   { value: 'primary', label: '设为主用（保留已有备用）' },

@@ -13,7 +13,7 @@ import { ErrorLine, Field } from '../../../ui/Field'
 import { Select } from '../../../ui/Select'
 import { Checkbox } from '../../../ui/Switch'
 import { TextField } from '../../../ui/TextField'
-import type { Actions } from '../use-actions'
+import type { Actions } from '../../../ui/use-actions'
 
 interface Props {
   /** The model to edit; without it a new one is made. */

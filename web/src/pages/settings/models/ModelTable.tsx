@@ -6,7 +6,7 @@ import { connectionTest, issueOf, routesOf } from '../../../store/settings/route
 import { Button } from '../../../ui/Button'
 import { Icon } from '../../../ui/Icon'
 import { Switch } from '../../../ui/Switch'
-import type { Actions } from '../use-actions'
+import type { Actions } from '../../../ui/use-actions'
 import { RouteSelect } from './RouteSelect'
 
 /** What a row can ask for. */

@@ -1,15 +1,16 @@
 import { ChevronDown, ChevronUp, GripVertical } from 'lucide-react'
 import { useState } from 'react'
 import type { ApiConnection } from '../../../api/settings'
+import { characterCount } from '../../../model/text'
 import { megabytes } from '../../../store/settings/connection-form'
 import { authModes } from '../../../store/settings/gateways'
 import { movedTo } from '../../../store/settings/routes'
 import { Button } from '../../../ui/Button'
+import { EditableName } from '../../../ui/EditableName'
 import { Icon } from '../../../ui/Icon'
 import { Switch } from '../../../ui/Switch'
 import { useSortable } from '../../../ui/sortable'
-import type { Actions } from '../use-actions'
-import { ConnectionName } from './ConnectionName'
+import type { Actions } from '../../../ui/use-actions'
 import './connections.css'
 
 interface Props {
@@ -22,6 +23,8 @@ interface Props {
   onEdit: (connection: ApiConnection) => void
   onDelete: (connection: ApiConnection) => void
 }
+
+const longestName = 80
 
 const idOf = ({ id }: ApiConnection) => id
 
@@ -97,7 +100,7 @@ export function Connections(props: Props) {
 
 function ConnectionCells({
   connection,
-  actions: { busy, fail },
+  actions: { busy },
   onRename,
   onSwitch,
   onReadModels,
@@ -112,12 +115,21 @@ function ConnectionCells({
   return (
     <>
       <td>
-        <ConnectionName
+        <EditableName
           name={name}
+          label="API 名称"
+          className="connection-name clip"
+          title="重命名"
           disabled={isBusy}
-          onFault={fail}
-          onRename={next => onRename(connection, next)}
-        />
+          onRename={async next => {
+            const isLong = characterCount(next) > longestName
+            if (isLong) return `API 名称不能超过 ${longestName} 个字符`
+            // The page says what went wrong.
+            return (await onRename(connection, next)) ? null : ''
+          }}
+        >
+          {name}
+        </EditableName>
         <small className="num">已绑定 {boundModelCount} 个模型</small>
       </td>
       <td className="secondary clip" title={baseUrl}>

@@ -7,7 +7,7 @@ import { Dialog } from '../../../ui/Dialog'
 import { ErrorLine, Field } from '../../../ui/Field'
 import { Switch } from '../../../ui/Switch'
 import { TextField } from '../../../ui/TextField'
-import type { Actions } from '../use-actions'
+import type { Actions } from '../../../ui/use-actions'
 import { AddressField } from './AddressField'
 import { AuthFields } from './AuthFields'
 

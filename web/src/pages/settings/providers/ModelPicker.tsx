@@ -6,7 +6,7 @@ import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
 import { ErrorLine } from '../../../ui/Field'
 import { Checkbox } from '../../../ui/Switch'
-import type { Actions } from '../use-actions'
+import type { Actions } from '../../../ui/use-actions'
 
 interface Props {
   open: boolean

@@ -1,8 +1,9 @@
 import { Check, CircleAlert, X } from 'lucide-react'
 import { useEffect } from 'react'
-import { IconButton } from '../../ui/Button'
-import { classes } from '../../ui/classes'
-import { Icon } from '../../ui/Icon'
+import { IconButton } from './Button'
+import { classes } from './classes'
+import { Icon } from './Icon'
+import './notice.css'
 import type { Actions } from './use-actions'
 
 const secondsShown = 6

@@ -1,5 +1,5 @@
-import { Button } from '../../ui/Button'
-import { Modal } from '../../ui/Modal'
+import { Button } from './Button'
+import { Modal } from './Modal'
 
 interface Props {
   question: string
@@ -23,8 +23,8 @@ export function Confirm({ question, action, keep = '取消', onConfirm, onClose 
         <Button
           kind="outline"
           onClick={() => {
-            onClose()
             onConfirm()
+            onClose()
           }}
         >
           {action}

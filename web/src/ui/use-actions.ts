@@ -1,5 +1,5 @@
 import { useCallback, useRef, useState } from 'react'
-import { messageOf } from '../../api/request'
+import { messageOf } from '../api/request'
 
 export interface Actions {
   /** The names of what is running. */

@@ -1,0 +1,23 @@
+/** What the browser had no room for, or had to forget; it lasts as long as the page. */
+const unstored = new Map<string, string>()
+
+/** A draft that was kept under this key; null when there is none. */
+export function readDraft(key: string): string | null {
+  try {
+    return unstored.get(key) ?? localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+/** Keeps work in progress that is no part of a canvas yet; an empty text forgets it. */
+export function keepDraft(key: string, text: string): void {
+  unstored.delete(key)
+  try {
+    if (text) localStorage.setItem(key, text)
+    else localStorage.removeItem(key)
+  } catch {
+    // An older draft in the storage is out of date now.
+    unstored.set(key, text)
+  }
+}

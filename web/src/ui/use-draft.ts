@@ -1,0 +1,62 @@
+import { useReducer, useRef } from 'react'
+import { useAutosave } from './use-autosave'
+
+/** Typing pauses that long now and then; closing the window must not cost more than the last words. */
+const restTime = 800
+
+export interface Draft {
+  text: string
+  setText(text: string): void
+  /** Stores what was typed. Call it when the field is left. */
+  leave(): void
+  /** Brings back what stood there when the typing began. */
+  discard(): void
+}
+
+/**
+ * Text while it is being typed. `store` gets it when it rests, when the field is left, when the component goes, and
+ * before the page is asked whether anything is unsaved. `isFirst` says that nothing was stored since the field was
+ * entered, so that one undo takes back all of it. A name has `rests: false`: half of it is never stored.
+ */
+export function useDraft(
+  stored: string,
+  store: (text: string, isFirst: boolean) => void,
+  { rests = true } = {},
+): Draft {
+  const [, render] = useReducer((count: number) => count + 1, 0)
+  // Not a state: what was stored or discarded must not come back when the component goes in the same moment.
+  const typed = useRef<string | null>(null)
+  /** What stood there before; null while nothing is stored since. */
+  const before = useRef<string | null>(null)
+
+  const type = (text: string | null) => {
+    typed.current = text
+    render()
+  }
+  const flush = () => {
+    const text = typed.current
+    if (text === null) return
+    type(null)
+    if (text === stored) return
+    const isFirst = before.current === null
+    before.current ??= stored
+    store(text, isFirst)
+  }
+  const text = typed.current
+  useAutosave(text, flush, rests ? restTime : undefined)
+
+  return {
+    text: text ?? stored,
+    setText: type,
+    leave() {
+      flush()
+      before.current = null
+    },
+    discard() {
+      const old = before.current
+      before.current = null
+      type(null)
+      if (old !== null && old !== stored) store(old, false)
+    },
+  }
+}
