@@ -97,7 +97,7 @@ export async function previewExpansion(
   signal?: AbortSignal,
 ): Promise<Blob> {
   const fallback = '无法加载扩图预览'
-  const body = jsonBody('POST', { generationId, outpaint: { ...outpaint, mode: 'preview-raw' } })
+  const body = jsonBody('POST', { generationId, outpaint })
   const answer = await request(resultsPath(canvasId), { ...body, signal })
   const isPicture = answer.headers.get('content-type')?.startsWith('image/')
   if (answer.ok && isPicture) return answer.blob()

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { resumeExpansion } from '../canvas/commands/expand'
 import { createEditor, EditorProvider } from '../canvas/editor'
 import { followFeedback } from '../canvas/feedback'
 import { showAll } from '../canvas/view-commands'
@@ -28,7 +29,9 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
   useEffect(() => followFeedback(editor), [editor])
   useEffect(() => editor.work.dispose, [editor])
   useEffect(() => {
-    if (isOpen) editor.jobs.resume()
+    if (!isOpen) return
+    editor.jobs.resume()
+    resumeExpansion(editor)
   }, [editor, isOpen])
   useEffect(() => {
     if (!isOpen || !(fitOnOpen || preview)) return

@@ -50,7 +50,7 @@ export function createEditResultNode(
   const source = indexOf(graph).nodes.get(sourceNodeId)
   if (!source) throw new Error('原图已移除')
   if (!hasRoomFor(graph, { nodes: 1, links: 1 })) throw new Error('画布已满，请先整理节点')
-  const x = source.x + cardWidth(graph, source) + 80
+  const x = source.x + cardWidth(graph, source, new Map([[task.assetId, task]])) + 80
   const blank = newNode('image-display', ids.nodeId, { x, y: source.y })
   const size = task.mode === 'remove-bg' ? imageDisplaySize(task.width, task.height) : blank
   const below = graph.nodes
@@ -76,7 +76,7 @@ export function createExpandAgainNode(
 ): Dataflow {
   const sourceId = expandSource(graph, nodeId)?.from.nodeId
   if (!sourceId) throw new Error('扩图原图已断开')
-  const added = createExpandNode(graph, sourceId, ids, task)
+  const added = createExpandNode(graph, sourceId, ids, { task })
   if (added === graph) throw new Error('无法新建扩图节点，请检查原图和画布容量')
   return updateNode(added, ids.nodeId, node => {
     const size = { sourceWidth: task.targetWidth, sourceHeight: task.targetHeight }

@@ -1,9 +1,9 @@
 import { type ExpandLayout, expandLayoutData } from '../edits/expand-layout'
-import type { ExpandTask } from '../edits/tasks'
+import { type ExpandTask, taskText } from '../edits/tasks'
 import { indexOf } from '../flow/graph-index'
 import { inputAssets, portValue } from '../flow/values'
 import type { Size } from '../geometry/box'
-import { cardWidth } from '../geometry/cards'
+import { cardWidth, type PictureSizes } from '../geometry/cards'
 import { clampPlace } from '../limits'
 import { hasPicture, imageDisplaySize, newNode } from '../nodes/kinds'
 import { dataNumber, dataText, type NodeData, withData } from '../nodes/node-data'
@@ -32,7 +32,7 @@ export function createExpandNode(
   graph: Dataflow,
   sourceNodeId: Id,
   ids: NewIds,
-  task?: ExpandTask,
+  { task, pictures }: { task?: ExpandTask; pictures?: PictureSizes } = {},
 ): Dataflow {
   const index = indexOf(graph)
   const source = index.nodes.get(sourceNodeId)
@@ -46,7 +46,7 @@ export function createExpandNode(
     .map(({ to }) => index.nodes.get(to.nodeId))
     .filter(node => node?.kind === 'image-expand')
     .map(node => (node ? node.y + Math.max(400, shownHeight(node)) + gap : 0))
-  const width = cardWidth(graph, source)
+  const width = cardWidth(graph, source, pictures)
   const at = clampPlace({ x: source.x + width + gap, y: Math.max(source.y, ...bottoms) })
   const node = {
     ...newNode('image-expand', ids.nodeId, at),
@@ -99,21 +99,18 @@ export function isUntouchedExpansion(node: DataflowNode): boolean {
   return !isUsed
 }
 
-export interface Expansion {
+export interface Expansion extends Size {
   assetId: Id
-  size: Size
   elapsedMs: number
   /** As the node kept it when the work began. */
   taskText: string
-  /** For the node to keep, so that the same can be ordered again. */
-  jobText: string
   task: ExpandTask
 }
 
 /** Puts an enlarged picture on its node; the same graph when the node has gone on to something else. */
 export function applyExpandResult(graph: Dataflow, nodeId: Id, result: Expansion): Dataflow {
   const node = indexOf(graph).nodes.get(nodeId)
-  const { assetId, size, task, elapsedMs } = result
+  const { assetId, width, height, task, elapsedMs } = result
   const isSame = node && dataText(node, 'expandTask') === result.taskText
   if (!isSame || inputAssets(graph, nodeId, 'source')[0] !== task.assetId) return graph
   const data: NodeData = {
@@ -121,16 +118,16 @@ export function applyExpandResult(graph: Dataflow, nodeId: Id, result: Expansion
     expandClosed: true,
     expandedFromAssetId: task.assetId,
     editOriginalId: task.assetId,
-    sourceWidth: size.width,
-    sourceHeight: size.height,
+    sourceWidth: width,
+    sourceHeight: height,
     generationElapsedMs: elapsedMs,
     editModeName: 'expand',
-    imageEditJob: result.jobText,
+    imageEditJob: taskText(task),
     generationRequestId: task.requestId,
   }
   const changed = updateNode(graph, nodeId, item =>
     withData(item, data, {
-      ...imageDisplaySize(size.width, size.height),
+      ...imageDisplaySize(width, height),
       assetId,
       assetIds: [assetId],
       outputRevision: (item.outputRevision ?? 0) + 1,

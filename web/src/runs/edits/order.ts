@@ -3,19 +3,22 @@ import {
   type GenerationAnswer,
   type OutpaintDescriptor,
   postGeneration,
+  previewExpansion,
   takeResults,
 } from '../../api/generations'
 import type { EditTask, ExpandTask, ImageEditTask } from '../../model/edits/tasks'
 import type { EditedPicture } from '../../model/graph/edit-results'
 import type { Id } from '../../model/types'
 import { pngFile, readFile } from '../picture-files'
-import { waitForGeneration } from '../wait-for-generation'
+import { RequestOver, waitForGeneration } from '../wait-for-generation'
 import { type EditTools, editForm } from './forms'
 
 export interface OrderOptions {
   signal: AbortSignal
   /** The task was ordered before: it is only asked for. */
   isResumed: boolean
+  /** From then on somebody may be at work for it. */
+  onSend?: () => void
 }
 
 const missing: Readonly<Record<EditTask['mode'], string>> = {
@@ -30,11 +33,12 @@ const missing: Readonly<Record<EditTask['mode'], string>> = {
 export async function orderEdit(
   tools: EditTools,
   task: EditTask,
-  { signal, isResumed }: OrderOptions,
+  { signal, isResumed, onSend }: OrderOptions,
 ): Promise<Id> {
   const submit = async (): Promise<GenerationAnswer> => {
     const form = await editForm(tools, task, signal)
     signal.throwIfAborted()
+    onSend?.()
     return postGeneration(tools.request, form, signal)
   }
   const answer = await waitForGeneration(
@@ -43,9 +47,12 @@ export async function orderEdit(
     signal,
     isResumed ? undefined : submit,
   )
-  const { generation, deliveredCount = 0, errors = [], error } = answer
-  if (generation?.id && deliveredCount > 0 && generation.status !== 'failed') return generation.id
-  throw new Error(generation?.errorMessage || errors[0] || error || missing[task.mode])
+  const { generation, deliveredCount, errors = [], error } = answer
+  // A generation that was in the history before comes without the count.
+  const hasResult = deliveredCount !== 0 && generation?.status !== 'failed'
+  if (generation?.id && hasResult) return generation.id
+  const reason = generation?.errorMessage || errors[0] || error || missing[task.mode]
+  throw generation?.status === 'failed' ? new RequestOver(reason) : new Error(reason)
 }
 
 export const outpaintOf = (
@@ -111,4 +118,40 @@ async function keepUnselected(
   )
   const { assetId } = await uploadAsset(request, task.canvasId, pngFile(composed, 'erase.png'))
   return { assetId, ...size }
+}
+
+interface ExpansionOptions extends OrderOptions {
+  /** Shows the picture as soon as it is there, before it is stored. */
+  onPreview(picture: Blob): void
+}
+
+/** Enlarges a picture and takes it into the canvas as the model made it. */
+export async function makeExpansion(
+  tools: EditTools,
+  task: ExpandTask,
+  options: ExpansionOptions,
+): Promise<EditedPicture & { elapsedMs: number }> {
+  const { request } = tools
+  const { canvasId, startedAt = Date.now() } = task
+  const { signal, onPreview } = options
+  const generationId = await orderEdit(tools, task, options)
+  const frame = outpaintOf(task, 'preview-raw')
+  onPreview(await previewExpansion(request, canvasId, generationId, frame, signal))
+  const elapsedMs = Math.max(0, Date.now() - startedAt)
+  const adopted = outpaintOf(task, 'adopt-raw')
+  const { assets, width, height } = await takeResults(
+    request,
+    canvasId,
+    generationId,
+    adopted,
+    signal,
+  )
+  if (!assets[0]) throw new Error('扩图版本未保存')
+  const size = sizeOf(task)
+  return {
+    assetId: assets[0].id,
+    width: width ?? size.width,
+    height: height ?? size.height,
+    elapsedMs,
+  }
 }
