@@ -12,6 +12,8 @@ export interface GenerationAnswer {
     errorMessage?: string | null
     modelId?: string
     modelName?: string | null
+    /** Of an edited region: `saved` once it is back in its picture. */
+    localEdit?: { state?: string } | null
   } | null
   errors?: string[]
   error?: string

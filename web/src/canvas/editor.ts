@@ -9,6 +9,7 @@ import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import { type Busy, busyState } from '../model/nodes/run-state'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
+import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
 import { createEditJobs, type EditJobs } from '../runs/edits/edit-jobs'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createRunningWork, type RunningWork } from '../runs/running-work'
@@ -61,6 +62,8 @@ export interface Editor {
   runner: NodeRunner
   /** Paid edits of pictures. */
   jobs: EditJobs
+  /** Edits that the server places on the canvas itself. */
+  canvasJobs: CanvasJobs
   tasks: PictureTasks
 
   isEditable(): boolean
@@ -161,6 +164,12 @@ export function createEditor({ session, request, preview = false }: Options): Ed
       request,
       isEditable,
       reveal: nodeId => revealNode(editor, nodeId),
+    }),
+    canvasJobs: createCanvasJobs({
+      session,
+      work,
+      request,
+      onPlaced: nodeId => select([nodeId]),
     }),
     tasks: {},
 

@@ -29,10 +29,11 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
   useEffect(() => followFeedback(editor), [editor])
   useEffect(() => editor.work.dispose, [editor])
   useEffect(() => {
-    if (!isOpen) return
+    if (!isOpen || preview) return
     editor.jobs.resume()
+    editor.canvasJobs.resume()
     resumeExpansion(editor)
-  }, [editor, isOpen])
+  }, [editor, isOpen, preview])
   useEffect(() => {
     if (!isOpen || !(fitOnOpen || preview)) return
     // Cards tell their sizes a frame after they have been drawn.

@@ -198,3 +198,27 @@ test('a subject comes off its ground', async () => {
   const [[corner]] = await coloursOf([made[0].assetId ?? ''], [[10, 10]])
   expect(corner.split(',').at(-1)).toBe('0')
 })
+
+test('an out-painting of the older board is brought in when the canvas opens', async () => {
+  const source = {
+    ...{ id: pictureId, assetId, kind: 'upload', x: 0, y: 0, width: 480, height: 360 },
+    ...{ sourceWidth: 960, sourceHeight: 720, visible: true },
+  }
+  const state = { ...canvas.state, items: [source], dataflow: graphWithPicture() }
+  await saveCanvas(program.request, { ...canvas, state })
+  const offsets = { left: 0, right: 480, top: 0, bottom: 0 }
+  const order = {
+    ...{ requestId: id(7), sourceItemId: pictureId },
+    offsets,
+  }
+  const answer = await program.request(`/api/ai-canvases/${canvas.id}/outpaint`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify(order),
+  })
+  expect(await answer.text()).toContain(id(7))
+  await page.goto(`${program.origin}/playground/ai-edit?id=${canvas.id}`)
+  await expect.poll(async () => (await stored()).nodes.length, { timeout: 40_000 }).toBe(2)
+  await page.locator(`[data-id="${id(7)}"] .face img`).waitFor()
+  expect(page.problems).toEqual([])
+})
