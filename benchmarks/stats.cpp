@@ -6,12 +6,12 @@
 #include "history.h"
 #include "http/router.h"
 #include "stats/routes.h"
-#include "support/canvas.h"
+#include "support/journals.h"
 #include "support/request.h"
 
 namespace {
 
-struct Month : CanvasState {
+struct Month : JournalState {
     Month()
     {
         routes.add(stats_routes());

@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "desktop/startup.h"
 #include "server/start.h"
 
 int main(int count, char** values)
@@ -18,10 +19,7 @@ int main(int count, char** values)
         std::cerr << "an argument is not valid Unicode\n";
         return 1;
     }
-    if (std::ranges::find(arguments, "--headless") == arguments.end()) {
-        std::cerr << "画布启动失败：此版本没有桌面窗口，请使用 --headless\n";
-        return 1;
-    }
+    if (std::ranges::find(arguments, "--headless") == arguments.end()) return run_desktop(arguments);
     try {
         run_headless(arguments);
         return 0;

@@ -99,6 +99,17 @@ std::string make_valid_utf8(std::string text)
     return repaired.append(text, kept, std::string::npos);
 }
 
+bool has_control_characters(std::string_view text)
+{
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        if (byte < 0x20 || byte == 0x7f) return true;
+        // U+0080 to U+009F are C2 80 to C2 9F; no other character has C2 before such a byte.
+        if (byte == 0xc2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xa0) return true;
+    }
+    return false;
+}
+
 std::vector<std::string_view> split(std::string_view text, char separator)
 {
     std::vector<std::string_view> pieces;

@@ -35,6 +35,9 @@ std::string_view first_code_points(std::string_view text, std::size_t count);
 /// here before it enters a JSON value.
 std::string make_valid_utf8(std::string text);
 
+/// True when one of the characters U+0000 to U+001F or U+007F to U+009F is in it. For valid UTF-8.
+bool has_control_characters(std::string_view text);
+
 /// The pieces between separators, empty ones included.
 std::vector<std::string_view> split(std::string_view text, char separator);
 

@@ -52,16 +52,22 @@ private:
     std::string source_id_;
 };
 
-/// The model gets the source within a white frame and fills what is white.
+/// The model gets the source within a white frame and fills what is white. An out-painting service gets the
+/// source itself and the margins.
 void frame_for_outpainting(AppState& state, GenerationOrder& order, Json& journal)
 {
+    const Json& offsets = get_json_member(order.canvas_job, "outpaint");
     const Image source = EditedCanvas(state, order.canvas_job).decode_source();
-    const OutpaintFrame frame = validate_outpaint_offsets(
-        source.width(), source.height(), get_json_member(order.canvas_job, "outpaint"));
-    Image expanded(frame.width, frame.height, 0xFFFFFFFF);
-    draw_over(expanded, source, frame.left, frame.top);
+    const OutpaintFrame frame = validate_outpaint_offsets(source.width(), source.height(), offsets);
+    journal["outpaint"] = offsets;
+    Image expanded;
+    if (!find_provider_protocol(order.route.protocol).adds_margins) {
+        expanded = Image(frame.width, frame.height, 0xFFFFFFFF);
+        draw_over(expanded, source, frame.left, frame.top);
+    }
     auto& references = order.files.references;
-    references.insert(references.begin(), make_png("expanded", "expanded.png", encode_png(expanded)));
+    references.insert(references.begin(),
+        make_png("expanded", "expanded.png", encode_png(expanded.empty() ? source : expanded)));
 
     const std::string size = size_text(frame.width, frame.height);
     journal["nativeOutputSize"] = size;
@@ -84,11 +90,11 @@ void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& jour
     const FormFilePart sent = make_png("source", "source.png", encode_png(source));
     order.files.references.front() = sent;
 
-    order.canvas_job["nativePrecisionCoverage"] = true;
-    order.canvas_job["precisionFrame"] = {{"x", 0}, {"y", 0}, {"width", width}, {"height", height},
-        {"sourceWidth", width}, {"sourceHeight", height}, {"outputWidth", width}, {"outputHeight", height},
-        {"version", 3}, {"nativeMask", find_provider_protocol(order.route.protocol).takes_mask}};
-    save_canvas_job(state, order.canvas_job);
+    const Json frame{{"x", 0}, {"y", 0}, {"width", width}, {"height", height}, {"sourceWidth", width},
+        {"sourceHeight", height}, {"outputWidth", width}, {"outputHeight", height}, {"version", 3},
+        {"nativeMask", find_provider_protocol(order.route.protocol).takes_mask}};
+    order.canvas_job = change_job_record(
+        state, "jobs", order.canvas_job, {{"nativePrecisionCoverage", true}, {"precisionFrame", frame}});
 
     journal["nativeOutputSize"] = size_text(width, height);
     const std::string path

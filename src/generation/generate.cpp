@@ -5,8 +5,8 @@
 #include "generation/intake.h"
 #include "generation/run.h"
 #include "records/journals.h"
+#include "records/running.h"
 #include "results/recover.h"
-#include "results/running.h"
 #include "store/app_data.h"
 
 /// Whatever happens to the journal here, the answer comes from the recovery, which never orders anything.

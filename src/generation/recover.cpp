@@ -3,7 +3,7 @@
 #include "base/hash.h"
 #include "generation/handlers.h"
 #include "generation/regeneration.h"
-#include "results/running.h"
+#include "records/running.h"
 #include "store/app_data.h"
 
 http::Response handle_generate_recover(AppState& state, const http::Request& request)

@@ -12,9 +12,9 @@
 #include "records/canvas_assets.h"
 #include "records/generations.h"
 #include "records/journals.h"
+#include "records/running.h"
 #include "results/find_journal.h"
 #include "results/recover.h"
-#include "results/running.h"
 #include "store/files.h"
 
 namespace {

@@ -71,22 +71,48 @@ private:
     }
 };
 
-/// Some of the library's records.
+/// What is to be shown of the records that the filter accepts, newest first.
+struct Page {
+    std::uint64_t offset;
+    std::uint64_t limit;
+
+    explicit Page(const http::Request& request)
+        : offset(std::min<std::uint64_t>(parse_u64(trimmed_query(request, "offset")).value_or(0), UINT32_MAX))
+        , limit(std::clamp<std::uint64_t>(
+              parse_u64(trimmed_query(request, "limit")).value_or(usual_page), 1, longest_page))
+    {
+    }
+
+    /// Sorts the items and drops those behind the page.
+    void cut(std::vector<Item>& items) const
+    {
+        const auto end = items.begin() + std::min<std::uint64_t>(offset + limit, items.size());
+        std::ranges::partial_sort(items, end, std::ranges::greater(),
+            [](const Item& item) { return std::tie(item.updated_at, item.id); });
+        items.erase(end, items.end());
+    }
+};
+
+/// What is known of some of the library's records.
 struct Findings {
-    std::vector<Item> items; // that the filter accepts
-    std::set<std::string> tags; // of all
+    std::vector<Item> items; // that the filter accepts, up to the end of the page
+    std::uint64_t total = 0; // that it accepts
+    std::set<std::string> tags; // of all, whatever the filter says
     std::set<std::string> authors;
 
     void add(Item item, const Filter& filter)
     {
         tags.insert(item.tags.begin(), item.tags.end());
         authors.insert(item.author);
-        if (filter.accepts(item)) items.push_back(std::move(item));
+        if (!filter.accepts(item)) return;
+        items.push_back(std::move(item));
+        ++total;
     }
 
     void merge(Findings other)
     {
         std::ranges::move(other.items, std::back_inserter(items));
+        total += other.total;
         tags.merge(other.tags);
         authors.merge(other.authors);
     }
@@ -103,7 +129,7 @@ std::optional<std::string> read_item_id(std::string_view name, std::string_view 
 
 /// A library may hold tens of thousands of records, and the page asks for them every few seconds. So the path
 /// of their folder is checked once, and each record is opened from there.
-Findings read_items(const LibraryContext& library, ItemState state, const Filter& filter)
+Findings read_items(const LibraryContext& library, ItemState state, const Filter& filter, const Page& page)
 {
     const auto path = validate_data_root(library.root, "items");
     const Descriptor folder(::open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
@@ -132,40 +158,29 @@ Findings read_items(const LibraryContext& library, ItemState state, const Filter
                 // One damaged record does not hide the others.
             }
         }
+        page.cut(some.items);
         const std::lock_guard lock(mutex);
         all.merge(std::move(some));
     });
+    page.cut(all.items);
     return all;
-}
-
-/// Puts the page at the front, newest first, and returns its end.
-auto sort_page(std::vector<Item>& items, std::uint64_t end)
-{
-    const auto middle = items.begin() + std::min<std::uint64_t>(end, items.size());
-    std::ranges::partial_sort(items, middle, std::ranges::greater(),
-        [](const Item& item) { return std::tie(item.updated_at, item.id); });
-    return middle;
 }
 
 }
 
 http::Response list_library_items(AppState& state, const http::Request& request)
 {
+    const Filter filter(request);
+    const Page page(request);
     const LibraryContext library = open_shared_library(state);
     const ItemState view = request.query("deleted") == "1" ? ItemState::deleted : ItemState::live;
-    const Filter filter(request);
-    Findings found = reach_library([&] { return read_items(library, view, filter); });
+    Findings found = reach_library([&] { return read_items(library, view, filter, page); });
 
-    const std::uint64_t total = found.items.size();
-    const std::uint64_t offset = std::min(parse_u64(trimmed_query(request, "offset")).value_or(0), total);
-    const std::uint64_t limit = std::clamp<std::uint64_t>(
-        parse_u64(trimmed_query(request, "limit")).value_or(usual_page), 1, longest_page);
-    Json page = Json::array();
-    const auto end = sort_page(found.items, offset + limit);
-    for (auto item = found.items.begin() + offset; item < end; ++item) {
-        page.push_back(item_to_json(make_item_view(std::move(*item), library.publisher_id)));
+    Json items = Json::array();
+    for (std::size_t i = page.offset; i < found.items.size(); ++i) {
+        items.push_back(item_to_json(make_item_view(std::move(found.items[i]), library.publisher_id)));
     }
     return http::json(200,
-        {{"items", std::move(page)}, {"total", total}, {"tags", std::move(found.tags)},
+        {{"items", std::move(items)}, {"total", found.total}, {"tags", std::move(found.tags)},
             {"authors", std::move(found.authors)}});
 }

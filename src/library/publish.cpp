@@ -1,3 +1,4 @@
+#include <functional>
 #include <set>
 
 #include "base/ids.h"
@@ -14,30 +15,8 @@
 
 namespace {
 
-/// Copies assets of one canvas into the library.
-class Copier {
-public:
-    Copier(
-        AppState& state, const http::Request& request, const std::filesystem::path& root, SharedJson canvas)
-        : state_(state)
-        , request_(request)
-        , root_(root)
-        , canvas_(std::move(canvas))
-    {
-    }
-
-    std::string copy(std::string_view asset_id) const
-    {
-        return copy_canvas_asset_to_library(
-            state_, *canvas_, asset_id, root_, [&] { return request_.client_gone(); });
-    }
-
-private:
-    AppState& state_;
-    const http::Request& request_;
-    const std::filesystem::path& root_;
-    const SharedJson canvas_;
-};
+/// Copies an asset of the canvas into the library and returns its name there.
+using CopyAsset = std::function<std::string(std::string_view asset_id)>;
 
 /// "image" for "image/png".
 std::string media_kind(std::string_view file_name)
@@ -46,9 +25,9 @@ std::string media_kind(std::string_view file_name)
     return std::string(type.substr(0, type.find('/')));
 }
 
-void fill_media(Item& item, const Json& body, const Copier& copier)
+void fill_media(Item& item, const Json& body, const CopyAsset& copy_asset)
 {
-    item.file = item.cover = copier.copy(get_json_str(body, "assetId"));
+    item.file = item.cover = copy_asset(get_json_str(body, "assetId"));
     item.kind = media_kind(*item.file);
     if (item.kind != "image" && item.kind != "video") throw damaged_resource();
 }
@@ -65,7 +44,8 @@ void check_is_one_group(const Json& graph)
     if (ids.size() < 2 || ids != members) throw bad_request_error("请选择一个已有分组再分享");
 }
 
-void fill_template(Item& item, const Json& body, const std::filesystem::path& root, const Copier& copier)
+void fill_template(
+    Item& item, const Json& body, const std::filesystem::path& root, const CopyAsset& copy_asset)
 {
     Json graph = sanitize_template_graph(get_json_member(body, "graph"));
     const std::string& scope = get_json_str(body, "workflowScope");
@@ -81,7 +61,7 @@ void fill_template(Item& item, const Json& body, const std::filesystem::path& ro
 
     std::map<std::string, std::string> names;
     for (const std::string& asset_id : collect_template_asset_refs(graph)) {
-        const std::string& name = names[asset_id] = copier.copy(asset_id);
+        const std::string& name = names[asset_id] = copy_asset(asset_id);
         if (!item.cover && media_kind(name) != "audio") item.cover = name;
     }
     rewrite_template_asset_refs(graph, names);
@@ -113,11 +93,14 @@ http::Response publish_shared_item(AppState& state, const http::Request& request
     } else {
         const std::string user = ensure_local_user(state);
         const SharedJson canvas = load_owned_canvas(state, get_json_str(body, "canvasId"), user).value;
-        const Copier copier(state, request, library.root, canvas);
+        const CopyAsset copy_asset = [&](std::string_view asset_id) {
+            return copy_canvas_asset_to_library(
+                state, *canvas, asset_id, library.root, [&] { return request.client_gone(); });
+        };
         if (kind == "media")
-            fill_media(item, body, copier);
+            fill_media(item, body, copy_asset);
         else if (kind == "template")
-            fill_template(item, body, library.root, copier);
+            fill_template(item, body, library.root, copy_asset);
         else
             throw damaged_resource();
     }

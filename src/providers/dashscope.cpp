@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/call.h"
+#include "providers/dashscope_outpaint.h"
 #include "providers/image_protocols.h"
 #include "providers/output_size.h"
 
@@ -68,11 +69,14 @@ Json order_dashscope_super_resolution(Submission& submission)
 
 Json order_dashscope_outpaint(Submission& submission)
 {
-    if (submission.files.references.size() != 1) throw upstream_rejected_error("扩图需要一张底图与扩展范围");
-    if (!get_json_member(submission.journal, "aiCanvasId").is_string()) {
+    const auto& [files, state, route, journal, settings] = submission;
+    if (files.references.size() != 1) throw upstream_rejected_error("扩图需要一张底图与扩展范围");
+    if (!get_json_member(journal, "aiCanvasId").is_string()) {
         throw upstream_rejected_error("请使用画布扩图操作");
     }
-    throw upstream_rejected_error("此版本尚不支持画布扩图，此次未发送收费请求");
+    const std::string task_id = submit_dashscope_outpaint(
+        *files.references.front().bytes, route, get_json_member(journal, "outpaint"));
+    return {{"output", {{"task_id", task_id}}}};
 }
 
 Json ask_dashscope(const AppState&, const UpstreamRoute& route, const Json& task)

@@ -46,6 +46,7 @@ constexpr ProviderProtocol protocols[] = {
     {.id = "dashscope-image-outpaint",
         .order = order_dashscope_outpaint,
         .ask = ask_dashscope,
+        .adds_margins = true,
         .canvas_tool = "outpaint"},
 
     {.id = "volcengine-seedream-image", .order = order_seedream, .ask = ask_videos_api},

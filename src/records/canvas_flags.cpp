@@ -1,8 +1,8 @@
 #include "records/canvas_flags.h"
 
 #include "base/error.h"
-#include "records/canvas_work.h"
 #include "records/reclaim_canvas.h"
+#include "records/unfinished_work.h"
 #include "store/app_data.h"
 
 namespace {

@@ -10,11 +10,6 @@
 #include "store/state.h"
 #include "store/works.h"
 
-/// True while work on the canvas is unfinished: an edit, an outpainting, speech or a generation that names
-/// it. Takes no lock; a caller that acts on the answer holds it. Throws InternalError when a record cannot
-/// be read.
-bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id);
-
 /// What the picture edits of a canvas have produced, by the records of their jobs. Only the fields of the
 /// canvas outside of its `state` are asked for. Takes no lock; a caller that acts on the answer holds it.
 /// Throws InternalError when a record cannot be read, "画布生成回执无效，已保留等待核对" when a journal does

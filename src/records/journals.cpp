@@ -9,6 +9,7 @@
 #include "base/ids.h"
 #include "records/call_log.h"
 #include "records/h3_tasks.h"
+#include "records/jobs.h"
 #include "records/pending_downloads.h"
 #include "store/files.h"
 
@@ -98,6 +99,15 @@ private:
     std::vector<Taken> taken_;
 };
 
+/// An order may carry the id of its task, so that the task stands in the journal before the provider has
+/// heard of it.
+bool has_known_task(const Json& journal)
+{
+    const Json& tasks = get_json_member(journal, "tasks");
+    return !tasks.is_array()
+        || std::ranges::any_of(tasks, [](const Json& task) { return !get_json_flag(task, "unlisted"); });
+}
+
 JournalFacts describe(const std::filesystem::path& path, const Json& journal)
 {
     JournalFacts facts;
@@ -110,6 +120,8 @@ JournalFacts describe(const std::filesystem::path& path, const Json& journal)
     facts.generation_id = get_json_str(journal, "generationId");
     facts.canvas_id = get_json_str(journal, "aiCanvasId");
     facts.state = get_json_str(journal, "state");
+    facts.submitted_at = get_json_str(journal, "submittedAt");
+    facts.interrupted = is_journal_interrupted(journal);
     facts.history_saved = get_json_flag(journal, "historySaved");
     facts.pending_job = !facts.history_saved && is_job_record_pending(journal);
     facts.has_tasks = !get_json_array(journal, "tasks").empty();
@@ -274,9 +286,24 @@ bool is_output_undelivered(const Json& output)
     return get_json_member(output, "pendingImageUrl").is_string() && !is_output_delivered(output);
 }
 
+bool is_journal_interrupted(const Json& journal)
+{
+    const std::string& state = get_json_str(journal, "state");
+    const Json& outputs = get_json_member(journal, "outputs");
+    return !has_known_task(journal) && outputs.is_array() && outputs.empty() && state != "finalized"
+        && (state == "running" || get_json_flag(journal, "outcomeUnknown"));
+}
+
 std::optional<JournalFacts> find_journal_facts(const AppState& state, const std::filesystem::path& path)
 {
     return find_facts(state, path, [&] { return read_json_guarded(path); });
+}
+
+std::optional<JournalFacts> find_request_journal_facts(
+    const AppState& state, std::string_view user_id, std::string_view request_id)
+{
+    if (!is_request_id(request_id)) return std::nullopt;
+    return find_journal_facts(state, resolve_journal_path(state, user_id, request_id));
 }
 
 std::optional<JournalFacts> find_known_journal(
@@ -305,17 +332,4 @@ std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_
         if (facts) all.push_back(std::move(*facts));
     }
     return all;
-}
-
-bool is_job_record_pending(const Json& record)
-{
-    for (const char* key : {"status", "phase", "state"}) {
-        const Json& status = get_json_member(record, key);
-        if (!status.is_string()) continue;
-        for (const char* ended : {"completed", "succeeded", "cancelled", "canceled", "failed"}) {
-            if (is_text(status, ended)) return false;
-        }
-        return true;
-    }
-    return true;
 }

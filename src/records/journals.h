@@ -32,7 +32,7 @@ void save_generation_journal(AppState& state, Json& journal);
 /// the caller has just made sure that there is no such journal.
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal);
 
-/// One id for this run of the program. A running journal with another one was cut off by a restart.
+/// One id for this run of the program. Journals carry it, so that a restart shows.
 const std::string& process_instance_id();
 
 /// "image" or "video": what was ordered.
@@ -44,6 +44,10 @@ bool is_output_delivered(const Json& output);
 /// The address is known, but neither is the file downloaded nor saved.
 bool is_output_undelivered(const Json& output);
 
+/// True when the order was cut off before the provider gave a result or a task: nothing can be expected of it
+/// any more, unless a request is placing it right now (records/running.h).
+bool is_journal_interrupted(const Json& journal);
+
 /// What is known of a journal without reading it again.
 struct JournalFacts {
     std::filesystem::path path;
@@ -54,8 +58,10 @@ struct JournalFacts {
     std::string generation_id;
     std::string canvas_id;
     std::string state;
+    std::string submitted_at;
+    bool interrupted = false; // is_journal_interrupted
     bool history_saved = false;
-    bool pending_job = false; // counts as work under way
+    bool pending_job = false; // its work has not ended by is_job_record_pending, nor is it saved
     bool has_tasks = false;
     bool has_outputs = false;
     bool has_undelivered = false;
@@ -63,6 +69,10 @@ struct JournalFacts {
 
 /// The facts of one journal, read again only when its file has changed. Nothing when there is none.
 std::optional<JournalFacts> find_journal_facts(const AppState& state, const std::filesystem::path& path);
+
+/// The same for the journal of a request.
+std::optional<JournalFacts> find_request_journal_facts(
+    const AppState& state, std::string_view user_id, std::string_view request_id);
 
 /// The journal of a generation, if it has been read or written in this run of the program. Spares going
 /// through all journals.
@@ -73,6 +83,3 @@ std::optional<JournalFacts> find_known_journal(
 /// changed files are read. `folder` is "image-generation-journals" or "video-generation-journals".
 /// Throws InternalError when the folder cannot be listed.
 std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_view folder);
-
-/// True unless the first text among `status`, `phase` and `state` says that the work has ended.
-bool is_job_record_pending(const Json& record);

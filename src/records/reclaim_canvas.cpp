@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "records/canvases.h"
+#include "records/unfinished_work.h"
 #include "store/app_data.h"
 #include "store/files.h"
 

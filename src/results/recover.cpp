@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <mutex>
 #include <set>
 
 #include "base/error.h"
@@ -12,29 +11,16 @@
 #include "records/canvases.h"
 #include "records/generations.h"
 #include "records/journals.h"
+#include "records/record_lock.h"
+#include "records/running.h"
 #include "results/download.h"
 #include "results/interrupted.h"
 #include "results/legacy_tasks.h"
 #include "results/posters.h"
 #include "results/query.h"
-#include "results/running.h"
 #include "results/save.h"
 
 namespace {
-
-/// One lock for each journal that was recovered in this run of the program.
-class RecoveryLocks {
-public:
-    std::mutex& of(const std::string& key)
-    {
-        const std::lock_guard lock(mutex_);
-        return locks_[key];
-    }
-
-private:
-    std::mutex mutex_;
-    std::map<std::string, std::mutex> locks_;
-};
 
 Json answer_from_history(AppState& state, const Json& journal)
 {
@@ -223,7 +209,7 @@ std::optional<Json> find_recovery_journal(
 Json recover_generation(AppState& state, Json journal)
 {
     const std::string key = require_str_field(journal, "key");
-    const std::lock_guard lock(state.shared<RecoveryLocks>().of(key));
+    const RecordLock lock(state, key);
     // Asked first: the journal of a run that ends in between would be older than its last one.
     const bool is_submitting = is_submission_running(state, key);
     auto stored = load_generation_journal(
@@ -241,6 +227,14 @@ Json recover_generation(AppState& state, Json journal)
     if (canvas_id.is_string()) load_edit_canvas(state, canvas_id.get<std::string>());
     if (is_submitting) return nothing_delivered_answer(journal);
     return Recovery(state, journal).run();
+}
+
+Json nothing_delivered_answer(const Json& journal)
+{
+    const Json& problem = get_json_member(journal, "lastRecoveryError");
+    return {{"state", "pending"}, {"clientRequestId", get_json_member(journal, "requestId")},
+        {"message", problem.is_string() ? problem : Json("原任务仍在处理，已保留恢复记录；不会自动重新生成")},
+        {"outcomeUnknown", false}};
 }
 
 http::Response json_response_202_if_pending(const Json& body)

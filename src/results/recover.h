@@ -18,5 +18,9 @@ std::optional<Json> find_recovery_journal(
 /// than `key`, `userId` and `requestId` when there is a file.
 Json recover_generation(AppState& state, Json journal);
 
+/// The body that answers whoever asks for a request that is still being ordered, or for one that has brought
+/// nothing yet: `state` is "pending". `journal` needs no more than its `requestId`.
+Json nothing_delivered_answer(const Json& journal);
+
 /// Status 202 for a body whose `state` is "pending", else 200.
 http::Response json_response_202_if_pending(const Json& body);

@@ -69,23 +69,6 @@ bool is_counted(std::string_view path)
         && path != "/api/desktop/activity";
 }
 
-class ActiveRequest {
-public:
-    ActiveRequest(AppState& state, bool counted)
-        : counter_(counted ? &state.active_requests : nullptr)
-    {
-        if (counter_) ++*counter_;
-    }
-    ~ActiveRequest()
-    {
-        if (counter_) --*counter_;
-    }
-    ActiveRequest(const ActiveRequest&) = delete;
-
-private:
-    std::atomic<std::uint64_t>* counter_;
-};
-
 }
 
 http::Response guard_local_request(
@@ -93,7 +76,8 @@ http::Response guard_local_request(
 {
     if (!is_own_request(state, request)) return http::error(ApiError(403, "此服务仅供本机画布软件使用"));
 
-    const ActiveRequest active(state, is_counted(request.path()));
+    std::optional<ActiveRequest> active;
+    if (is_counted(request.path())) active.emplace(state);
     http::Response response = next(request);
     response.headers.set(
         "set-cookie", cookie_name(state) + "=" + state.session_token + "; Path=/; HttpOnly; SameSite=Strict");

@@ -11,3 +11,18 @@
 /// `next` works, and adds the session cookie and the security headers to its answer.
 http::Response guard_local_request(
     AppState& state, http::Request& request, const std::function<http::Response(http::Request&)>& next);
+
+/// Counts as a request under way for as long as it lives, so that the program does not end meanwhile.
+class ActiveRequest {
+public:
+    explicit ActiveRequest(AppState& state)
+        : counter_(state.active_requests)
+    {
+        ++counter_;
+    }
+    ~ActiveRequest() { --counter_; }
+    ActiveRequest(const ActiveRequest&) = delete;
+
+private:
+    std::atomic<std::uint64_t>& counter_;
+};

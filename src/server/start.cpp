@@ -11,11 +11,7 @@
 #include "server/health.h"
 #include "server/routes.h"
 #include "store/files.h"
-#include "store/settings.h"
 
-namespace {
-
-/// What follows the first argument that equals `option`.
 std::optional<std::string> option_value(const std::vector<std::string>& arguments, std::string_view option)
 {
     const auto found = std::ranges::find(arguments, option);
@@ -36,8 +32,6 @@ std::uint16_t parse_port(std::string_view text)
     return static_cast<std::uint16_t>(port);
 }
 
-}
-
 std::string generate_session_token()
 {
     return to_hex(random_bytes(32));
@@ -55,6 +49,17 @@ std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data
     return state;
 }
 
+Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port, std::string session_token,
+    const CopyProgress& progress)
+{
+    Program program;
+    program.storage = prepare_storage(app_dir, progress);
+    program.server = std::make_unique<http::Server>(port);
+    program.state = create_app_state(app_dir, get_json_str(program.storage, "dataRoot"),
+        std::move(session_token), "http://127.0.0.1:" + std::to_string(program.server->port()), false);
+    return program;
+}
+
 void serve_program(http::Server& server, AppState& state)
 {
     const http::Router router = build_router();
@@ -66,19 +71,16 @@ void run_headless(const std::vector<std::string>& arguments)
 {
     const auto profile = option_value(arguments, "--profile");
     if (!profile) throw InternalError("--headless 必须指定隔离的 --profile 目录");
-    const std::string app_dir = resolve_app_dir(*profile).string();
-    const Json settings = prepare_storage(app_dir, true, std::nullopt, std::nullopt);
-
-    http::Server server(parse_port(option_value(arguments, "--port").value_or("0")));
-    const std::string origin = "http://127.0.0.1:" + std::to_string(server.port());
-
+    const std::filesystem::path app_dir = resolve_app_dir(*profile);
+    const std::uint16_t port = parse_port(option_value(arguments, "--port").value_or("0"));
     std::string token = option_value(arguments, "--session-token").value_or(generate_session_token());
     if (token.size() < 32) throw InternalError("会话令牌至少需要 32 个字符");
-    const auto state
-        = create_app_state(app_dir, get_json_str(settings, "dataRoot"), std::move(token), origin, false);
 
+    const Program program = prepare_program(app_dir, port, std::move(token));
     if (const auto ready_file = option_value(arguments, "--ready-file")) {
-        write_json_file(*ready_file, {{"origin", origin}, {"profile", app_dir}, {"runtime", server_runtime}});
+        const std::string& origin = program.state->origin;
+        write_json_file(
+            *ready_file, {{"origin", origin}, {"profile", app_dir.string()}, {"runtime", server_runtime}});
     }
-    serve_program(server, *state);
+    serve_program(*program.server, *program.state);
 }

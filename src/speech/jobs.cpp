@@ -9,6 +9,8 @@
 #include "providers/call.h"
 #include "providers/services.h"
 #include "records/canvas_assets.h"
+#include "records/jobs.h"
+#include "records/running.h"
 #include "speech/audio_field.h"
 #include "speech/job_record.h"
 #include "speech/service_status.h"
@@ -41,7 +43,7 @@ struct Order {
 Order make_order(const Job& job, std::string_view service, std::optional<std::string_view> model_id)
 {
     Order order{.route = resolve_service_route(job.state, service, model_id)};
-    order.route.request_id = hash_id_pair(get_json_str(job.canvas, "id"), job.request_id);
+    order.route.request_id = canvas_job_key(get_json_str(job.canvas, "id"), job.request_id);
     order.call.method = "POST";
     order.call.paid = true;
     return order;
@@ -167,6 +169,7 @@ Json run_speech_job(
     const bool speaks = get_json_str(body, "action") == "speech";
     Order order = speaks ? order_speech(job) : order_transcript(job);
     if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
+    const RunningSubmission running(state, order.route.request_id);
     record.begin();
     Json reply = send_order(order, record);
     const Json billing = get_json_member(reply, "_billing");

@@ -127,13 +127,23 @@ Json write_days(const DayWindow& window, const std::vector<Call>& calls, const s
     return list;
 }
 
+/// What the statistics want to know of the files of a work. There are tens of thousands.
+std::vector<Json> parse_files(const Works& works, std::string_view id)
+{
+    std::vector<Json> files;
+    for (const WorkFile* file : works.files_of(id)) {
+        files.push_back(parse_json_members(file->text, {"kind", "mimeType", "width", "height", "sortOrder"}));
+    }
+    return files;
+}
+
 bool is_picture(const Json& file)
 {
     return get_json_str(file, "mimeType").starts_with("image/");
 }
 
 /// "1024 × 1536" of the first result whose size is known, else the resolution that was ordered.
-std::string describe_size(const Json& generation, const Json& files)
+std::string describe_size(const Json& generation, const std::vector<Json>& files)
 {
     std::string size = get_json_str(generation, "resolution");
     std::optional<std::int64_t> first;
@@ -149,7 +159,7 @@ std::string describe_size(const Json& generation, const Json& files)
     return size;
 }
 
-bool has_reference(const Json& files)
+bool has_reference(const std::vector<Json>& files)
 {
     return std::ranges::any_of(
         files, [](const Json& file) { return is_picture(file) && get_json_str(file, "kind") == "input"; });
@@ -180,7 +190,8 @@ Json write_call(const Call& call, const CallTable& table, const Works& works, st
     };
     const std::string& id = get_json_str(*call.log, "generationId");
     if (const Work* work = id.empty() ? nullptr : works.find(id, user_id)) {
-        const Json generation = work->record(), files = works.file_records(id);
+        const Json generation = parse_json_members(work->text, {"resolution", "status"});
+        const std::vector<Json> files = parse_files(works, id);
         row["mode"] = has_reference(files) ? "图生图" : "文生图";
         row["size"] = describe_size(generation, files);
         row["status"] = get_json_str(generation, "status");

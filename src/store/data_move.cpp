@@ -26,6 +26,19 @@ void make_folder(const fs::path& folder)
     throw InternalError("无法创建迁移目录 " + folder.string(), InternalError(failure));
 }
 
+std::uint64_t count_bytes(const fs::path& folder)
+{
+    std::uint64_t bytes = 0;
+    std::error_code failure;
+    for (fs::recursive_directory_iterator entry(folder, failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        std::error_code unreadable; // the copy itself says what is wrong with it
+        const std::uintmax_t size = entry->is_regular_file(unreadable) ? entry->file_size(unreadable) : 0;
+        if (!unreadable) bytes += size;
+    }
+    return bytes;
+}
+
 void copy_data_file(const fs::path& source, const fs::path& target)
 {
     std::error_code failure;
@@ -55,8 +68,10 @@ std::string comparable_text(const fs::path& folder)
 
 }
 
-void migrate_data_root(const fs::path& source, const fs::path& target)
+void migrate_data_root(const fs::path& source, const fs::path& target, const CopyProgress& progress)
 {
+    const std::uint64_t all = progress ? count_bytes(source) : 0;
+    std::uint64_t copied = 0;
     std::vector<std::pair<fs::path, fs::path>> folders{{source, target}};
     while (!folders.empty()) {
         const auto [from, to] = std::move(folders.back());
@@ -68,10 +83,14 @@ void migrate_data_root(const fs::path& source, const fs::path& target)
         for (; !failure && entry != fs::directory_iterator(); entry.increment(failure)) {
             const fs::path copy = to / entry->path().filename();
             if (entry->is_symlink()) throw InternalError("数据迁移不允许符号链接：" + entry->path().string());
-            if (entry->is_directory())
+            if (entry->is_directory()) {
                 folders.emplace_back(entry->path(), copy);
-            else
-                copy_data_file(entry->path(), copy);
+                continue;
+            }
+            copy_data_file(entry->path(), copy);
+            if (all == 0) continue;
+            copied += fs::file_size(copy);
+            progress(std::min(1.0, static_cast<double>(copied) / static_cast<double>(all)));
         }
         check(failure);
     }
@@ -93,20 +112,20 @@ void validate_new_data_root(const fs::path& current, const fs::path& chosen)
     check_data_path(chosen); // nothing could be read there later
 }
 
-void copy_in_legacy_data(const fs::path& source, const fs::path& default_data)
+void copy_in_legacy_data(const fs::path& source, const fs::path& default_data, const CopyProgress& progress)
 {
     const fs::path copy = default_data.parent_path() / ("data-migration-" + new_uuid());
-    migrate_data_root(source, copy);
+    migrate_data_root(source, copy, progress);
     move_folder(copy, default_data);
 }
 
-void apply_pending_data_root(const fs::path& current, const fs::path& pending)
+void apply_pending_data_root(const fs::path& current, const fs::path& pending, const CopyProgress& progress)
 {
     validate_new_data_root(current, pending);
     const fs::path target = pending.has_filename() ? pending : pending.parent_path();
     fs::path copy = target;
     copy.replace_extension("migration-" + new_uuid());
-    migrate_data_root(current, copy);
+    migrate_data_root(current, copy, progress);
     std::error_code failure;
     fs::remove(target, failure); // an empty folder, or nothing
     check(failure);

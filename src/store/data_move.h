@@ -1,15 +1,22 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+
+/// Told after each file how much of a copy is there, from 0 to 1. A large one takes minutes.
+using CopyProgress = std::function<void(double done)>;
 
 /// Copies a data folder to `target`, which must not exist. Nothing is removed on either side.
-void migrate_data_root(const std::filesystem::path& source, const std::filesystem::path& target);
+void migrate_data_root(const std::filesystem::path& source, const std::filesystem::path& target,
+    const CopyProgress& progress = {});
 
 /// A new data folder must be absolute, empty or missing, and apart from the current one.
 void validate_new_data_root(const std::filesystem::path& current, const std::filesystem::path& chosen);
 
 /// Data of an earlier installation, copied to the default data folder, which does not exist yet.
-void copy_in_legacy_data(const std::filesystem::path& source, const std::filesystem::path& default_data);
+void copy_in_legacy_data(const std::filesystem::path& source, const std::filesystem::path& default_data,
+    const CopyProgress& progress);
 
 /// Carries out the move that the user asked for. Afterwards the data lies in `pending` as well.
-void apply_pending_data_root(const std::filesystem::path& current, const std::filesystem::path& pending);
+void apply_pending_data_root(
+    const std::filesystem::path& current, const std::filesystem::path& pending, const CopyProgress& progress);

@@ -1,12 +1,7 @@
 #include "store/settings.h"
 
-#include <vector>
-
-#include <unistd.h>
-
 #include "base/error.h"
 #include "base/text.h"
-#include "store/data_move.h"
 #include "store/files.h"
 #include "store/user_folders.h"
 
@@ -15,7 +10,7 @@ namespace {
 namespace fs = std::filesystem;
 
 /// Application folders of earlier versions, beside today's.
-constexpr const char* earlier_app_dirs[] = {"澜德AI画布", "orvantis-canvas-desktop"};
+constexpr const char* earlier_app_dirs[] = {"lumetra-profile", "澜德AI画布", "orvantis-canvas-desktop"};
 
 Json read_settings(const fs::path& path)
 {
@@ -37,38 +32,28 @@ fs::path get_absolute_path(const Json& settings, std::string_view key)
     return path.is_absolute() ? path : fs::path();
 }
 
-std::string path_to_json_string(const fs::path& path)
-{
-    if (make_valid_utf8(path.native()) != path.native()) {
-        throw InternalError("path contains invalid UTF-8 characters");
-    }
-    return path.native();
-}
-
 bool is_folder(const fs::path& path)
 {
     std::error_code ignored;
     return fs::is_directory(path, ignored);
 }
 
-/// The folder of the default data and export folders.
-fs::path choose_base(const fs::path& app_dir, bool profile_given, const std::optional<fs::path>& installation)
-{
-    if (profile_given) return app_dir;
-    if (!installation) throw InternalError("无法读取软件安装目录");
-    return ::access(installation->c_str(), W_OK) == 0 ? *installation : app_dir;
-}
-
 /// Data that an earlier version has left elsewhere is copied in while the default folder is missing.
-void find_legacy_data(const fs::path& app_dir, const fs::path& stored_root, const fs::path& default_data)
+void find_legacy_data(const fs::path& app_dir, const fs::path& default_data, const CopyProgress& progress)
 {
-    std::vector<fs::path> candidates{stored_root, app_dir / "data"};
-    for (const char* name : earlier_app_dirs) candidates.push_back(app_dir.parent_path() / name / "data");
-    for (const fs::path& candidate : candidates) {
+    for (const char* name : earlier_app_dirs) {
+        const fs::path candidate = app_dir.parent_path() / name / "data";
         if (is_same_path_ignoring_case(candidate, default_data) || !is_folder(candidate)) continue;
-        copy_in_legacy_data(candidate, default_data);
+        copy_in_legacy_data(candidate, default_data, progress);
         return;
     }
+}
+
+/// Beside the data, but among the user's pictures when that is the user's own application folder: file dialogs
+/// hide what lies below ~/.local.
+fs::path default_export_root(const fs::path& app_dir)
+{
+    return app_dir == resolve_app_dir({}) ? user_pictures_folder() / "澄岚云笺" : app_dir / "exports";
 }
 
 }
@@ -89,25 +74,21 @@ bool is_same_path_ignoring_case(const fs::path& left, const fs::path& right)
     return comparable(left) == comparable(right);
 }
 
-Json prepare_storage(const fs::path& app_dir, bool profile_given, const std::optional<fs::path>& installation,
-    const std::optional<fs::path>& downloads)
+Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress)
 {
     create_folders(app_dir);
     const fs::path settings_path = app_dir / "storage.json";
     Json settings = read_settings(settings_path);
-    const fs::path base = choose_base(app_dir, profile_given, installation);
-    create_folders(base);
 
     const fs::path stored_root = get_absolute_path(settings, "dataRoot");
-    if (stored_root.empty() || is_same_path_ignoring_case(stored_root, app_dir / "data")) {
-        const fs::path default_data = base / "data";
-        if (!identify_file(default_data)) find_legacy_data(app_dir, stored_root, default_data);
+    const fs::path default_data = app_dir / "data";
+    if (stored_root.empty() || is_same_path_ignoring_case(stored_root, default_data)) {
+        if (!identify_file(default_data)) find_legacy_data(app_dir, default_data, progress);
         settings["dataRoot"] = path_to_json_string(default_data);
     }
 
-    const fs::path export_root = get_absolute_path(settings, "exportRoot");
-    if (export_root.empty() || (downloads && is_same_path_ignoring_case(export_root, *downloads))) {
-        settings["exportRoot"] = path_to_json_string(base / "exports");
+    if (get_absolute_path(settings, "exportRoot").empty()) {
+        settings["exportRoot"] = path_to_json_string(default_export_root(app_dir));
     }
 
     Json& ask = settings["askExportLocation"];
@@ -116,7 +97,7 @@ Json prepare_storage(const fs::path& app_dir, bool profile_given, const std::opt
     Json& pending = settings["pendingDataRoot"];
     if (pending.is_string()) {
         const fs::path target = pending.get<std::string>();
-        apply_pending_data_root(get_json_str(settings, "dataRoot"), target);
+        apply_pending_data_root(get_json_str(settings, "dataRoot"), target, progress);
         settings["dataRoot"] = path_to_json_string(target);
     }
     pending = nullptr;
@@ -125,4 +106,12 @@ Json prepare_storage(const fs::path& app_dir, bool profile_given, const std::opt
     create_folders(get_json_str(settings, "exportRoot"));
     write_json_file(settings_path, settings);
     return settings;
+}
+
+std::string path_to_json_string(const fs::path& path)
+{
+    if (make_valid_utf8(path.native()) != path.native()) {
+        throw InternalError("path contains invalid UTF-8 characters");
+    }
+    return path.native();
 }

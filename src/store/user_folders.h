@@ -6,3 +6,6 @@
 /// ~/.local/share. Throws InternalError when the user has no home folder.
 std::filesystem::path user_config_folder();
 std::filesystem::path user_data_folder();
+
+/// The user's folder for pictures as the desktop names it, such as ~/图片, else ~/Pictures.
+std::filesystem::path user_pictures_folder();

@@ -17,7 +17,7 @@ namespace {
 class Gateway {
 public:
     std::map<std::string, http::Response> answers; // by target
-    std::function<void()> before_answer = [] {};
+    std::function<void()> before_next_answer;
     std::vector<std::string> requests; // "POST /v1/auth/login Bearer t {}"
 
     std::string address() const { return server_.url(""); }
@@ -25,11 +25,12 @@ public:
 private:
     http::Response answer(http::Request& request)
     {
+        request.set_route({}, UINT64_MAX);
         const std::string body = request.body();
         std::string line = request.method() + " " + request.target();
         if (const auto token = request.headers().get("authorization")) line.append(" ").append(*token);
         requests.push_back(body.empty() ? line : line + " " + body);
-        before_answer();
+        if (const auto act = std::exchange(before_next_answer, nullptr)) act();
         const auto known = answers.find(request.target());
         return known == answers.end() ? http::json(404, Json::object()) : known->second;
     }
@@ -133,8 +134,7 @@ struct HostedAccount : Account {
     /// Another account takes the place of the one that a call to the gateway is under way for.
     void switch_account_meanwhile()
     {
-        gateway.before_answer = [this] {
-            gateway.before_answer = [] {};
+        gateway.before_next_answer = [this] {
             put_wallet({{"token", "other"}, {"account", "you"}, {"origin", gateway.address()}});
         };
     }

@@ -34,13 +34,13 @@ protected:
 
     Json list()
     {
-        save_canvas_job(state, job);
+        write_new_job_record(DataLock(state), "jobs", job);
         return support::json_of(handle_job_diagnostics(state, request()));
     }
 
     std::string refusal(const char* kind)
     {
-        save_canvas_job(state, job);
+        write_new_job_record(DataLock(state), "jobs", job);
         return refusal_of([&] { handle_job_diagnostic_image(state, request(kind)); });
     }
 

@@ -24,7 +24,7 @@ protected:
         job["source"]["assetId"] = asset["id"];
         job.update(
             {{"canvasId", canvas["id"]}, {"requestId", request}, {"ownerId", state.user}, {"modelId", "m"}});
-        save_canvas_job(state, job);
+        write_new_job_record(DataLock(state), "jobs", job);
         order.canvas_job = std::move(job);
     }
 

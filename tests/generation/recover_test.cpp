@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "generation/handlers.h"
-#include "results/running.h"
+#include "records/running.h"
 #include "support/errors.h"
 #include "support/journals.h"
 #include "support/json_request.h"

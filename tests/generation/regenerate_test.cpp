@@ -2,7 +2,7 @@
 
 #include "generation/handlers.h"
 #include "generation/regeneration.h"
-#include "results/running.h"
+#include "records/running.h"
 #include "support/journals.h"
 #include "support/json_request.h"
 #include "support/models.h"

@@ -134,9 +134,10 @@ TEST_F(LibraryChanges, UnfitBatchesChangeNothing)
     EXPECT_EQ(run(anna, "delete", Json::array()), refusal(400, count));
     EXPECT_EQ(run(anna, "delete", many), refusal(400, count));
     EXPECT_EQ(run(anna, "delete", {item, upper}), refusal(400, count));
-    EXPECT_EQ(run(anna, "addTags", {item}), refusal(400, tag_count));
-    EXPECT_EQ(run(anna, "addTags", {item}, Json::array_t(13, "a")), refusal(400, tag_count));
-    EXPECT_EQ(run(anna, "addTags", {item}, {"a", std::string(33, 'a')}), refusal(400, length_text));
+    EXPECT_EQ(run(anna, "addTags", Json::array({item})), refusal(400, tag_count));
+    EXPECT_EQ(run(anna, "addTags", Json::array({item}), Json::array_t(13, "a")), refusal(400, tag_count));
+    EXPECT_EQ(
+        run(anna, "addTags", Json::array({item}), {"a", std::string(33, 'a')}), refusal(400, length_text));
 
     const std::string entries = "\"items\":[" + json_value_to_string(entry_of(item)) + "]";
     const struct {

@@ -6,8 +6,9 @@ struct LibraryList : LibraryApi {
     /// The titles of the answer, in their order.
     std::string titles(Installation& installation, const std::string& query)
     {
+        const Answer answer = installation.get("items?" + query);
         std::string titles;
-        for (const Json& item : installation.get("items?" + query).body["items"]) {
+        for (const Json& item : get_json_array(answer.body, "items")) {
             titles += get_json_str(item, "title");
         }
         return titles;
@@ -67,7 +68,7 @@ TEST_F(LibraryList, ItemsAreFilteredAndSearched)
     EXPECT_EQ(page["tags"], Json({"Red", "red", "x"}));
     EXPECT_EQ(page["authors"], Json({"Eve", "Ärzte"}));
     EXPECT_FALSE(page["items"][0].contains("publisher"));
-    EXPECT_EQ(anna.get("items?q=d&category=workflow").body["items"][0]["legacy"], true);
+    EXPECT_EQ(anna.get("items?scope=canvas&category=workflow").body["items"][0]["legacy"], true);
 }
 
 TEST_F(LibraryList, WhatIsNoSoundRecordIsLeftOut)

@@ -97,7 +97,7 @@ TEST_F(LibraryApi, ATemplateCarriesItsMedia)
 
     const std::string text = file_text(root / "assets" / get_json_str(item, "file"));
     EXPECT_EQ(item["file"], sha256_hex(text) + ".json");
-    const Json& names = parse_json(text)["nodes"][0]["assetIds"];
+    const Json names = parse_json(text)["nodes"][0]["assetIds"];
     const std::size_t first = get_json_str(pictures[0], "id") < get_json_str(pictures[1], "id") ? 0 : 1;
     EXPECT_EQ(item["cover"], names[first]);
     EXPECT_EQ(names[2], sha256_hex("sound") + ".mp3");
@@ -121,10 +121,8 @@ TEST_F(LibraryApi, ATemplateCarriesItsMedia)
     EXPECT_EQ(publish({{"workflowScope", "Group"}}), refusal(400, damaged_text));
     EXPECT_EQ(publish({{"graph", nullptr}}), refusal(400, "请选择要共享的节点"));
     EXPECT_FALSE(publish({{"background", "red"}}).body["item"].contains("background"));
-    Json large = graph;
-    for (int i = 0; i < 200; ++i) large["notes"].push_back({{"text", std::string(20'000, 'a')}});
-    large["notes"].erase(0);
-    for (int i = 0; i < 290; ++i) large["nodes"].push_back({{"prompt", std::string(20'000, 'a')}});
+    Json large = graph; // within the limit of a request, until its media get their longer names
+    large["nodes"][0]["assetIds"] = Json::array_t(130'000, pictures[0]["id"]);
     EXPECT_EQ(publish({{"graph", large}}), refusal(400, "模板过大，请减少选中节点"));
 }
 

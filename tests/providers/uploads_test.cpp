@@ -77,11 +77,11 @@ TEST_F(Uploads, ApimartOrdersNothingWhenAnUploadFails)
 
 class Adai : public Uploads {
 protected:
-    /// The answers to a sign-in and to `uploads` uploads.
+    /// The answers to every sign-in and to `uploads` uploads.
     void expect_uploads(int uploads)
     {
-        services.answer(
-            {{"path", "/v1/token"}, {"json", {{"success", true}, {"data", {{"token", " token-1 "}}}}}});
+        services.answer({{"path", "/v1/token"}, {"times", 20},
+            {"json", {{"success", true}, {"data", {{"token", " token-1 "}}}}}});
         for (int i = 1; i <= uploads; ++i) {
             const std::string path = "/store/" + std::to_string(i);
             services.answer({{"path", "/v1/get_upload2cn_info"},

@@ -15,7 +15,7 @@ TEST(InterruptedJournals, AreToldFromThoseThatMayStillGetTheirAnswer)
         Json journal;
         std::string reason;
     } cases[] = {
-        {{{"state", "running"}, {"instance", here}}, ""},
+        {{{"state", "running"}, {"instance", here}}, "中转未返回有效结果" + rest},
         {{{"state", "running"}, {"instance", "x"}}, "应用已重启，原请求连接已结束" + rest},
         {{{"state", "running"}, {"instance", here}, {"outcomeUnknown", true}}, "中转未返回有效结果" + rest},
         {{{"state", "ready"}, {"outcomeUnknown", true}, {"errors", {"a", "超时"}}}, "超时" + rest},

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "image/encode.h"
-#include "results/running.h"
+#include "records/running.h"
 #include "support/journals.h"
 #include "support/models.h"
 #include "support/refusal.h"
@@ -79,7 +79,7 @@ TEST_F(Recovery, OfAnOrderThatTheProviderDoesNotKnowIsAnUnknownOutcome)
         answer["message"], "超时。未收到图片或可查询的任务编号，请到中转后台核对原请求；不会自动重新生成。");
     EXPECT_EQ(ask({{"state", "running"}, {"instance", "killed"}}, other)["outcomeUnknown"], true);
 
-    EXPECT_EQ(ask({}, other)["outcomeUnknown"], false) << "an accepted order is listed soon";
+    EXPECT_EQ(ask(Json::object(), other)["outcomeUnknown"], false) << "an accepted order is listed soon";
     const Json working = ask({{"outcomeUnknown", true}, {"errors", {"超时"}}}, mine);
     EXPECT_EQ(working["outcomeUnknown"], false);
 }

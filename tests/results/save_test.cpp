@@ -174,7 +174,7 @@ TEST_F(Saving, PutsTheAnswerToAPrecisionEditIntoItsSource)
     const Json canvas = state.put_canvas();
     const Json source = save_edit_asset(state, canvas, encode_png(Image(40, 40, 0xFF0000FF)), "image/png");
     Json journal = state.make_journal(new_uuid(), {{"aiCanvasId", canvas["id"]}});
-    save_canvas_job(state,
+    write_new_job_record(DataLock(state), "jobs",
         {{"canvasId", canvas["id"]}, {"requestId", journal["requestId"]}, {"ownerId", state.user},
             {"precisionEdit", true}, {"source", {{"assetId", source["id"]}}},
             {"precisionFrame",

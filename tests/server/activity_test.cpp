@@ -28,14 +28,14 @@ TEST(Activity, CountsUnfinishedWork)
     put_file(canvas / "jobs/note.txt", "{");
     put_file(canvas / "jobs/.lock", "a name without an extension");
     put_file(canvas / "outpaint/odd.json", R"({"status":"Completed"})");
-    put_file(canvas / "dataflow-jobs/list.json", "[]");
+    put_file(canvas / "dataflow-jobs/cut-off.json", R"({"status":"running"})");
     std::filesystem::create_directory_symlink(canvas, state.data_root / "ai-canvases/link");
     put_file(state.data_root / "image-generation-journals/saved.json",
         R"({"state":"finalized","historySaved":true})");
     put_file(state.data_root / "image-generation-journals/text.json",
         R"({"state":"finalized","historySaved":"true"})");
     put_file(state.data_root / "video-generation-journals/running.json", R"({"state":"running"})");
-    EXPECT_EQ(activity(state), R"(200 {"activeRequests":2,"pendingJobs":6})");
+    EXPECT_EQ(activity(state), R"(200 {"activeRequests":2,"pendingJobs":5})");
 }
 
 TEST(Activity, FailsWithADamagedRecord)

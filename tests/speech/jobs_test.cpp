@@ -103,7 +103,10 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
     data["apiSettingsV2"]["connections"][0]["baseUrl"] = "https://127.0.0.1:1";
     put_data({{"apiSettingsV2", data["apiSettingsV2"]}});
     const Json body = speech();
-    EXPECT_EQ(act(canvas, body), refusal(400, "无法连接 AI 服务，此次未发送收费请求，请检查网络和 API 地址"));
+    EXPECT_EQ(act(canvas, body),
+        (Answer{400,
+            {{"code", "UPSTREAM_REJECTED"},
+                {"error", "无法连接 AI 服务，此次未发送收费请求，请检查网络和 API 地址"}}}));
     EXPECT_EQ(record(canvas, body)["status"], "failed");
 }
 

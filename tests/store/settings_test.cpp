@@ -17,7 +17,7 @@ using testing::StartsWith;
 /// A start with a profile.
 Json start(const fs::path& profile)
 {
-    return prepare_storage(profile, true, std::nullopt, std::nullopt);
+    return prepare_storage(profile);
 }
 
 TEST(Settings, EveryStartRepairsAndSavesThem)
@@ -62,22 +62,34 @@ TEST(Settings, DamagedOnesEndTheStartAndStay)
     }
 }
 
-TEST(Settings, WithoutAProfileTheDataLiesBesideTheProgram)
+TEST(Settings, TheFirstStartTakesOverTheDataOfEarlierVersions)
 {
     const TemporaryFolder folder;
-    const fs::path app = folder / "share/Marvellum", installation = folder / "program";
-    fs::create_directories(installation);
-    put_file(folder / "share/orvantis-canvas-desktop/data/app-data.json", "{}");
-    put_file(app / "storage.json", json_value_to_string({{"exportRoot", folder / "Downloads"}}));
+    setenv("XDG_DATA_HOME", (folder / "share").c_str(), 1);
+    setenv("XDG_CONFIG_HOME", (folder / "config").c_str(), 1);
+    put_file(folder / "config/user-dirs.dirs",
+        "# made by the desktop\nXDG_PICTURES_DIR=\"" + (folder / "图片").string() + "\"\n");
+    put_file(folder / "share/orvantis-canvas-desktop/data/app-data.json", "old");
+    put_file(folder / "share/lumetra-profile/data/app-data.json", "newer");
+    put_file(folder / "share/lumetra-profile/data/canvas", "12345");
 
-    const Json settings = prepare_storage(app, false, installation, folder / "downloads");
-    EXPECT_EQ(settings["dataRoot"], (installation / "data").native());
-    EXPECT_EQ(settings["exportRoot"], (installation / "exports").native());
-    EXPECT_EQ(file_text(installation / "data/app-data.json"), "{}");
-    EXPECT_TRUE(fs::exists(folder / "share/orvantis-canvas-desktop/data/app-data.json"));
+    const fs::path app = resolve_app_dir({});
+    std::vector<double> progress;
+    Json settings = prepare_storage(app, [&](double done) { progress.push_back(done); });
+    EXPECT_EQ(settings["dataRoot"], (app / "data").native());
+    EXPECT_EQ(file_text(app / "data/app-data.json"), "newer");
+    EXPECT_TRUE(fs::exists(folder / "share/lumetra-profile/data/app-data.json"));
+    EXPECT_THAT(progress, testing::ElementsAre(0.5, 1.0));
+    // Where file dialogs show them.
+    EXPECT_EQ(settings["exportRoot"], (folder / "图片/澄岚云笺").native());
 
-    EXPECT_EQ(
-        error_of([&] { prepare_storage(app, false, std::nullopt, std::nullopt); }), "无法读取软件安装目录");
+    // The choice of a folder holds, be it the one for downloads.
+    settings["exportRoot"] = folder / "Downloads";
+    write_json_file(app / "storage.json", settings);
+    EXPECT_EQ(prepare_storage(app), settings);
+    unsetenv("XDG_DATA_HOME");
+    unsetenv("XDG_CONFIG_HOME");
+
     EXPECT_EQ(error_of([] { resolve_app_dir(""); }), "cannot make an empty path absolute");
     EXPECT_EQ(resolve_app_dir("a/../b/"), fs::current_path() / "b");
 }

@@ -3,9 +3,10 @@
 //   ai_services FOLDER [PACE [PROFILE]]
 //
 // Prints its port and the port on which it answers over HTTPS, then answers until it is ended. The folder
-// keeps its certificate (certificate.pem), its results and its ports for the next start. PACE is how many
-// milliseconds the services take, 0 for none. PROFILE is a profile of the program, not in use, that gets a
-// connection to these services with models of every kind.
+// keeps its certificate (certificate.pem), its results and its ports for the next start;
+// LUMETRA_PROVIDER_HOSTS is to name its file hosts.json. PACE is how many milliseconds the services take, 0
+// for none. PROFILE is a profile of the program, not in use, that gets a connection to these services with
+// models of every kind.
 
 #include <csignal>
 #include <cstdlib>
@@ -90,6 +91,7 @@ int main(int count, char** values)
     ports = {{"http", server->port()}, {"https", secure->port()},
         {"files", serve_files(state, ports.value("files", 0))}};
     write_json_file(ports_file, ports);
+    write_json_file(state.data_root / "hosts.json", {{"dashscopeStorage", "127.0.0.1"}});
     if (count > 3) set_up_profile(arguments[3], "https://127.0.0.1:" + std::to_string(secure->port()));
 
     std::cout << server->port() << std::endl << secure->port() << std::endl;

@@ -1,5 +1,6 @@
 #include "support/server.h"
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <stdexcept>
@@ -26,14 +27,28 @@ std::vector<char*> pointers(std::vector<std::string>& texts)
     return result;
 }
 
+/// Adds what this process has under other names. Of two values of one name a shell would take the last.
+void inherit_others(std::vector<std::string>& environment)
+{
+    const std::size_t given = environment.size();
+    for (char** variable = environ; *variable; ++variable) {
+        const std::string_view inherited = *variable;
+        const std::string_view name = inherited.substr(0, inherited.find('=') + 1);
+        const auto end = environment.begin() + given;
+        const bool is_given = std::any_of(
+            environment.begin(), end, [&](const std::string& own) { return own.starts_with(name); });
+        if (!is_given) environment.emplace_back(inherited);
+    }
+}
+
 }
 
 Process::Process(
     const std::string& name, std::vector<std::string> arguments, std::vector<std::string> environment)
 {
-    const std::string program = support::program_dir() + "/" + name;
+    const std::string program = fs::path(support::program_dir()) / name;
     arguments.insert(arguments.begin(), program);
-    for (char** variable = environ; *variable; ++variable) environment.emplace_back(*variable);
+    inherit_others(environment);
     const auto argument_list = pointers(arguments);
     const auto environment_list = pointers(environment);
     const int errors = ::open((folder_ / "errors").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600);
@@ -138,7 +153,8 @@ AiServices::AiServices()
 
 std::vector<std::string> AiServices::secure_environment() const
 {
-    return {"SSL_CERT_FILE=" + (folder_ / "certificate.pem").string()};
+    return {"SSL_CERT_FILE=" + (folder_ / "certificate.pem").string(),
+        "LUMETRA_PROVIDER_HOSTS=" + (folder_ / "hosts.json").string()};
 }
 
 void AiServices::answer(const Json& answer)

@@ -16,7 +16,7 @@ namespace support {
 /// A program of this build, killed at the end.
 class Process {
 public:
-    /// `name` without a folder; `environment` holds additions such as "NAME=value".
+    /// `name` without a folder, or another program by its whole path; `environment` holds additions such as "NAME=value".
     Process(const std::string& name, std::vector<std::string> arguments,
         std::vector<std::string> environment = {});
     ~Process();

@@ -91,7 +91,7 @@ UpstreamRoute login_adai(const AppState& state, const UpstreamRoute& route)
     auto& tokens = state.shared<AdaiTokenCache>();
     std::optional<std::string> token = tokens.find(cache_key(route));
     if (!token) {
-        const Json reply = ask_for_token(route);
+        const Json reply = before_order([&] { return ask_for_token(route); });
         if (!is_adai_success(reply)) {
             throw upstream_rejected_error(as_unsigned(get_json_member(reply, "code")) == 201
                     ? "ADAI API Key 无效或已过期，请重新复制完整密钥"

@@ -2,7 +2,6 @@
 
 #include "base/hash.h"
 #include "file_store.h"
-#include "image/encode.h"
 #include "pictures.h"
 #include "protocols.h"
 
@@ -21,7 +20,7 @@ http::Response order(AppState& state, const http::Request& request)
         ? draw_picture(prompt, size)
         : edit_picture(
             prompt, base64_decode(reference.substr(reference.find(',') + 1)).value(), nullptr, size);
-    const std::string url = store_result(state, "jpg", encode_jpeg(picture, 92));
+    const std::string url = store_result(state, "jpg", encode_picture(picture));
     return http::json(
         200, {{"output", {{"task_id", start_task(state, url, 2)}, {"task_status", "PENDING"}}}});
 }

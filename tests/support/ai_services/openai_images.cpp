@@ -2,7 +2,6 @@
 
 #include "base/hash.h"
 #include "file_store.h"
-#include "image/encode.h"
 #include "pictures.h"
 #include "protocols.h"
 
@@ -12,7 +11,7 @@ http::Response answer(AppState& state, const Image& picture)
 {
     take_time(state, 1);
     return http::json(200,
-        {{"created", 1}, {"data", Json::array({{{"b64_json", base64_encode(encode_jpeg(picture, 92))}}})}});
+        {{"created", 1}, {"data", Json::array({{{"b64_json", base64_encode(encode_picture(picture))}}})}});
 }
 
 http::Response generate(AppState& state, const http::Request& request)

@@ -2,15 +2,18 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <cstdio>
+#include <optional>
 
 #include "base/json.h"
+#include "base/text.h"
 #include "image/decode.h"
 #include "image/draw.h"
+#include "image/encode.h"
 #include "image/resample.h"
 #include "store/files.h"
 #include "support/places.h"
+#include "touch_up.h"
 
 namespace {
 
@@ -37,61 +40,35 @@ const Json& choose_group(std::string_view prompt)
     return *std::ranges::max_element(groups, {}, count_words);
 }
 
-struct Disc {
-    double x, y, radius;
-};
-
-/// Within the part of the mask that may be edited; in the sky when there is none.
-Disc place_sun(const Image& picture, const std::string* mask)
+/// What the mask of an edit marks: it is clear there. Without a mask, a place in the sky.
+GreyImage read_mask(const Image& picture, const std::string* mask)
 {
-    const double width = picture.width(), height = picture.height();
-    Disc sun{width * 0.72, height * 0.24, std::min(width, height) * 0.09};
-    if (!mask) return sun;
-    const Image area = resample(
-        decode_image_limited(*mask, large_pixel_cap), picture.width(), picture.height(), Filter::nearest);
-    double left = width, top = height, right = 0, bottom = 0;
-    for (std::uint32_t y = 0; y < area.height(); ++y) {
-        for (std::uint32_t x = 0; x < area.width(); ++x) {
-            if (area.at(x, y)[3] >= 128) continue;
-            left = std::min(left, double(x));
-            right = std::max(right, x + 1.0);
-            top = std::min(top, double(y));
-            bottom = std::max(bottom, y + 1.0);
-        }
+    const std::uint32_t width = picture.width(), height = picture.height();
+    GreyImage marked(width, height);
+    if (mask) {
+        const Image area
+            = resample(decode_image_limited(*mask, large_pixel_cap), width, height, Filter::nearest);
+        for (std::size_t i = 0; i < marked.values.size(); ++i)
+            marked.values[i] = 255 - area.bytes()[i * 4 + 3];
+        return marked;
     }
-    if (left >= right) return sun;
-    return {(left + right) / 2, (top + bottom) / 2, std::min(right - left, bottom - top) * 0.35};
+    const std::uint32_t side = std::min(width, height) / 4;
+    for (std::uint32_t y = 0; y < side; ++y)
+        std::fill_n(marked.row(height / 9 + y) + std::min(width * 3 / 5, width - side), side, 255);
+    return marked;
 }
 
-void draw_sun(Image& picture, const Disc& sun)
+/// Where the source lies in a frame that is to be filled.
+std::optional<Place> find_place_of_source(std::string_view prompt, const Image& frame)
 {
-    constexpr std::uint8_t red[] = {0xD1, 0x49, 0x32, 0xFF};
-    for (std::uint32_t y = 0; y < picture.height(); ++y) {
-        for (std::uint32_t x = 0; x < picture.width(); ++x) {
-            const double distance = std::hypot(x + 0.5 - sun.x, y + 0.5 - sun.y);
-            draw_pixel(picture.at(x, y), red, std::clamp(sun.radius - distance + 0.5, 0.0, 1.0));
-        }
-    }
-}
-
-/// The place in a row of `size` pixels that a mirror at both ends shows at `x`.
-std::uint32_t mirror(std::int64_t x, std::int64_t size)
-{
-    const std::int64_t folded = ((x % (2 * size)) + 2 * size) % (2 * size);
-    return std::uint32_t(std::min(folded, 2 * size - 1 - folded));
-}
-
-/// Continues the part at (left, top) over the whole frame.
-void fill_frame(
-    Image& frame, std::uint32_t left, std::uint32_t top, std::uint32_t width, std::uint32_t height)
-{
-    const Image part = crop(frame, left, top, width, height);
-    for (std::uint32_t y = 0; y < frame.height(); ++y) {
-        const std::uint8_t* const row = part.row(mirror(std::int64_t(y) - top, height));
-        for (std::uint32_t x = 0; x < frame.width(); ++x) {
-            std::copy_n(row + std::size_t(mirror(std::int64_t(x) - left, width)) * 4, 4, frame.at(x, y));
-        }
-    }
+    const std::string text(prompt.substr(std::min(prompt.find("原图位于 "), prompt.size())));
+    Place place;
+    const int read = std::sscanf(text.c_str(), "原图位于 x=%u, y=%u, width=%u, height=%u", &place.x, &place.y,
+        &place.width, &place.height);
+    const bool sound = read == 4 && place.width > 0 && place.height > 0
+        && std::uint64_t(place.x) + place.width <= frame.width()
+        && std::uint64_t(place.y) + place.height <= frame.height();
+    return sound ? std::optional(place) : std::nullopt;
 }
 
 }
@@ -123,13 +100,35 @@ Image edit_picture(
     std::string_view prompt, std::string_view picture, const std::string* mask, PictureSize size)
 {
     Image result = decode_image_limited(picture, large_pixel_cap);
-    std::uint32_t left, top, width, height;
-    const std::size_t place = std::min(prompt.find("原图位于 "), prompt.size());
-    const int read = std::sscanf(std::string(prompt.substr(place)).c_str(),
-        "原图位于 x=%u,y=%u,width=%u,height=%u", &left, &top, &width, &height);
-    if (read == 4 && left + width <= result.width() && top + height <= result.height())
-        fill_frame(result, left, top, width, height);
+    const bool removes = contains_any(
+        prompt, {"只修改蒙版指定的区域", "只在蒙版内补画", "擦除", "移除", "去掉", "删除", "抹去"});
+    if (contains_any(prompt, {"透明背景", "去除背景"}))
+        cut_out(result, find_subject(result));
+    else if (const auto place = find_place_of_source(prompt, result))
+        fill_around(result, *place);
+    else if (mask && removes)
+        fill_marked(result, read_mask(result, mask));
     else
-        draw_sun(result, place_sun(result, mask));
+        draw_sun(result, read_mask(result, mask));
     return fit(result, size);
+}
+
+std::vector<Image> split_layers(std::string_view picture)
+{
+    std::vector<Image> layers;
+    layers.push_back(decode_image_limited(picture, large_pixel_cap));
+    const GreyImage subject = find_subject(layers[0]);
+    layers.push_back(layers[0].copy());
+    cut_out(layers[1], subject);
+    fill_marked(layers[0], subject);
+    return layers;
+}
+
+std::string encode_picture(const Image& picture)
+{
+    const auto bytes = picture.bytes();
+    for (std::size_t i = 3; i < bytes.size(); i += 4) {
+        if (bytes[i] < 255) return encode_png(picture);
+    }
+    return encode_jpeg(picture, 92);
 }

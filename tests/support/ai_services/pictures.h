@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "image/image.h"
 
@@ -20,7 +21,13 @@ PictureSize parse_picture_size(std::string_view text);
 /// A picture that suits the prompt, another one each time.
 Image draw_picture(std::string_view prompt, PictureSize size);
 
-/// The picture as its own edit: a red sun stands where the mask is clear, or in the sky without a mask. A
-/// picture that an out-painting has put into a white frame fills the frame.
+/// The picture as the prompt wants it changed: on a transparent ground, filling the white frame around it,
+/// without what stands where the mask is clear, or else with a red sun there.
 Image edit_picture(
     std::string_view prompt, std::string_view picture, const std::string* mask, PictureSize size);
+
+/// The ground without its subject, then the subject alone.
+std::vector<Image> split_layers(std::string_view picture);
+
+/// A PNG when something is transparent, else a JPEG.
+std::string encode_picture(const Image& picture);

@@ -13,11 +13,13 @@ constexpr const char* connection_id = "demo";
 bool is_played(const Json& model)
 {
     constexpr std::string_view protocols[] = {"openai-v1-images-generations", "dashscope-native-image",
+        "dashscope-image-inpaint", "dashscope-image-outpaint", "volcengine-seedream-image",
         "minimax-v2-video-generation", "minimax-t2a", "openai-responses", "openai-audio-transcriptions"};
     return std::ranges::find(protocols, get_json_str(model, "protocol")) != std::end(protocols);
 }
 
-/// The built-in models, and two kinds that have none: pictures by task, and writing down what is said.
+/// The built-in models, and what none of them does: pictures by task, the canvas's own tools, and writing
+/// down what is said.
 Json list_models()
 {
     Json models = build_builtin_model_list();
@@ -28,6 +30,12 @@ Json list_models()
     add({{"id", "wan2.7-image-pro"}, {"kind", "image"}, {"series", "wan"}, {"label", "Wan 2.7 Image Pro"},
         {"protocol", "dashscope-native-image"}, {"resolutions", {"1K", "2K", "4K"}},
         {"extra", Json::object()}});
+    const auto add_tool = [&](const char* id, const char* label, const char* protocol) {
+        add({{"id", id}, {"kind", "image"}, {"series", "image-tools"}, {"label", label},
+            {"protocol", protocol}, {"resolutions", {"1K"}}, {"extra", Json::object()}});
+    };
+    add_tool("wanx2.1-imageedit", "万相局部修改", "dashscope-image-inpaint");
+    add_tool("image-out-painting", "百炼扩图", "dashscope-image-outpaint");
     add({{"id", "gpt-transcribe"}, {"kind", "audio"}, {"series", "other"}, {"label", "GPT Transcribe"},
         {"protocol", "openai-audio-transcriptions"}, {"resolutions", Json::array()},
         {"extra", {{"serviceKind", "transcription"}}}});

@@ -8,6 +8,8 @@
 /// declares its routes like a feature of the program does.
 std::vector<http::Route> openai_images();
 std::vector<http::Route> dashscope_tasks();
+std::vector<http::Route> dashscope_edits();
+std::vector<http::Route> seedream();
 std::vector<http::Route> minimax_video();
 std::vector<http::Route> minimax_speech();
 std::vector<http::Route> openai_responses();
@@ -15,8 +17,8 @@ std::vector<http::Route> openai_responses();
 inline std::vector<http::Route> protocol_routes()
 {
     std::vector<http::Route> all;
-    for (const auto routes :
-        {openai_images, dashscope_tasks, minimax_video, minimax_speech, openai_responses}) {
+    for (const auto routes : {openai_images, dashscope_tasks, dashscope_edits, seedream, minimax_video,
+             minimax_speech, openai_responses}) {
         for (http::Route& route : routes()) all.push_back(std::move(route));
     }
     return all;

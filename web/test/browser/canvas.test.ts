@@ -189,6 +189,14 @@ test('things are picked, moved, copied, deleted and brought back', async () => {
   ])
   await page.keyboard.press('Control+Shift+z')
   expect((await places())[0]).toEqual([140, 150])
+
+  // By keys alone.
+  await page.keyboard.press('Escape')
+  for (const index of [1, 2]) {
+    await card(index).focus()
+    await page.keyboard.press(index === 1 ? 'Enter' : 'Shift+Enter')
+  }
+  expect(await page.locator('.card.is-selected').count()).toBe(2)
   expect(page.problems).toEqual([])
 })
 
@@ -220,6 +228,29 @@ test('notes and groups are written on, and move as one', async () => {
   expect(after.notes?.[0].x).toBeCloseTo((before.notes?.[0].x ?? 0) + shift.x)
   expect(after.notes?.[0].y).toBeCloseTo((before.notes?.[0].y ?? 0) + shift.y)
   expect(page.problems).toEqual([])
+})
+
+test('a second window that only looks leaves the first one alone, one that writes is told', async () => {
+  const id = await open({ nodes: [at(1, 'text-display', { height: 210 })], links: [] })
+  const second = await openPage()
+  await second.goto(program.startAddress)
+  await second.goto(page.url())
+  const seen = second.locator(`.card[data-id="${uuid(1)}"]`)
+  await seen.click()
+  await second.waitForTimeout(800)
+
+  await drag(card(1), [500, 500])
+  const moved = (await stored(id)).nodes[0]
+  expect(moved.x).toBeGreaterThan(200)
+  expect(await page.locator('.save-alert').count()).toBe(0)
+
+  await seen.click()
+  await second.keyboard.press('Delete')
+  await second.getByText('画布已有新版本，请先复制需要保留的修改，再重新打开').waitFor()
+  await drag(card(1), [700, 400])
+  expect((await stored(id)).nodes[0].x).toBeGreaterThan(moved.x)
+  expect(await page.locator('.save-alert').count()).toBe(0)
+  await second.close()
 })
 
 test('files arrive by drop, clipboard and picker, and say why when they cannot', async () => {

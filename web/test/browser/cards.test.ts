@@ -5,74 +5,31 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { newNode } from '../../src/model/nodes/kinds'
-import type { Dataflow, DataflowNode, NodeKind } from '../../src/model/types'
+import type { DataflowNode, NodeKind } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
 import { startDevServer } from './dev-server'
+import { type PlayedCanvas, playCanvas } from './played-canvas'
 
 /** Work on the media of cards, against an API that is played here. */
 const addressOf = startDevServer()
-const canvasPath = '/api/ai-canvases/c'
 let page: Page & { problems: string[] }
-/** The files of the canvas by id, and its graph as it was saved last. */
-let files: Map<string, { body: Buffer; contentType: string }>
-let graph: Dataflow
+let played: PlayedCanvas
 let mediaCalls: Record<string, unknown>[]
 
 beforeEach(async () => {
   page = await openPage()
-  files = new Map()
   mediaCalls = []
-  let revision = 1
-  const canvas = () => ({
-    id: 'c',
-    title: '茶',
-    revision,
-    state: { items: [], selectedId: null, view: { x: 0, y: 0, scale: 1 }, dataflow: graph },
+  played = await playCanvas(page, ({ path, request }) => {
+    if (!path.endsWith('/media') || path.startsWith('/api/desktop')) return undefined
+    mediaCalls.push(request.postDataJSON())
+    return { asset: { id: 'film' } }
   })
-  await page.route(
-    url => url.pathname.startsWith('/api/'),
-    route => {
-      const request = route.request()
-      const { pathname } = new URL(request.url())
-      const file = files.get(pathname.split('/').at(-1) ?? '')
-      if (file) return route.fulfill(partOf(file, request.headers().range))
-      if (pathname === `${canvasPath}/assets`) {
-        const id = `new${files.size}`
-        const body = pngIn(request.postDataBuffer())
-        files.set(id, { body, contentType: 'image/png' })
-        const size = { width: body.readUInt32BE(16), height: body.readUInt32BE(20) }
-        return route.fulfill({ json: { asset: { id, mimeType: 'image/png' }, ...size } })
-      }
-      if (pathname === `${canvasPath}/media`) {
-        mediaCalls.push(request.postDataJSON())
-        return route.fulfill({ json: { asset: { id: 'film' } } })
-      }
-      if (request.method() === 'PATCH') {
-        graph = request.postDataJSON().state.dataflow
-        revision += 1
-      }
-      return route.fulfill({ json: { canvas: canvas(), editable: true, models: [], series: [] } })
-    },
-  )
 })
-
-/** Films are asked for in parts; without them no other time can be sought. */
-function partOf({ body, contentType }: { body: Buffer; contentType: string }, range?: string) {
-  if (!range) return { body, contentType }
-  const start = Number(/\d+/.exec(range))
-  const headers = { 'content-range': `bytes ${start}-${body.length - 1}/${body.length}` }
-  return { status: 206, body: body.subarray(start), contentType, headers }
-}
-
-/** The file in a form: what follows its own head. */
-function pngIn(form: Buffer | null): Buffer {
-  return form?.subarray(form.indexOf('\x89PNG', 0, 'latin1')) ?? Buffer.alloc(24)
-}
 
 const picture = (name: string) => {
   const body = readFileSync(join(import.meta.dirname, `../pictures/${name}.jpg`))
-  files.set(name, { body, contentType: 'image/jpeg' })
+  played.files.set(name, { body, contentType: 'image/jpeg' })
   return name
 }
 
@@ -111,7 +68,7 @@ function film(): Buffer {
 }
 
 async function open(kind: NodeKind, fields: Partial<DataflowNode>): Promise<void> {
-  graph = { nodes: [{ ...newNode(kind, 'n', { x: 200, y: 100 }), ...fields }], links: [] }
+  played.graph = { nodes: [{ ...newNode(kind, 'n', { x: 200, y: 100 }), ...fields }], links: [] }
   await page.goto(addressOf('/playground/ai-edit?id=c'))
   await page.locator('.card').waitFor()
 }
@@ -126,7 +83,7 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   await crop.locator('output').waitFor()
   await crop.press('Enter')
   await crop.waitFor({ state: 'detached' })
-  expect(files.size).toBe(3)
+  expect(played.files.size).toBe(3)
 
   await page.getByRole('button', { name: '裁剪' }).click()
   await page.getByRole('combobox', { name: '裁剪比例' }).click()
@@ -140,7 +97,7 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   expect(size[0]).toBe(size[1])
   await page.getByRole('button', { name: '确认裁剪' }).click()
   await crop.waitFor({ state: 'detached' })
-  const [cropped] = graph.nodes
+  const [cropped] = played.graph.nodes
   expect(cropped).toMatchObject({
     assetIds: ['tin1', 'new3', 'sea1'],
     activeIndex: 1,
@@ -155,12 +112,12 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   await preview.getByText('3 / 3').waitFor()
   await page.keyboard.press('Escape')
   await preview.waitFor({ state: 'detached' })
-  await expect.poll(() => graph.nodes[0].activeIndex).toBe(2)
+  await expect.poll(() => played.graph.nodes[0].activeIndex).toBe(2)
   expect(page.problems).toEqual([])
 })
 
 test('a sound is cut without touching its file, and is downloaded as it was edited', async () => {
-  files.set('tone', { body: tone(), contentType: 'audio/wav' })
+  played.files.set('tone', { body: tone(), contentType: 'audio/wav' })
   await open('audio-display', { assetId: 'tone', assetIds: ['tone'], title: '旁白' })
   await page.getByText('00:00.00 / 00:01.00').waitFor()
   await page.locator('.audio-player').click({ position: { x: 60, y: 20 } })
@@ -178,7 +135,7 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   await page.getByRole('button', { name: '应用编辑' }).click()
   await editor.waitFor({ state: 'detached' })
 
-  const [{ audioEdit, assetId }] = graph.nodes
+  const [{ audioEdit, assetId }] = played.graph.nodes
   expect(assetId).toBe('tone')
   const [first, second] = audioEdit?.segments ?? []
   expect(first.inPoint).toBeCloseTo(0.1)
@@ -199,15 +156,15 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
 })
 
 test('a frame and a clip of a film get cards of their own', async () => {
-  files.set('film', { body: film(), contentType: 'video/webm' })
+  played.files.set('film', { body: film(), contentType: 'video/webm' })
   await open('video-display', { assetId: 'film', assetIds: ['film'] })
   await page.getByText('00:00 / 00:02').waitFor()
   await page.getByRole('slider', { name: '视频时间进度条' }).fill('1.5')
   await page.locator('.caption').click()
   await page.getByRole('button', { name: '提取当前帧' }).click()
   await page.getByText('当前帧已保存，并已连接图像展示节点').waitFor()
-  expect(graph.nodes[1]).toMatchObject({ kind: 'image-display', assetIds: ['new1'] })
-  expect(graph.nodes[0].frameAssetId).toBe('new1')
+  expect(played.graph.nodes[1]).toMatchObject({ kind: 'image-display', assetIds: ['new1'] })
+  expect(played.graph.nodes[0].frameAssetId).toBe('new1')
   const colour = await page.evaluate(async address => {
     const image = new Image()
     image.src = address
@@ -215,7 +172,7 @@ test('a frame and a clip of a film get cards of their own', async () => {
     const context = new OffscreenCanvas(64, 36).getContext('2d')
     context?.drawImage(image, 0, 0)
     return [...(context?.getImageData(32, 18, 1, 1).data ?? [])]
-  }, `${canvasPath}/assets/new1`)
+  }, '/api/ai-canvases/c/assets/new1')
   expect(colour[2]).toBeGreaterThan(200)
   expect(colour[0]).toBeLessThan(50)
 
@@ -226,6 +183,6 @@ test('a frame and a clip of a film get cards of their own', async () => {
   await page.getByRole('button', { name: '保存片段' }).click()
   await page.getByText('片段已保存，并已连接视频展示节点').waitFor()
   expect(mediaCalls).toEqual([{ action: 'trim', assetId: 'film', start: 0, end: 1 }])
-  expect(graph.links.map(({ from }) => from.portId)).toEqual(['frame', 'output'])
+  expect(played.graph.links.map(({ from }) => from.portId)).toEqual(['frame', 'output'])
   expect(page.problems).toEqual([])
 })

@@ -45,7 +45,10 @@ export async function startProgram({ withServices = false } = {}): Promise<Progr
   const folder = mkdtempSync(join(tmpdir(), 'lumetra-page-'))
   const readyFile = join(folder, 'ready.json')
   const profile = join(folder, 'profile')
-  const certificates = join(folder, 'services/certificate.pem')
+  const secure = {
+    SSL_CERT_FILE: join(folder, 'services/certificate.pem'),
+    LUMETRA_PROVIDER_HOSTS: join(folder, 'services/hosts.json'),
+  }
   const services = withServices ? await startServices(join(folder, 'services'), profile) : undefined
   const program = spawn(
     binary,
@@ -55,7 +58,7 @@ export async function startProgram({ withServices = false } = {}): Promise<Progr
     ],
     {
       stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, ...(services && { SSL_CERT_FILE: certificates }) },
+      env: { ...process.env, ...(services && secure) },
     },
   )
   while (!existsSync(readyFile)) {

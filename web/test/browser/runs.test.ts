@@ -4,21 +4,18 @@ import type { DataflowNode } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
 import { startDevServer } from './dev-server'
+import { type Call, type PlayedCanvas, playCanvas } from './played-canvas'
 
 /** AI nodes on the real canvas. The API is played here, so that every answer comes when the test wants it. */
 const addressOf = startDevServer()
 let page: Page & { problems: string[] }
-let canvas: { id: string; revision: number; state: { dataflow: { nodes: DataflowNode[] } } }
+let played: PlayedCanvas
 /** Whatever costs money or changes the canvas, in order. */
 let calls: string[]
 let generation: object
 /** What the assistant says, once the test lets it. */
 let reply: Promise<object>
 
-const picture = Buffer.from(
-  'iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAIAAAB7QOjdAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC',
-  'base64',
-)
 const node = (id: string, kind: string, x: number, fields = {}) =>
   ({ id, kind, x, y: 80, width: 320, height: 148, collapsed: false, ...fields }) as DataflowNode
 
@@ -32,7 +29,7 @@ const models = {
   assistantModels: { chat: service('chat'), speech: service('speech') },
 }
 
-function answerTo(method: string, path: string, body: string | null): object | Promise<object> {
+function answerTo({ method, path, request }: Call): object | Promise<object> | undefined {
   if (path.endsWith('/dataflow-models')) return models
   if (path.endsWith('/progress')) return { phase: 'generating' }
   if (path === '/api/desktop/media') {
@@ -41,9 +38,8 @@ function answerTo(method: string, path: string, body: string | null): object | P
     return { ready: false, status: isStarted ? 'downloading' : 'missing', progress: 0.424 }
   }
   if (method === 'PATCH') {
-    canvas = { ...canvas, revision: canvas.revision + 1, state: JSON.parse(body ?? '').state }
-    calls.push(canvas.state.dataflow.nodes[0].data?.requestId ? 'save request' : 'save')
-    return { canvas }
+    const { nodes } = request.postDataJSON().state.dataflow
+    calls.push(nodes[0].data?.requestId ? 'save request' : 'save')
   }
   if (path.startsWith('/api/generate')) {
     calls.push(path)
@@ -51,7 +47,7 @@ function answerTo(method: string, path: string, body: string | null): object | P
   }
   if (path.endsWith('/dataflow-results')) return { assets: [{ id: 'result' }] }
   if (path.endsWith('/assistant')) return reply
-  return { canvas, editable: true, canvases: [] }
+  return undefined
 }
 
 beforeEach(async () => {
@@ -59,21 +55,11 @@ beforeEach(async () => {
   calls = []
   generation = { state: 'completed', generation: { id: 'g' } }
   reply = Promise.resolve({ reply: '**一盏**清茶' })
-  await page.route(
-    url => url.pathname.startsWith('/api/'),
-    async route => {
-      const request = route.request()
-      const { pathname } = new URL(request.url())
-      return pathname.includes('/assets/')
-        ? route.fulfill({ contentType: 'image/png', body: picture })
-        : route.fulfill({ json: await answerTo(request.method(), pathname, request.postData()) })
-    },
-  )
+  played = await playCanvas(page, answerTo)
 })
 
 async function open(...nodes: DataflowNode[]) {
-  const state = { items: [], selectedId: null, view: { x: 0, y: 0, scale: 1 } }
-  canvas = { id: 'c', revision: 1, state: { ...state, dataflow: { nodes, links: [] } } as never }
+  played.graph = { nodes, links: [] }
   await page.goto(addressOf('/playground/ai-edit?id=c'))
 }
 const card = (id: string) => page.locator(`[data-id="${id}"]`)
@@ -84,7 +70,7 @@ test('the words just typed and the request are stored before the order goes out'
   await card('n').getByRole('button', { name: '运行' }).click()
   await page.getByRole('img', { name: '生成结果' }).waitFor()
   expect(calls).toEqual(['save', 'save request', '/api/generate', 'save'])
-  expect(canvas.state.dataflow.nodes[0].prompt).toBe('晨雾里的茶山')
+  expect(played.graph.nodes[0].prompt).toBe('晨雾里的茶山')
 
   await page.reload()
   await page.getByRole('img', { name: '生成结果' }).waitFor()
@@ -137,7 +123,7 @@ test('a folded chat keeps what is typed and takes its answer', async () => {
   await card('n').getByRole('button', { name: '简化节点' }).click()
   await field.waitFor({ state: 'hidden' })
   answer()
-  await expect.poll(() => canvas.state.dataflow.nodes[0].messages?.length).toBe(2)
+  await expect.poll(() => played.graph.nodes[0].messages?.length).toBe(2)
   await card('n').getByRole('button', { name: '展开节点' }).click()
   await card('n').getByText('清茶').waitFor()
   expect(await field.inputValue()).toBe('再来')
@@ -145,8 +131,7 @@ test('a folded chat keeps what is typed and takes its answer', async () => {
 
 test('words that are being typed are there again after a reload and after going back', async () => {
   await open(node('n', 'ai-chat', 120), node('t', 'text-display', 500, { height: 210 }))
-  const { dataflow } = canvas.state as { dataflow: object }
-  Object.assign(dataflow, { notes: [{ id: 'note', x: 900, y: 80, width: 200, text: '旧' }] })
+  played.graph = { ...played.graph, notes: [{ id: 'note', x: 900, y: 80, width: 200, text: '旧' }] }
   await page.reload()
   const message = card('n').getByRole('textbox', { name: '发送给 AI 的消息' })
   await message.fill('还没发')
@@ -175,13 +160,12 @@ test('words that are being typed are there again after a reload and after going 
 test('a node of another version and a note without text open and are saved as they were', async () => {
   const unknown = node('u', 'hologram', 600, { data: { angle: 30 } })
   await open(node('n', 'ai-chat', 120), unknown)
-  const { dataflow } = canvas.state as { dataflow: object }
-  Object.assign(dataflow, { notes: [{ id: 'note', x: 0, y: 600, width: 200 }] })
+  played.graph = { ...played.graph, notes: [{ id: 'note', x: 0, y: 600, width: 200 }] }
   await page.reload()
   await card('u').getByText('此节点来自其他版本').waitFor()
   await card('n').getByRole('button', { name: '简化节点' }).click()
   await expect.poll(() => calls).toContain('save')
-  expect(canvas.state.dataflow.nodes[1]).toEqual(unknown)
+  expect(played.graph.nodes[1]).toEqual(unknown)
   expect(page.problems).toEqual([])
 })
 
@@ -193,9 +177,7 @@ test('a field that is reached below the edge moves the view, not the stage', asy
   const box = await card('far').getByRole('textbox').boundingBox()
   expect(box?.y).toBeGreaterThan(0)
   expect(box?.y).toBeLessThan(900)
-  await expect
-    .poll(() => (canvas.state as unknown as { view: { y: number } }).view.y)
-    .toBeLessThan(-500)
+  await expect.poll(() => played.canvas.state.view.y).toBeLessThan(-500)
 })
 
 test('a chat sends by Enter and gives its answer on', async () => {
@@ -207,7 +189,7 @@ test('a chat sends by Enter and gives its answer on', async () => {
   await page.keyboard.press('Enter')
   await card('n').getByText('一盏清茶').waitFor()
   expect(await field.inputValue()).toBe('')
-  const { messages } = canvas.state.dataflow.nodes[0]
+  const { messages } = played.graph.nodes[0]
   expect(messages?.map(({ content }) => content)).toEqual(['写一句\n文案', '**一盏**清茶'])
 })
 

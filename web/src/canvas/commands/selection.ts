@@ -6,8 +6,17 @@ import { linksOutOf, removeLinks } from '../../model/graph/links'
 import { removeItems } from '../../model/graph/remove'
 import { newId } from '../../model/new-id'
 import { busyState } from '../../model/nodes/run-state'
+import type { Id } from '../../model/types'
 import type { Editor } from '../editor'
 import { showAll } from '../view-commands'
+
+/** Selects a card, note or group; with `isAdded` beside the others, or no longer when it was selected. */
+export function pick(editor: Editor, id: Id, isAdded: boolean): void {
+  const { selection } = editor.state.getState()
+  const others = [...selection].filter(other => other !== id)
+  if (isAdded) editor.select(selection.has(id) ? others : [...others, id])
+  else editor.select(selection.has(id) ? selection : [id])
+}
 
 /** Takes the selected link or items away, after a question when others depend on them. */
 export async function deleteSelection(editor: Editor): Promise<void> {

@@ -4,6 +4,7 @@ import { shownAssets } from '../../model/flow/values'
 import type { Corner } from '../../model/geometry/gestures'
 import { boxOnScreen, toGraph } from '../../model/geometry/view'
 import type { Id } from '../../model/types'
+import { pick } from '../commands/selection'
 import type { Editor } from '../editor'
 import { cutGesture } from './cut'
 import { liftGesture } from './lift'
@@ -91,13 +92,9 @@ function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: E
   const { graph } = session.state.getState()
   const { selection } = state.getState()
   const id = itemOf(graph, pressedId)
-  if (press.shiftKey) {
-    const others = [...selection].filter(other => other !== id)
-    editor.select(selection.has(id) ? others : [...others, id])
-    return
-  }
   const wasSelected = selection.has(id)
-  editor.select(wasSelected ? selection : [id])
+  pick(editor, id, press.shiftKey)
+  if (press.shiftKey) return
   if (!editor.isEditable() || isOnControl(target, press)) return
 
   // A member that is taken hold of itself leaves the others where they are.

@@ -1,10 +1,12 @@
 import { type CSSProperties, memo, useLayoutEffect, useRef, useState } from 'react'
+import { pick } from '../../canvas/commands/selection'
 import { useEditor, useEditorState } from '../../canvas/editor'
 import type { SceneCard } from '../../canvas/scene'
 import { scaleStyle } from '../../canvas/viewport'
+import { itemOf } from '../../model/flow/selection'
 import { estimatedHeight, portRows, portSpacing } from '../../model/geometry/cards'
 import type { Corner } from '../../model/geometry/gestures'
-import { isMediaKind } from '../../model/nodes/kinds'
+import { cardHeading, isMediaKind } from '../../model/nodes/kinds'
 import type { DataflowNode } from '../../model/types'
 import { lookOf } from '../../nodes/contents'
 import { classes } from '../../ui/classes'
@@ -28,7 +30,8 @@ interface Props {
 /** One node: a sheet with its heading, its ports, and the content that its kind asks for. */
 export const Card = memo(function Card({ card, isEditable, isSelected, hasActions }: Props) {
   const { node, width, minHeight, ports } = card
-  const { measures, viewport } = useEditor()
+  const editor = useEditor()
+  const { measures, viewport, session } = editor
   const element = useRef<HTMLElement>(null)
   const isStackTarget = useEditorState(state => state.stackTarget === node.id)
   const open = useEditorState(state => (state.open?.id === node.id ? state.open.what : undefined))
@@ -56,6 +59,15 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
         (isSelected || isStackTarget) && 'is-scaled',
         node.collapsed && 'is-collapsed',
       )}
+      aria-label={node.title || cardHeading(node).title}
+      aria-current={isSelected || undefined}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: Enter picks it
+      tabIndex={0}
+      onKeyDown={event => {
+        if (event.key !== 'Enter' || event.target !== event.currentTarget) return
+        event.preventDefault()
+        pick(editor, itemOf(session.state.getState().graph, node.id), event.shiftKey)
+      }}
       data-id={node.id}
       data-kind={node.kind}
       data-status={node.status}

@@ -1,4 +1,4 @@
-#include "results/running.h"
+#include "records/running.h"
 
 #include <mutex>
 #include <unordered_set>
@@ -17,14 +17,6 @@ bool is_submission_running(const AppState& state, const std::string& key)
     auto& running = state.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
     return running.keys.contains(key);
-}
-
-Json nothing_delivered_answer(const Json& journal)
-{
-    const Json& problem = get_json_member(journal, "lastRecoveryError");
-    return {{"state", "pending"}, {"clientRequestId", get_json_member(journal, "requestId")},
-        {"message", problem.is_string() ? problem : Json("原任务仍在处理，已保留恢复记录；不会自动重新生成")},
-        {"outcomeUnknown", false}};
 }
 
 RunningSubmission::RunningSubmission(const AppState& state, std::string key)

@@ -2,18 +2,15 @@
 
 #include <string>
 
-#include "base/json.h"
 #include "store/state.h"
 
-/// The requests that are being submitted right now, by their journal key. A recover call for one of them
-/// neither asks the provider nor saves anything: the run holds the journal and would overwrite it.
+/// The orders that requests of this process are placing right now, by their key: a generation has the one of
+/// its journal, work on a canvas that of canvas_job_key. While an order is in the set, its
+/// request holds the record and would overwrite what others write. A record that says "running" without
+/// being in the set was cut off: nobody waits for its answer any more.
 
 /// True when the key is in the set.
 bool is_submission_running(const AppState& state, const std::string& key);
-
-/// The body that answers whoever asks for a request that is in the set, or for one that has brought nothing
-/// yet: `state` is "pending". `journal` needs no more than its `requestId`.
-Json nothing_delivered_answer(const Json& journal);
 
 /// Enters a key and takes it out again at the end, on every way out.
 class RunningSubmission {
@@ -25,7 +22,7 @@ public:
     RunningSubmission& operator=(const RunningSubmission&) = delete;
 
     bool entered() const { return entered_; }
-    /// Before this request itself hands its journal to the recovery.
+    /// Before this request itself hands its record to those who finish the work.
     void leave();
 
 private:

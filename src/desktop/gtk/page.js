@@ -1,0 +1,61 @@
+// The page's side of the window, run before the page's own scripts.
+{
+  const channel = window.webkit.messageHandlers.lumetra
+
+  window.lumetraShell = {
+    async invoke(command, args = {}) {
+      // A file's content travels beside the JSON text, so that nobody has to parse it.
+      let base64 = null
+      const text = JSON.stringify(args, (key, value) => {
+        if (key !== 'base64' || typeof value !== 'string') return value
+        base64 = value
+        return ''
+      })
+      return JSON.parse(await channel.postMessage([command, text, base64]))
+    },
+    async listen(event, callback) {
+      const receive = ({ detail }) => callback(detail)
+      window.addEventListener(`lumetra-shell:${event}`, receive)
+      return () => window.removeEventListener(`lumetra-shell:${event}`, receive)
+    },
+  }
+
+  // WebKit gives a page neither dropped nor pasted files. The window has their names: it answers a file input of
+  // ours with them, and the page gets the event that it waits for. One input serves for all: one made for each
+  // would sometimes be collected before its files arrive.
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.multiple = true
+
+  function receiveFiles(target, makeEvent) {
+    input.value = ''
+    input.onchange = () => {
+      const data = new DataTransfer()
+      for (const file of input.files) data.items.add(file)
+      target.dispatchEvent(makeEvent(data, { bubbles: true, cancelable: true, composed: true }))
+    }
+    input.click()
+  }
+
+  window.addEventListener('lumetra-shell:dropped-files', ({ detail: { x, y } }) => {
+    const target = document.elementFromPoint(x, y) ?? document.body
+    receiveFiles(target, (dataTransfer, options) =>
+      new DragEvent('drop', { ...options, dataTransfer, clientX: x, clientY: y }),
+    )
+  })
+
+  let pasteTarget = document
+  window.addEventListener('paste', event => {
+    if (!event.isTrusted || event.clipboardData?.files.length > 0) return
+    pasteTarget = event.target
+    // The page may have a use for what else lies on the clipboard.
+    setTimeout(() => {
+      if (!event.defaultPrevented) channel.postMessage(['paste', '{}', null])
+    })
+  })
+  window.addEventListener('lumetra-shell:pasted-files', () => {
+    receiveFiles(pasteTarget, (clipboardData, options) =>
+      new ClipboardEvent('paste', { ...options, clipboardData }),
+    )
+  })
+}

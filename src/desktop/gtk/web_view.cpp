@@ -1,0 +1,204 @@
+#include "desktop/gtk/web_view.h"
+
+#include "desktop/gtk/embedded.h"
+
+namespace {
+
+constexpr const char* channel = "lumetra";
+
+/// Patterns with a port match nothing. The page's commands look at the whole address once more.
+const char* const own_pages[] = {"http://127.0.0.1/*", nullptr};
+
+void add_script(WebKitUserContentManager* content, const std::string& text)
+{
+    WebKitUserScript* const script
+        = webkit_user_script_new(text.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+            WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, own_pages, nullptr);
+    webkit_user_content_manager_add_script(content, script);
+    webkit_user_script_unref(script);
+}
+
+std::string page_script()
+{
+    const EmbeddedFile* file = window_files;
+    while (std::string_view(file->name) != "page.js") ++file;
+    return std::string(file->content());
+}
+
+WebKitWebContext* make_context(const std::filesystem::path& profile)
+{
+    const std::string folder = profile.string();
+    const Owned<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
+        "base-data-directory", folder.c_str(), "base-cache-directory", folder.c_str(), nullptr));
+    WebKitWebContext* const context = webkit_web_context_new_with_website_data_manager(data.get());
+    // Everything comes from this machine: a copy on the disk would save nothing.
+    webkit_web_context_set_cache_model(context, WEBKIT_CACHE_MODEL_DOCUMENT_BROWSER);
+    return context;
+}
+
+SharedText take_shared_text(JSCValue* value)
+{
+    if (!jsc_value_is_string(value)) return {};
+    const std::shared_ptr<GBytes> bytes(jsc_value_to_string_as_bytes(value), g_bytes_unref);
+    gsize size = 0;
+    const auto* const data = static_cast<const char*>(g_bytes_get_data(bytes.get(), &size));
+    return {{data, size}, bytes};
+}
+
+std::string take_text_at(JSCValue* list, guint index)
+{
+    const Owned<JSCValue> value(jsc_value_object_get_property_at_index(list, index));
+    return OwnedText(jsc_value_to_string(value.get())).get();
+}
+
+/// Where the desktop has no compositor, a part that another window had covered is drawn alone, and
+/// WebKit 2.50 leaves some of it blank. So everything is drawn once more.
+gboolean draw_whole(GtkWidget* view, cairo_t* target, gpointer)
+{
+    GdkRectangle part;
+    const bool is_partial = gdk_cairo_get_clip_rectangle(target, &part)
+        && (part.width < gtk_widget_get_allocated_width(view)
+            || part.height < gtk_widget_get_allocated_height(view));
+    if (is_partial) gtk_widget_queue_draw(view);
+    return FALSE;
+}
+
+/// Answers one call of the page. Made on the main thread; whoever gives the answer may be on any.
+class Reply {
+public:
+    Reply(JSCValue* message, WebKitScriptMessageReply* reply)
+        : context_(JSC_CONTEXT(g_object_ref(jsc_value_get_context(message))))
+        , reply_(webkit_script_message_reply_ref(reply))
+    {
+    }
+    ~Reply() { webkit_script_message_reply_unref(reply_); }
+    Reply(const Reply&) = delete;
+
+    void answer(const std::string& json)
+    {
+        const Owned<JSCValue> value(jsc_value_new_string(context_.get(), json.c_str()));
+        webkit_script_message_reply_return_value(reply_, value.get());
+    }
+    void refuse(const std::string& message)
+    {
+        webkit_script_message_reply_return_error_message(reply_, message.c_str());
+    }
+
+private:
+    Owned<JSCContext> context_;
+    WebKitScriptMessageReply* reply_;
+};
+
+std::string address_of(WebKitPolicyDecision* decision)
+{
+    WebKitNavigationAction* const action = webkit_navigation_policy_decision_get_navigation_action(
+        WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    return webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+}
+
+}
+
+WebView::WebView(WindowSettings settings)
+    : settings_(std::move(settings))
+    , files_(settings_.profile / "pasted")
+{
+    const Owned<WebKitUserContentManager> content(webkit_user_content_manager_new());
+    add_script(content.get(), settings_.script);
+    add_script(content.get(), page_script());
+    g_signal_connect(content.get(), "script-message-with-reply-received::lumetra",
+        G_CALLBACK(+[](WebKitUserContentManager*, JSCValue* message, WebKitScriptMessageReply* reply,
+                        WebView* self) -> gboolean {
+            self->receive(message, reply);
+            return TRUE;
+        }),
+        this);
+    webkit_user_content_manager_register_script_message_handler_with_reply(content.get(), channel, nullptr);
+
+    const Owned<WebKitWebContext> context(make_context(settings_.profile));
+    view_ = WEBKIT_WEB_VIEW(g_object_new(
+        WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "user-content-manager", content.get(), nullptr));
+    // Otherwise window.open() without a click never asks for a new window.
+    webkit_settings_set_javascript_can_open_windows_automatically(webkit_web_view_get_settings(view_), TRUE);
+
+    g_signal_connect(view_, "decide-policy",
+        G_CALLBACK(+[](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+                        WebView* self) -> gboolean { return self->decide(decision, type); }),
+        this);
+    g_signal_connect(view_, "create",
+        G_CALLBACK(+[](WebKitWebView*, WebKitNavigationAction* action, WebView* self) -> GtkWidget* {
+            const std::string address
+                = webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+            if (self->settings_.on_new_window(address)) self->load(address);
+            return nullptr;
+        }),
+        this);
+    g_signal_connect(view_, "web-process-terminated",
+        G_CALLBACK(
+            +[](WebKitWebView*, WebKitWebProcessTerminationReason, WebView* self) { self->restore(); }),
+        this);
+    g_signal_connect(view_, "draw", G_CALLBACK(draw_whole), nullptr);
+    files_.attach(
+        view_, [this](const std::string& event, const std::string& json) { send_event(event, json); });
+}
+
+void WebView::load(const std::string& address)
+{
+    webkit_web_view_load_uri(view_, address.c_str());
+}
+
+void WebView::send_event(const std::string& event, const std::string& json)
+{
+    const std::string script
+        = "window.dispatchEvent(new CustomEvent('lumetra-shell:" + event + "', { detail: " + json + " }))";
+    webkit_web_view_evaluate_javascript(view_, script.data(), static_cast<gssize>(script.size()), nullptr,
+        nullptr, nullptr, nullptr, nullptr);
+}
+
+void WebView::receive(JSCValue* message, WebKitScriptMessageReply* reply)
+{
+    // The last to let go of it may be any thread.
+    const std::shared_ptr<Reply> pending(
+        new Reply(message, reply), [](Reply* done) { on_main_thread([done] { delete done; }); });
+    PageCall call;
+    call.command = take_text_at(message, 0);
+    if (call.command == "paste") {
+        files_.offer_pasted();
+        return pending->answer("null");
+    }
+    call.arguments = take_text_at(message, 1);
+    const Owned<JSCValue> base64(jsc_value_object_get_property_at_index(message, 2));
+    call.base64 = take_shared_text(base64.get());
+    const char* const page = webkit_web_view_get_uri(view_);
+    call.page = page ? page : "";
+    call.answer = [pending](std::string json) {
+        on_main_thread([pending, json = std::move(json)] { pending->answer(json); });
+    };
+    call.refuse = [pending](std::string text) {
+        on_main_thread([pending, text = std::move(text)] { pending->refuse(text); });
+    };
+    settings_.on_call(std::move(call));
+}
+
+bool WebView::decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type)
+{
+    if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return false;
+    const std::string address = address_of(decision);
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION) {
+        webkit_policy_decision_ignore(decision);
+        if (settings_.on_new_window(address)) load(address);
+    } else if (settings_.on_navigation(address)) {
+        webkit_policy_decision_use(decision);
+    } else {
+        webkit_policy_decision_ignore(decision);
+    }
+    return true;
+}
+
+/// The page's process has ended. The program and its work go on, so the page comes back.
+void WebView::restore()
+{
+    const auto now = std::chrono::steady_clock::now();
+    if (now - restored_ < std::chrono::seconds(5)) return; // it would only end again
+    restored_ = now;
+    webkit_web_view_reload(view_);
+}

@@ -1,0 +1,127 @@
+#include "records/unfinished_work.h"
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+
+#include "base/error.h"
+#include "base/time.h"
+#include "records/jobs.h"
+#include "records/journals.h"
+#include "records/running.h"
+#include "store/files.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+bool is_older_than_a_day(std::string_view time)
+{
+    const auto ordered = parse_rfc3339(time);
+    return ordered && std::chrono::system_clock::now() - *ordered > std::chrono::hours(24);
+}
+
+bool may_still_deliver(const AppState& state, const JournalFacts& journal)
+{
+    if (is_older_than_a_day(journal.submitted_at)) return false;
+    return !journal.interrupted || is_submission_running(state, journal.path.stem());
+}
+
+/// False when the generation that the edit wanted has brought nothing and will not.
+bool may_still_get_picture(const AppState& state, const Json& edit)
+{
+    const auto journal
+        = find_request_journal_facts(state, get_json_str(edit, "ownerId"), get_json_str(edit, "requestId"));
+    if (!journal || !journal->identified) return true;
+    const bool ended_without_result = journal->state == "finalized" && !journal->has_outputs;
+    return !ended_without_result && may_still_deliver(state, *journal);
+}
+
+/// Whether a record counts that does not say that its work has ended.
+bool is_awaited(const AppState& state, const fs::path& file, const Json& record)
+{
+    const fs::path folder = file.parent_path();
+    if (folder.filename() == "dataflow-jobs") {
+        const std::string canvas_id = folder.parent_path().filename();
+        return is_submission_running(state, canvas_job_key(canvas_id, file.stem().native()));
+    }
+    const std::string& ordered_at = get_json_str(record, "submissionStartedAt");
+    if (is_older_than_a_day(ordered_at.empty() ? get_json_str(record, "createdAt") : ordered_at))
+        return false;
+    return folder.filename() != "jobs" || may_still_get_picture(state, record);
+}
+
+/// The records and locks in a canvas's folder that count. `is_pending` reads what a record says itself.
+std::uint32_t count_jobs(const AppState& state, const fs::path& canvas, bool (*is_pending)(const Json&))
+{
+    std::uint32_t count = 0;
+    for (const char* kind : {"jobs", "outpaint", "dataflow-jobs"}) {
+        const DataFolder records(canvas / kind);
+        for (const std::string& name : records.names()) {
+            const fs::path file = canvas / kind / name;
+            if (file.extension() == ".lock") ++count;
+            if (file.extension() != ".json") continue;
+            const Json record = records.read_json(name);
+            if (is_pending(record) && is_awaited(state, file, record)) ++count;
+        }
+    }
+    return count;
+}
+
+/// The canvas folders; the canvas documents lie beside them.
+std::vector<fs::path> list_canvas_folders(const fs::path& root)
+{
+    std::vector<fs::path> folders;
+    std::error_code error;
+    for (fs::directory_iterator entry(root, error), end; !error && entry != end; entry.increment(error)) {
+        if (entry->symlink_status().type() == fs::file_type::directory) folders.push_back(entry->path());
+    }
+    if (error && error != std::errc::no_such_file_or_directory) throw InternalError(error);
+    return folders;
+}
+
+bool has_unfinished_generation(const AppState& state, std::string_view canvas_id)
+{
+    for (const JournalFacts& journal : list_journal_facts(state, "image-generation-journals")) {
+        const std::string key = journal.path.stem();
+        const bool named
+            = key.size() == 64 && key.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
+        if (!named) continue;
+        if (!journal.problem.empty()) throw InternalError(journal.problem);
+        if (journal.canvas_id == canvas_id && journal.state != "finalized"
+            && may_still_deliver(state, journal)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+}
+
+std::uint32_t count_unfinished_work(const DataLock& lock)
+{
+    const AppState& state = lock.state();
+    std::uint32_t count = 0;
+    for (const fs::path& canvas : list_canvas_folders(state.data_root / "ai-canvases")) {
+        count += count_jobs(state, canvas, is_job_record_pending);
+    }
+    for (const char* folder : {"image-generation-journals", "video-generation-journals"}) {
+        for (const JournalFacts& journal : list_journal_facts(state, folder)) {
+            if (!journal.problem.empty())
+                read_json_guarded(journal.path); // fails again, with its own message
+            if (journal.pending_job && may_still_deliver(state, journal)) ++count;
+        }
+    }
+    return count;
+}
+
+bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id)
+{
+    const fs::path canvases = validate_data_root(state.data_root, "ai-canvases");
+    if (count_jobs(state, canvases / canvas_id, does_job_record_hold_canvas) > 0) return true;
+    const std::string prefix = std::string(canvas_id) + "-";
+    const DataFolder files(canvases);
+    const bool locked = std::ranges::any_of(files.names(),
+        [&](const std::string& name) { return name.starts_with(prefix) && name.ends_with(".lock"); });
+    return locked || has_unfinished_generation(state, canvas_id);
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "store/state.h"
+
+/// Who still works? The program asks before it closes, and a canvas before it is deleted or gives back its
+/// files. Both read the records of work on canvases and the journals of generations. They differ in what they
+/// call ended, and agree on what counts no longer although its record does not say so:
+/// - speech and transcriptions whose answer no request of this process waits for;
+/// - a generation of which nothing can be expected any more, with the picture edit that wanted it;
+/// - everything a day after its order. Records without a time count on.
+
+/// How much work of the whole program is unfinished. Throws InternalError when a folder or a record cannot be
+/// read.
+std::uint32_t count_unfinished_work(const DataLock& lock);
+
+/// True while work on the canvas is unfinished: an edit, an outpainting, speech or a generation that names
+/// it. Takes no lock; a caller that acts on the answer holds it. Throws InternalError when a record cannot
+/// be read.
+bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id);

@@ -1,0 +1,86 @@
+#include <algorithm>
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "support/places.h"
+#include "support/server.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+/// The installer around a program of three lines, in a home folder with a blank and Chinese characters.
+class Installer : public testing::Test {
+protected:
+    Installer()
+    {
+        fs::create_directories(installed.parent_path());
+        put_program(folder / "new", "new");
+        run("/usr/bin/tar", {"czf", folder / "archive", "-C", folder / "new", "."});
+        std::string header = file_text(support::source_dir() + "/packaging/install.sh.in");
+        const auto lines = std::ranges::count(header, '\n');
+        header = replace_all(header, "###CPACK_HEADER_LENGTH###", std::to_string(lines + 1));
+        put_file(folder / "install.sh", header + file_text(folder / "archive"));
+    }
+
+    /// It notes that it was started, how, and with what message.
+    void put_program(const fs::path& place, const std::string& name) const
+    {
+        put_file(place / "lumetra",
+            "#!/bin/sh\necho \"" + name + " $* ${LUMETRA_NOTICE:-}\" >\"$HOME/started\"\n");
+        fs::permissions(place / "lumetra", fs::perms::owner_all);
+        put_file(place / "lumetra_window.so", "");
+        put_file(place / "packages", "libmissing.so.4 libmissing4\n");
+    }
+
+    int run(const std::string& program, std::vector<std::string> arguments) const
+    {
+        const std::string path = "PATH=" + (folder / "tools").string() + ":/usr/bin:/bin";
+        return support::Process(
+            program, std::move(arguments), {"HOME=" + home.string(), "XDG_DATA_HOME=", path})
+            .wait();
+    }
+    int install() const { return run("/bin/sh", {folder / "install.sh", "--profile", "a b"}); }
+
+    TemporaryFolder folder;
+    const fs::path home = folder / "我 的";
+    const fs::path installed = home / ".local/lib/lumetra";
+};
+
+TEST_F(Installer, ReplacesTheProgramAndStartsIt)
+{
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_EQ(install(), 0);
+        EXPECT_EQ(file_text(home / "started"), "new --profile a b \n");
+        put_program(installed, "old");
+        put_file(installed / "left-over", "");
+        fs::remove(home / "started");
+    }
+    EXPECT_EQ(install(), 0);
+    EXPECT_FALSE(fs::exists(installed / "left-over"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(installed.parent_path()), {}), 1);
+    EXPECT_NE(file_text(home / ".local/share/applications/lumetra.desktop")
+                  .find("\nExec=\"" + (installed / "lumetra").string() + "\"\n"),
+        std::string::npos);
+}
+
+TEST_F(Installer, StartsTheOldProgramWhenTheNewOneCannotRun)
+{
+    put_program(installed, "old");
+    put_file(folder / "tools/ldd", "#!/bin/sh\necho 'libmissing.so.4 => not found'\n");
+    fs::permissions(folder / "tools/ldd", fs::perms::owner_all);
+    EXPECT_EQ(install(), 0);
+    EXPECT_EQ(file_text(home / "started"),
+        "old --profile a b 缺少运行所需的软件包，请先安装：sudo apt install libmissing4 \n");
+
+    fs::resize_file(folder / "install.sh", fs::file_size(folder / "install.sh") - 100);
+    EXPECT_EQ(install(), 0);
+    EXPECT_EQ(file_text(home / "started"), "old --profile a b 安装包无法解压，请检查磁盘空间后重试\n");
+    EXPECT_EQ(std::distance(fs::directory_iterator(installed.parent_path()), {}), 1);
+
+    fs::remove_all(installed);
+    EXPECT_EQ(install(), 1) << "there is none to start";
+}
+
+}

@@ -1,0 +1,84 @@
+#include <chrono>
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "http/server.h"
+#include "support/server.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+/// The real program with its window, on a screen that nobody sees and without a session bus.
+class Window : public testing::Test {
+protected:
+    std::unique_ptr<support::Process> start(
+        const std::string& profile, std::vector<std::string> environment = {}) const
+    {
+        environment.insert(environment.end(),
+            {"DISPLAY=" + display_, "WAYLAND_DISPLAY=", "GDK_BACKEND=x11",
+                "XDG_RUNTIME_DIR=" + folder_.path().string(), "DBUS_SESSION_BUS_ADDRESS=unix:path=/nowhere"});
+        return std::make_unique<support::Process>(
+            "lumetra", std::vector<std::string>{"--profile", folder_ / profile}, environment);
+    }
+
+    /// Waits for a window with the program's name.
+    bool finds_window() const
+    {
+        support::Process search("/usr/bin/timeout",
+            {"20", "xdotool", "search", "--sync", "--onlyvisible", "--name", "^澄岚云笺$"},
+            {"DISPLAY=" + display_, "LC_ALL=C.UTF-8"});
+        return search.wait() == 0;
+    }
+
+    TemporaryFolder folder_;
+    support::Process screen_{
+        "/usr/bin/Xvfb", {"-displayfd", "1", "-screen", "0", "1600x1100x24", "-nolisten", "tcp"}};
+    const std::string display_ = ":" + screen_.read_line();
+};
+
+TEST_F(Window, OpensOnceForEachUser)
+{
+    std::uint16_t port;
+    {
+        const http::Server free_port(0);
+        port = free_port.port();
+    }
+    const auto first = start("a", {"LUMETRA_BACKEND_PORT=" + std::to_string(port)});
+    ASSERT_TRUE(finds_window()) << first->errors();
+    EXPECT_EQ(http::send({.url = "http://127.0.0.1:" + std::to_string(port) + "/"}).status, 403);
+
+    put_file(folder_ / "b/storage.json", "damaged, but a second start reads nothing");
+    EXPECT_EQ(start("b")->wait(), 0);
+    EXPECT_FALSE(first->has_ended());
+}
+
+TEST_F(Window, AStartThatFailsSaysWhyAndLeavesTheFiles)
+{
+    const http::Server other(0);
+    const std::string taken = "LUMETRA_BACKEND_PORT=" + std::to_string(other.port());
+    const struct {
+        const char *file, *text, *message;
+        std::vector<std::string> environment;
+    } cases[] = {
+        {"storage.json", "[]", "保存位置设置格式无效，原文件已保留", {}},
+        {"appearance.json", "[]", "外观设置无法读取，原文件已保留", {}},
+        {"appearance.json", "{", "本机数据文件损坏，已停止读取", {}},
+        {"updates.json", "1", "更新设置格式无效，原文件已保留", {}},
+        {"updates.json", "{}", "Address already in use", {taken}},
+    };
+    int number = 0;
+    for (const auto& [file, text, message, environment] : cases) {
+        const std::string profile = std::to_string(++number);
+        put_file(folder_ / profile / file, text);
+        const auto program = start(profile, environment);
+        EXPECT_EQ(program->wait(), 1) << message;
+        EXPECT_THAT(program->errors(), HasSubstr("画布启动失败：" + std::string(message)));
+        EXPECT_EQ(file_text(folder_ / profile / file), text);
+    }
+}
+
+}

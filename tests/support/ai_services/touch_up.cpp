@@ -1,0 +1,131 @@
+#include "touch_up.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "image/blur.h"
+#include "image/draw.h"
+#include "retouch/magic_wand.h"
+
+namespace {
+
+/// The place in a row of `size` pixels that a mirror at both ends shows at `x`.
+std::uint32_t mirror(std::int64_t x, std::int64_t size)
+{
+    const std::int64_t folded = ((x % (2 * size)) + 2 * size) % (2 * size);
+    return std::uint32_t(std::min(folded, 2 * size - 1 - folded));
+}
+
+/// The box around the pixels that are marked, or around those that are not.
+std::optional<Place> find_box(const GreyImage& mask, bool marked)
+{
+    std::uint32_t left = mask.width, top = mask.height, right = 0, bottom = 0;
+    for (std::uint32_t y = 0; y < mask.height; ++y) {
+        for (std::uint32_t x = 0; x < mask.width; ++x) {
+            if ((mask.row(y)[x] >= 128) != marked) continue;
+            left = std::min(left, x);
+            right = std::max(right, x + 1);
+            top = std::min(top, y);
+            bottom = y + 1;
+        }
+    }
+    if (left >= right) return std::nullopt;
+    return Place{left, top, right - left, bottom - top};
+}
+
+/// Fills a gap in a row with its two ends, each mirrored into it and fading towards the other.
+void close_gap(std::uint8_t* row, std::int64_t width, std::int64_t begin, std::int64_t end)
+{
+    for (std::int64_t x = begin; x < end; ++x) {
+        const std::int64_t left = 2 * begin - 1 - x, right = 2 * end - x;
+        const bool has_left = begin > 0, has_right = end < width;
+        double share = double(x - begin + 1) / double(end - begin + 1);
+        share = has_left && has_right ? share * share * (3 - 2 * share) : has_right ? 1 : 0;
+        const std::uint8_t* const from = row + std::clamp<std::int64_t>(left, 0, width - 1) * 4;
+        const std::uint8_t* const to = row + std::clamp<std::int64_t>(right, 0, width - 1) * 4;
+        for (int c = 0; c < 4; ++c) row[x * 4 + c] = to_byte(from[c] * (1 - share) + to[c] * share);
+    }
+}
+
+}
+
+void fill_around(Image& picture, const Place& place)
+{
+    const Image part = crop(picture, place.x, place.y, place.width, place.height);
+    for (std::uint32_t y = 0; y < picture.height(); ++y) {
+        const std::uint8_t* const row = part.row(mirror(std::int64_t(y) - place.y, place.height));
+        for (std::uint32_t x = 0; x < picture.width(); ++x) {
+            const std::uint32_t from = mirror(std::int64_t(x) - place.x, place.width);
+            std::copy_n(row + std::size_t(from) * 4, 4, picture.at(x, y));
+        }
+    }
+}
+
+void fill_marked(Image& picture, const GreyImage& marked)
+{
+    const auto kept = find_box(marked, false);
+    if (!kept) return;
+    if (kept->width < picture.width() || kept->height < picture.height()) {
+        fill_around(picture, *kept);
+        return;
+    }
+    for (std::uint32_t y = 0; y < picture.height(); ++y) {
+        const std::uint8_t* const mask = marked.row(y);
+        for (std::uint32_t begin = 0; begin < picture.width(); ++begin) {
+            if (mask[begin] < 128) continue;
+            std::uint32_t end = begin;
+            while (end < picture.width() && mask[end] >= 128) ++end;
+            close_gap(picture.row(y), picture.width(), begin, end);
+            begin = end;
+        }
+    }
+}
+
+void draw_sun(Image& picture, const GreyImage& marked)
+{
+    const auto place = find_box(marked, true);
+    if (!place) return;
+    const double radius = std::min(place->width, place->height) * 0.35;
+    const double middle_x = place->x + place->width / 2.0, middle_y = place->y + place->height / 2.0;
+    constexpr std::uint8_t red[] = {0xD1, 0x49, 0x32, 0xFF};
+    for (std::uint32_t y = 0; y < picture.height(); ++y) {
+        for (std::uint32_t x = 0; x < picture.width(); ++x) {
+            const double distance = std::hypot(x + 0.5 - middle_x, y + 0.5 - middle_y);
+            draw_pixel(picture.at(x, y), red, std::clamp(radius - distance + 0.5, 0.0, 1.0));
+        }
+    }
+}
+
+GreyImage find_subject(const Image& picture)
+{
+    const std::uint32_t width = picture.width(), height = picture.height();
+    GreyImage ground(width, height);
+    constexpr std::uint32_t steps = 6;
+    for (std::uint32_t i = 0; i <= steps; ++i) {
+        const std::uint32_t x = (width - 1) * i / steps, y = (height - 1) * i / steps;
+        for (const auto& [at_x, at_y] : {std::pair(x, 0u), std::pair(0u, y), std::pair(width - 1, y)}) {
+            ground = magic_wand_fill(picture, at_x, at_y, 22, false, std::move(ground));
+        }
+    }
+    for (std::uint8_t& value : ground.values) value = 255 - value;
+    const double share = double(std::ranges::count(ground.values, 255)) / double(ground.values.size());
+    if (share < 0.02 || share > 0.7) {
+        for (std::uint32_t y = 0; y < height; ++y) {
+            for (std::uint32_t x = 0; x < width; ++x) {
+                const double from_middle = std::hypot(x * 2.0 / width - 1, y * 2.0 / height - 1);
+                ground.row(y)[x] = from_middle < 0.66 ? 255 : 0;
+            }
+        }
+    }
+    return ground;
+}
+
+void cut_out(Image& picture, const GreyImage& marked)
+{
+    GreyImage soft = marked;
+    blur(soft, 1);
+    for (std::uint32_t y = 0; y < picture.height(); ++y) {
+        for (std::uint32_t x = 0; x < picture.width(); ++x) picture.at(x, y)[3] = soft.row(y)[x];
+    }
+}
