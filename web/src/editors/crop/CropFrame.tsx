@@ -2,7 +2,7 @@ import { useRef } from 'react'
 import type { Size } from '../../model/geometry/box'
 import { type CropHandle, cropHandles, moveFrame, resizeFrame } from '../../model/geometry/crop'
 import type { Box } from '../../model/types'
-import { handleStyle } from '../frame-handle'
+import { handleStyle } from '../frame'
 import './crop-frame.css'
 
 interface Props {
@@ -66,7 +66,7 @@ export function CropFrame({ picture, frame, ratio, onChange }: Props) {
             style={handleStyle(handle)}
           />
         ))}
-        <output className="num">
+        <output className="frame-label num">
           {frame.width} × {frame.height}
         </output>
       </div>

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { useEditor } from '../../canvas/editor'
 import { scaleStyle } from '../../canvas/viewport'
 import {
@@ -13,7 +13,7 @@ import { type CropHandle, cropHandles } from '../../model/geometry/crop'
 import type { Point } from '../../model/types'
 import { featherWidth } from '../../pixels/outpaint-frame'
 import { isComposing } from '../../ui/keys'
-import { handleStyle } from '../frame-handle'
+import { handleStyle } from '../frame'
 import './expand-frame.css'
 
 const names = ['左上', '上', '右上', '右', '右下', '下', '左下', '左']
@@ -51,7 +51,6 @@ export function ExpandFrame(props: Props) {
   const { viewport } = useEditor()
   const frame = useRef<HTMLDivElement>(null)
   const drag = useRef<Drag | null>(null)
-  const [isDragged, setDragged] = useState(false)
   const { left, top } = layout.margins
   const target = targetSize(picture, layout.margins)
 
@@ -69,7 +68,8 @@ export function ExpandFrame(props: Props) {
     if (!handle && !(isOnPicture && isExpanded(layout))) return
     event.currentTarget.setPointerCapture(event.pointerId)
     drag.current = { x: event.clientX, y: event.clientY, layout, handle }
-    setDragged(true)
+    // The canvas must not change its size below the pointer.
+    if (viewport.stage) viewport.stage.dataset.gesture = 'resize'
   }
   const moved = ({ clientX, clientY }: React.PointerEvent): ExpandLayout | undefined => {
     if (!drag.current) return undefined
@@ -81,7 +81,7 @@ export function ExpandFrame(props: Props) {
   const end = (changed?: ExpandLayout) => {
     if (!drag.current) return
     drag.current = null
-    setDragged(false)
+    delete viewport.stage?.dataset.gesture
     onDrag()
     if (changed) onChange(changed)
   }
@@ -109,7 +109,6 @@ export function ExpandFrame(props: Props) {
       aria-label="原位 AI 扩图"
       tabIndex={-1}
       data-control=""
-      data-dragged={isDragged || undefined}
       style={{
         left: (layout.x - left) * scale,
         top: (layout.y - top) * scale,
@@ -139,14 +138,14 @@ export function ExpandFrame(props: Props) {
       >
         <img src={url} alt="原图" draggable={false} />
         <Seam {...props} />
-        <output className="num">
+        <output className="frame-label num">
           原图 {picture.width} × {picture.height}
         </output>
       </div>
       {preview && (
         <>
           <img src={preview} alt="扩图预览" draggable={false} />
-          <output>扩图预览 · 边缘融合</output>
+          <output className="frame-label">扩图预览 · 边缘融合</output>
         </>
       )}
       {!disabled &&

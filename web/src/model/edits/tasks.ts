@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { areUnique, finite, id, list, text, whole } from '../document/schema-values'
+import { finite, id, text, whole } from '../document/schema-values'
 import type { Size } from '../geometry/box'
 import { maxPixels } from '../limits'
 import type { ModelEntry } from '../models/catalog'
@@ -10,6 +10,7 @@ import type { DataflowNode, Id } from '../types'
 import type { ExpandLayout } from './expand-layout'
 import { longestDescription } from './prompts'
 import type { EditAnnotation, ImageSelection } from './selection'
+import { annotations, name, percent, pixel, selection } from './stored-parts'
 
 /**
  * Paid edits of one picture. Each is stored as JSON in the node that takes its result before anything is ordered, so
@@ -89,35 +90,7 @@ export const taskModel = (model: ModelEntry, resolution?: string): TaskModel => 
 
 const longestTask = 50_000
 
-const name = v.pipe(v.string(), v.minLength(1))
-const pixel = v.pipe(finite, v.minValue(0))
-const point = v.object({ x: pixel, y: pixel })
-const percent = v.pipe(finite, v.minValue(0), v.maxValue(25))
-
 const shared = { requestId: id, canvasId: name, assetId: name }
-
-const selection = v.object({
-  tool: v.picklist(['rectangle', 'brush']),
-  rect: v.nullable(v.object({ x: pixel, y: pixel, width: pixel, height: pixel })),
-  strokes: list(
-    v.pipe(
-      v.object({
-        width: v.pipe(finite, v.gtValue(0)),
-        shape: v.optional(v.picklist(['rectangle', 'ellipse', 'lasso'])),
-        operation: v.optional(v.picklist(['add', 'subtract'])),
-        points: list(point, 3000, 1),
-      }),
-      v.check(({ shape, points }) => points.length >= (shape === 'lasso' ? 3 : shape ? 2 : 1)),
-    ),
-    2000,
-  ),
-})
-
-const annotations = v.pipe(
-  list(v.object({ id: name, index: whole(1), x: whole(0), y: whole(0), note: text(1000) }), 40),
-  v.check(marks => areUnique(marks.map(mark => mark.id))),
-  v.check(marks => areUnique(marks.map(mark => mark.index))),
-)
 
 const imageEditTask = v.pipe(
   v.object({
@@ -173,12 +146,20 @@ export function taskText(task: EditTask): string {
   return written
 }
 
-function parsed(written: string): unknown {
+/** Undefined for what is no JSON. */
+export function parsed(written: string): unknown {
   try {
     return JSON.parse(written)
   } catch {
     return undefined
   }
+}
+
+/** The order whose result a node shows before it is adopted. Such tasks change what is selected. */
+export function previewTaskOf(node: DataflowNode, assetId: Id): ImageEditTask | undefined {
+  const stored = parsed(dataText(node, 'localImageTask'))
+  const task = typeof stored === 'object' ? { mode: 'erase', ...stored } : undefined
+  return isImageEdit(task) && task.assetId === assetId ? task : undefined
 }
 
 /** The order that the expand editor of a node has placed and not brought in yet. */

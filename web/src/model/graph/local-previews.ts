@@ -34,6 +34,15 @@ export function pendingPreview(
   return isPending ? preview : undefined
 }
 
+const showing = (assetId: Id) =>
+  ({
+    assetId,
+    assetIds: [assetId],
+    activeIndex: 0,
+    status: 'ready',
+    error: undefined,
+  }) as const satisfies Partial<DataflowNode>
+
 /** Adds a card with its wire from the source; it shows what the caller puts on it. */
 function withCard(graph: Dataflow, source: DataflowNode, ids: NewIds, title: string): Dataflow {
   const node = { ...newNode('image-display', ids.nodeId, beside(graph, source)), title }
@@ -108,13 +117,7 @@ export function setLocalPreview(
         sourceHeight: height,
         generationElapsedMs: Math.max(0, now - startedAt),
       },
-      {
-        assetId: resultAssetId,
-        assetIds: [resultAssetId],
-        activeIndex: 0,
-        status: 'ready',
-        error: undefined,
-      },
+      showing(resultAssetId),
     ),
   )
 }
@@ -149,12 +152,8 @@ export function adoptLocalPreviewNode(
         ...(!pending && { editedFromAssetId: sourceAssetId }),
       },
       {
-        assetId: resultAssetId,
-        assetIds: [resultAssetId],
-        activeIndex: 0,
+        ...showing(resultAssetId),
         imageVersions: [[sourceAssetId, resultAssetId]],
-        status: 'ready',
-        error: undefined,
       },
     ),
   )
@@ -214,7 +213,7 @@ export function applyLayerStack(
     return withData(
       newNode('image-display', nodeIds[i], at),
       { followInput: false, sourceWidth: width, sourceHeight: height },
-      { title: name, assetId, assetIds: [assetId], activeIndex: 0, status: 'ready' },
+      { title: name, ...showing(assetId) },
     )
   })
   const group = { id: groupId, title: '拆层结果', memberIds: [...nodeIds] }

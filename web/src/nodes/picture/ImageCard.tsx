@@ -19,6 +19,7 @@ import { comparedPair } from './comparison'
 import { PictureActions } from './PictureActions'
 import { Points } from './Points'
 import { usePictureSize } from './picture-size'
+import { Selected } from './Selected'
 import { Stack } from './Stack'
 import { usePictureStatus } from './status'
 import { Waiting } from './Waiting'
@@ -96,6 +97,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
             {isExpand ? '连接原图' : '导入图像或连接图像端口'}
           </Placeholder>
         )}
+        {own && !isCompared && !direction && !isCropped && <Selected node={node} assetId={own} />}
         {own && size && !isCompared && !direction && (
           <Points node={node} assetId={own} picture={size} setting={setting} />
         )}

@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react'
 import type { CropHandle } from '../model/geometry/crop'
-import './frame-handle.css'
+import './frame.css'
 
 /** Where a side or corner of a frame is held; `frame-handle` is the class for it. */
 export const handleStyle = ({ x, y }: CropHandle): CSSProperties => ({
