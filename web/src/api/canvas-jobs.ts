@@ -51,25 +51,17 @@ export async function readUnplaced(
   return { jobs, tasks }
 }
 
-/** Makes sure that a mask edit is ordered; the server orders it once. */
-export function orderMaskEdit(
-  request: typeof fetch,
-  canvasId: Id,
-  requestId: Id,
-  signal: AbortSignal,
-): Promise<JobAnswer> {
-  const address = addressOf(canvasId, `jobs/${requestId}/wanx`)
-  return requestJson(request, address, { method: 'POST', signal }, '蒙版编辑提交失败')
-}
-
+/** Asks how a mask edit stands. With `POST` the server also makes sure that it is ordered, once. */
 export function askMaskEdit(
   request: typeof fetch,
   canvasId: Id,
   requestId: Id,
+  method: 'GET' | 'POST',
   signal: AbortSignal,
 ): Promise<JobAnswer> {
   const address = addressOf(canvasId, `jobs/${requestId}/wanx`)
-  return requestJson(request, address, { signal }, '蒙版编辑查询失败')
+  const fallback = method === 'POST' ? '蒙版编辑提交失败' : '蒙版编辑查询失败'
+  return requestJson(request, address, { method, signal }, fallback)
 }
 
 type Report = { action: 'failed'; message: string } | { action: 'complete'; generationId: Id }
