@@ -10,7 +10,7 @@ interface Props {
   /** What went wrong besides the actions. */
   error?: string
   /** At the left while there is no message. */
-  note?: ReactNode
+  note?: string
   /** Without a rule above. */
   isPlain?: boolean
   children?: ReactNode
@@ -30,7 +30,7 @@ export function Foot({ actions, error, note, isPlain, children }: Props) {
       ) : (
         <p role="status">
           {actions.done && <Icon of={Check} />}
-          {actions.done || note}
+          {actions.done || <span className="clip num">{note}</span>}
         </p>
       )}
       {children}

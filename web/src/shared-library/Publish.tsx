@@ -83,7 +83,14 @@ export function Publish({ request, actions, editor, scope: given, onPublished }:
       }}
     >
       <div className={`publish is-${scope}`}>
-        {graph && editor && <Extent key={scope} {...{ graph, editor }} {...subjects} />}
+        {graph && editor && (
+          <Extent
+            key={scope}
+            graph={graph}
+            background={scope === 'canvas' ? subjects.background : 'plain'}
+            editor={editor}
+          />
+        )}
         {scope === 'media' && media && editor && (
           <figure>
             <span>

@@ -40,7 +40,7 @@ export function Shelf({ items, error, empty, managing, onOpen }: Props) {
             <ManagedItem item={item} managing={managing} />
           ) : (
             <button type="button" onClick={() => onOpen(item)}>
-              <Face item={item} note={`${kindLabel(item)} · ${item.author}`} />
+              <Face item={item} />
               <TrimMarks />
             </button>
           )}
@@ -53,7 +53,6 @@ export function Shelf({ items, error, empty, managing, onOpen }: Props) {
 function ManagedItem({ item, managing }: { item: SharedItem; managing: Managing }) {
   const reason = deleteBlockReason(item)
   const isPicked = managing.selected.has(item.id)
-  const note = reason || `${kindLabel(item)} · ${item.author}`
   return (
     <div
       className={classes(isPicked && 'is-picked', reason && 'is-others')}
@@ -63,7 +62,7 @@ function ManagedItem({ item, managing }: { item: SharedItem; managing: Managing 
         if (!reason && !isOnBox) managing.toggle([item], !isPicked)
       }}
     >
-      <Face item={item} note={note} />
+      <Face item={item} reason={reason} />
       {!reason && (
         <Checkbox
           label={`选择 ${item.title}`}
@@ -76,7 +75,8 @@ function ManagedItem({ item, managing }: { item: SharedItem; managing: Managing 
   )
 }
 
-function Face({ item, note }: { item: SharedItem; note: string }) {
+/** `reason` says why nothing can be done with it here. */
+function Face({ item, reason }: { item: SharedItem; reason?: string }) {
   return (
     <>
       <span className="shelf-bay">
@@ -85,7 +85,13 @@ function Face({ item, note }: { item: SharedItem; note: string }) {
       <b className="clip" title={item.title}>
         {item.title}
       </b>
-      <small className="clip num">{note}</small>
+      {reason ? (
+        <small className="clip">{reason}</small>
+      ) : (
+        <small className="clip num">
+          {kindLabel(item)} · {item.author}
+        </small>
+      )}
     </>
   )
 }
