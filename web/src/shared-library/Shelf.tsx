@@ -55,6 +55,9 @@ function ManagedItem({ item, managing }: { item: SharedItem; managing: Managing 
   const isPicked = managing.selected.has(item.id)
   return (
     <div
+      role="group"
+      aria-label={item.title}
+      aria-disabled={reason !== ''}
       className={classes(isPicked && 'is-picked', reason && 'is-others')}
       // The check box does the same for keys.
       onClick={event => {
