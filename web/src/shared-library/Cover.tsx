@@ -59,7 +59,7 @@ export function FullCover({ item: { kind, title, prompt, cover = '' } }: { item:
   if (kind === 'prompt') return <p className="shared-text">{prompt}</p>
   if (!address) return <p className="shared-text is-missing">预览不可用</p>
   return (
-    <span className="shared-print is-full">
+    <span className="shared-print">
       {kind === 'video' ? (
         <video {...shared} controls aria-label={title} />
       ) : (

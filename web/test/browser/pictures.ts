@@ -1,4 +1,7 @@
-/** Photographs every finished page in both themes. Run it with `scripts/pictures`. */
+/**
+ * Photographs every finished page in both themes. Run it with `scripts/pictures`; with `PICTURES=name` it takes only
+ * those whose name holds that.
+ */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'

@@ -5,7 +5,7 @@ import { useActions } from '../../ui/use-actions'
 export function SharedLibraryPanel({ request }: { request: typeof fetch }) {
   const actions = useActions()
   return (
-    <div className="setting-rows">
+    <div className="setting-form">
       <FolderForm request={request} actions={actions} />
     </div>
   )
