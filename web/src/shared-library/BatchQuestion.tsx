@@ -1,15 +1,14 @@
 import { useState } from 'react'
 import type { BatchAction } from '../model/library/batch'
 import { kindLabel } from '../model/library/items'
-import { parseTags, sharedTextLimits } from '../model/library/texts'
+import { parseTags } from '../model/library/texts'
 import { Button } from '../ui/Button'
-import { Field } from '../ui/Field'
 import { Modal } from '../ui/Modal'
-import { TextField } from '../ui/TextField'
 import type { Actions } from '../ui/use-actions'
 import './batch-question.css'
 import { Cover } from './Cover'
 import { Foot } from './Foot'
+import { TagsField } from './TagsField'
 import type { Managing, Question } from './use-managing'
 
 const titles: Readonly<Record<BatchAction, string>> = {
@@ -67,18 +66,7 @@ export function BatchQuestion({ question, managing, actions, onDone }: Props) {
         }}
       >
         {isAboutTags ? (
-          <Field label="标签">
-            {control => (
-              <TextField
-                {...control}
-                required
-                data-initial-focus
-                maxLength={sharedTextLimits.tags}
-                value={text}
-                onChange={event => setText(event.target.value)}
-              />
-            )}
-          </Field>
+          <TagsField required value={text} onChange={setText} />
         ) : (
           <>
             <p>{explanation(question)}</p>

@@ -8,6 +8,7 @@ import { TextField } from '../ui/TextField'
 import type { Actions } from '../ui/use-actions'
 import { Foot } from './Foot'
 import './library-form.css'
+import { TagsField } from './TagsField'
 
 interface Props {
   item: SharedItem
@@ -60,16 +61,7 @@ export function EditItem({ item, request, actions, onSaved, onCancel }: Props) {
             />
           )}
         </Field>
-        <Field label="标签">
-          {control => (
-            <TextField
-              {...control}
-              maxLength={sharedTextLimits.tags}
-              value={tags}
-              onChange={event => setTags(event.target.value)}
-            />
-          )}
-        </Field>
+        <TagsField value={tags} onChange={setTags} />
       </div>
       <Foot actions={actions}>
         <Button disabled={isSaving} onClick={onCancel}>

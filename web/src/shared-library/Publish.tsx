@@ -12,10 +12,12 @@ import { Field } from '../ui/Field'
 import { type Option, Select } from '../ui/Select'
 import { TextArea, TextField } from '../ui/TextField'
 import type { Actions } from '../ui/use-actions'
+import './cover.css'
 import { Foot } from './Foot'
 import './library-form.css'
 import './publish.css'
 import { firstTitle, type Scope, type Subjects, subjectsOf } from './subjects'
+import { TagsField } from './TagsField'
 
 interface Props {
   request: typeof fetch
@@ -93,7 +95,7 @@ export function Publish({ request, actions, editor, scope: given, onPublished }:
         )}
         {scope === 'media' && media && editor && (
           <figure>
-            <span>
+            <span className="shared-print">
               {media.isVideo ? (
                 // biome-ignore lint/a11y/useMediaCaption: the films are the user's own
                 <video src={editor.assetUrl(media.assetId)} controls />
@@ -156,16 +158,7 @@ export function Publish({ request, actions, editor, scope: given, onPublished }:
                   />
                 )}
               </Field>
-              <Field label="标签">
-                {control => (
-                  <TextField
-                    {...control}
-                    maxLength={sharedTextLimits.tags}
-                    value={tags}
-                    onChange={event => setTags(event.target.value)}
-                  />
-                )}
-              </Field>
+              <TagsField value={tags} onChange={setTags} />
             </>
           )}
         </div>
