@@ -17,7 +17,6 @@ import { Pages } from './Pages'
 import { Publish } from './Publish'
 import { Shelf } from './Shelf'
 import './shared-library.css'
-import { scopeLabels } from './subjects'
 import { useListing } from './use-listing'
 import { useManaging } from './use-managing'
 
@@ -29,6 +28,8 @@ interface Props {
   publishes?: WorkflowScope
   onClose: () => void
 }
+
+const scopeTitles = { group: '发布节点组', canvas: '发布整张画布' }
 
 type View = 'list' | 'settings' | 'publish' | 'item' | 'edit'
 
@@ -63,7 +64,10 @@ export function SharedLibrary({ request, editor, publishes, onClose }: Props) {
         setConfig(answer)
         if (!answer.sharedLibraryRoot) setView('settings')
       },
-      error => setConfigError(error.message),
+      error => {
+        setConfigError(error.message)
+        setView('list')
+      },
     )
   }, [request])
 
@@ -89,7 +93,7 @@ export function SharedLibrary({ request, editor, publishes, onClose }: Props) {
   const titles: Readonly<Record<View, string>> = {
     list: managing.isDeletedView ? '最近删除' : '共享资源库',
     settings: '共享资源库设置',
-    publish: scope ? `发布${scopeLabels[scope]}` : '发布到共享库',
+    publish: scope ? scopeTitles[scope] : '发布到共享库',
     item: item?.title ?? '',
     edit: '整理资源',
   }

@@ -10,13 +10,6 @@ import type { Background, DataflowNode, Id } from '../model/types'
 
 export type Scope = WorkflowScope | 'media' | 'prompt'
 
-export const scopeLabels: Readonly<Record<Scope, string>> = {
-  group: '节点组',
-  canvas: '整张画布',
-  media: '当前素材',
-  prompt: '提示词',
-}
-
 /** What of an open canvas can be published, as it is at this moment. */
 export interface Subjects {
   /** The one selected card, with what it shows as content of its own. */
@@ -45,12 +38,7 @@ export function subjectsOf(editor?: Editor): Subjects {
 }
 
 /** The name that a publication begins with. */
-export function firstTitle({ node, group, title }: Subjects, scope: Scope): string {
-  const titles = {
-    group: group?.groups[0].title || '分组',
-    canvas: title,
-    media: node?.title ?? '',
-    prompt: '',
-  }
-  return titles[scope]
+export function firstTitle({ group, title }: Subjects, scope: Scope): string {
+  if (scope === 'group') return group?.groups[0].title || '分组'
+  return scope === 'canvas' ? title : ''
 }
