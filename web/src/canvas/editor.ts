@@ -87,9 +87,12 @@ interface Options {
   session: CanvasSession
   request: typeof fetch
   preview?: boolean
+  /** For a graph whose files lie elsewhere. */
+  assetUrl?: Editor['assetUrl']
 }
 
-export function createEditor({ session, request, preview = false }: Options): Editor {
+export function createEditor(options: Options): Editor {
+  const { session, request, preview = false } = options
   const state = createStore<EditorState>(() => ({
     selection: new Set(),
     selectedLink: null,
@@ -126,8 +129,9 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     const kept = keptSelection(graph, selection)
     const isLinkGone = selectedLink !== null && !wires.has(selectedLink)
     if (kept !== selection || isLinkGone) select(kept, isLinkGone ? null : selectedLink)
-    const isPresent = open && (boxes.has(open.id) || graph.groups?.some(({ id }) => id === open.id))
-    if (open && !isPresent) state.setState({ open: null })
+    const about = open?.id
+    const isPresent = !about || boxes.has(about) || graph.groups?.some(({ id }) => id === about)
+    if (!isPresent) state.setState({ open: null })
   }
   const selectStored = ({ graph, selectedId }: CanvasSessionState) =>
     select(selectedId ? [itemOf(graph, selectedId)] : [])
@@ -144,6 +148,11 @@ export function createEditor({ session, request, preview = false }: Options): Ed
   const isEditable = () => {
     const { editable, opening } = session.state.getState()
     return editable && !opening && !preview
+  }
+
+  const assetUrl: Editor['assetUrl'] = (assetId, size) => {
+    const { canvasId } = session.state.getState()
+    return canvasId ? canvasAssetUrl(canvasId, assetId, size) : ''
   }
 
   const editor: Editor = {
@@ -185,10 +194,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     close(id) {
       if (!id || state.getState().open?.id === id) state.setState({ open: null })
     },
-    assetUrl(assetId, options) {
-      const { canvasId } = session.state.getState()
-      return canvasId ? canvasAssetUrl(canvasId, assetId, options) : ''
-    },
+    assetUrl: options.assetUrl ?? assetUrl,
     items: () => layoutItems(scene.getState().graph, measures.state.getState()),
     notify: message => session.setStatus(message),
     ask: text =>

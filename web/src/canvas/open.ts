@@ -1,3 +1,4 @@
+import type { WorkflowScope } from '../model/library/items'
 import type { DataflowNode, Id, Point, View } from '../model/types'
 
 /** To the right (1) or to the left (-1). */
@@ -54,7 +55,13 @@ export interface OpenEditors {
   voice: About & { modelId?: Id }
 }
 
-type Openings = OpenInPlace & OpenEditors
+/** What the page around the canvas draws. It is about no card. */
+interface OpenOnPage {
+  /** The shared library, to publish the selected group or the whole canvas when it says so. */
+  library: { id?: undefined; publishes?: WorkflowScope }
+}
+
+type Openings = OpenInPlace & OpenEditors & OpenOnPage
 
 /** The one thing that lies open over the canvas. */
 export type Open<What extends keyof Openings = keyof Openings> = {

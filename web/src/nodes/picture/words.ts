@@ -31,7 +31,8 @@ interface Word {
   isDisabled?(picture: PictureOnCard): boolean
 }
 
-const isPreview = ({ node }: PictureOnCard) => node.data?.localImagePendingAdoption === true
+/** Whether the card only shows the picture so far. */
+export const isPreview = ({ node }: PictureOnCard) => node.data?.localImagePendingAdoption === true
 
 /** What can be done with the picture on a card, as words below it. An editor adds its line when it is built. */
 export const pictureWords: readonly Word[] = [

@@ -10,6 +10,7 @@ import { settingsTabId, useSettingsTab } from '../frame/SettingsTabs'
 import { AccountTab } from './account/AccountTab'
 import { ModelsTab } from './models/ModelsTab'
 import { ProvidersTab } from './providers/ProvidersTab'
+import { SharedLibraryPanel } from './SharedLibraryPanel'
 import { StoragePanel } from './StoragePanel'
 import '../records.css'
 import './settings.css'
@@ -52,6 +53,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
         {tab === 'models' && <ModelsTab settings={settings} stepBack={stepBack} />}
         {tab === 'wallet' && <AccountTab request={request} heading={heading} />}
         {tab === 'storage' && <StoragePanel />}
+        {tab === 'shared-library' && <SharedLibraryPanel request={request} />}
         {tab === 'updates' && <UpdateCard />}
       </div>
     </main>
