@@ -1,5 +1,6 @@
 import { keepDraft } from '../host/kept-drafts'
-import type { CanvasDocument, Id } from '../model/types'
+import type { Margins } from '../model/edits/expand-layout'
+import type { Box, CanvasDocument, Id } from '../model/types'
 import { jsonBody, RequestError, requestJson } from './request'
 
 /** An edit that was reserved on a canvas before it was ordered. */
@@ -51,6 +52,60 @@ export async function readUnplaced(
   return { jobs, tasks }
 }
 
+/** An edit of a layer of the older board, as it is stored before anything is ordered. */
+export interface JobOrder {
+  requestId: Id
+  revision: number
+  sourceItemId: Id
+  sourceAssetId: Id
+  operation: string
+  instruction: string
+  modelId: Id
+  localSelection: boolean
+  fuseMaterial: boolean
+  precisionEdit?: boolean
+  precisionPrompt?: string
+  editSelection?: Box
+  materialItemId?: Id
+  referenceAssetIds?: Id[]
+  tool: 'precision' | 'expand' | 'enhance'
+  outpaint?: Margins
+  provider?: 'wanx'
+}
+
+export async function reserveJob(
+  request: typeof fetch,
+  canvasId: Id,
+  order: JobOrder,
+): Promise<CanvasJob> {
+  const body = jsonBody('POST', order)
+  const answer = await requestJson<{ job: CanvasJob }>(
+    request,
+    addressOf(canvasId, 'jobs'),
+    body,
+    '任务记录保存失败',
+  )
+  return answer.job
+}
+
+/** Orders an out-painting from the provider that has a service for it. Sent again it orders nothing new. */
+export async function orderOutpaint(
+  request: typeof fetch,
+  canvasId: Id,
+  order: { requestId: Id; sourceItemId: Id; offsets: Margins; modelId: Id },
+): Promise<void> {
+  // The page may be closed before the answer comes.
+  keepDraft(outpaintKey(canvasId), JSON.stringify(order))
+  const body = jsonBody('POST', order)
+  try {
+    await requestJson(request, addressOf(canvasId, 'outpaint'), body, '扩图提交失败')
+  } catch (error) {
+    const isRefused = error instanceof RequestError && error.status > 0 && !error.body.retryUnsafe
+    if (isRefused) forgetOutpaint(canvasId)
+    throw error
+  }
+}
+
 /** Asks how a mask edit stands. With `POST` the server also makes sure that it is ordered, once. */
 export function askMaskEdit(
   request: typeof fetch,
@@ -64,7 +119,10 @@ export function askMaskEdit(
   return requestJson(request, address, { method, signal }, fallback)
 }
 
-type Report = { action: 'failed'; message: string } | { action: 'complete'; generationId: Id }
+type Report =
+  | { action: 'running' }
+  | { action: 'failed'; message: string }
+  | { action: 'complete'; generationId: Id }
 
 /** Says how the generation of a job has ended; a complete one is placed on the canvas. */
 export function reportJob(
@@ -95,4 +153,6 @@ export function askOutpaint(
 }
 
 /** The browser's own note of an out-painting under way, for when it is placed or gone. */
-export const forgetOutpaint = (canvasId: Id) => keepDraft(`ai-outpaint:${canvasId}`, '')
+export const forgetOutpaint = (canvasId: Id) => keepDraft(outpaintKey(canvasId), '')
+
+const outpaintKey = (canvasId: Id) => `ai-outpaint:${canvasId}`
