@@ -9,6 +9,8 @@ import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import { type Busy, busyState } from '../model/nodes/run-state'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
+import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
+import { createEditJobs, type EditJobs } from '../runs/edits/edit-jobs'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createRunningWork, type RunningWork } from '../runs/running-work'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
@@ -18,6 +20,7 @@ import { createGestures, type Gestures } from './gestures/gesture'
 import { createMeasurer, type Measurer } from './measurer'
 import type { Open } from './open'
 import { buildScene, type Scene } from './scene'
+import { revealNode } from './view-commands'
 import { createViewport, type Viewport } from './viewport'
 
 /** What the user is in the middle of. Nothing of it is stored. */
@@ -40,8 +43,6 @@ export interface PictureTasks {
   mark?(nodeId: Id, assetId: Id, markId?: string): void
   /** Keeps a result that was only shown so far; false when it could not be stored. */
   adoptPreview?(nodeId: Id): Promise<boolean>
-  /** For the edit job that a card waits for. */
-  controlJob?(nodeId: Id, action: 'stop' | 'query' | 'again'): void
 }
 
 /** One open canvas as its parts share it. Everything here works without React. */
@@ -59,6 +60,10 @@ export interface Editor {
   /** Everything that this window waits for. */
   work: RunningWork
   runner: NodeRunner
+  /** Paid edits of pictures. */
+  jobs: EditJobs
+  /** Edits that the server places on the canvas itself. */
+  canvasJobs: CanvasJobs
   tasks: PictureTasks
 
   isEditable(): boolean
@@ -141,7 +146,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     return editable && !opening && !preview
   }
 
-  return {
+  const editor: Editor = {
     session,
     request,
     preview,
@@ -153,6 +158,19 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     catalog,
     work,
     runner: createNodeRunner({ session, work, catalog, request, isEditable }),
+    jobs: createEditJobs({
+      session,
+      work,
+      request,
+      isEditable,
+      reveal: nodeId => revealNode(editor, nodeId),
+    }),
+    canvasJobs: createCanvasJobs({
+      session,
+      work,
+      request,
+      onPlaced: nodeId => select([nodeId]),
+    }),
     tasks: {},
 
     isEditable,
@@ -182,6 +200,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
         state.setState({ question: { text, answer } })
       }),
   }
+  return editor
 }
 
 const Context = createContext<Editor | null>(null)

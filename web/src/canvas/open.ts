@@ -1,4 +1,4 @@
-import type { DataflowNode, Id, Point } from '../model/types'
+import type { DataflowNode, Id, Point, View } from '../model/types'
 
 /** To the right (1) or to the left (-1). */
 export type Direction = 1 | -1
@@ -41,6 +41,8 @@ export interface OpenEditors {
   crop: About & { assetId: Id }
   /** Selections on the picture that a mask node works on. */
   mask: About & { sourceId: Id }
+  /** The frame that a picture is enlarged to. A node that was made for it goes again when nothing is done there. */
+  expand: About & { viewBefore?: View }
   /** The pictures of a card, over the whole window. */
   pictures: About
   film: About

@@ -6,6 +6,7 @@ import { useGraph } from '../store/use-session'
 import { SoundEditor } from './audio/SoundEditor'
 import { ClipEditor } from './clip/ClipEditor'
 import { PictureCrop } from './crop/PictureCrop'
+import { ExpandEditor } from './expand/ExpandEditor'
 import { MaskEditor } from './mask/MaskEditor'
 import { FilmPreview } from './preview/FilmPreview'
 import { PicturesPreview } from './preview/PicturesPreview'
@@ -15,6 +16,7 @@ import { VoiceCloning } from './voice/VoiceCloning'
 const editors: { [What in keyof OpenEditors]: ComponentType<EditorProps<What>> } = {
   crop: PictureCrop,
   mask: MaskEditor,
+  expand: ExpandEditor,
   pictures: PicturesPreview,
   film: FilmPreview,
   clip: ClipEditor,

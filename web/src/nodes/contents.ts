@@ -31,6 +31,7 @@ import { FileCard } from './FileCard'
 import { GeneratorCard } from './generator/GeneratorCard'
 import { LocalEditCard } from './LocalEditCard'
 import { MaskCard } from './MaskCard'
+import { ExpandCard } from './picture/ExpandCard'
 import { ImageCard } from './picture/ImageCard'
 import { PromptExtractCard } from './prompt/PromptExtractCard'
 import { TextCard } from './TextCard'
@@ -55,7 +56,7 @@ const looks: Readonly<Record<DrawnKind, KindLook>> = {
   'audio-display': { icon: Volume2, Content: AudioCard },
   'file-link': { icon: File, Content: FileCard },
   'mask-editor': { icon: SquareDashedMousePointer, Content: MaskCard },
-  'image-expand': { icon: Expand, Content: ImageCard },
+  'image-expand': { icon: Expand, Content: ExpandCard },
   'image-local-edit': { icon: Crop, Content: LocalEditCard },
 }
 const imageMaker: KindLook = { icon: Image, Content: GeneratorCard }

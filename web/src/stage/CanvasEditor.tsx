@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { resumeExpansion } from '../canvas/commands/expand'
 import { createEditor, EditorProvider } from '../canvas/editor'
 import { followFeedback } from '../canvas/feedback'
 import { showAll } from '../canvas/view-commands'
@@ -27,6 +28,12 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
 
   useEffect(() => followFeedback(editor), [editor])
   useEffect(() => editor.work.dispose, [editor])
+  useEffect(() => {
+    if (!isOpen || preview) return
+    editor.jobs.resume()
+    editor.canvasJobs.resume()
+    resumeExpansion(editor)
+  }, [editor, isOpen, preview])
   useEffect(() => {
     if (!isOpen || !(fitOnOpen || preview)) return
     // Cards tell their sizes a frame after they have been drawn.

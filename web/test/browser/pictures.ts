@@ -70,6 +70,25 @@ const pictures: Picture[] = [
     },
   },
   {
+    name: 'expand',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 夜航片头' }).click()
+      // The other theme's picture has left its frame behind.
+      const card = page.locator('.card')
+      await card.first().waitFor()
+      if ((await card.count()) > 2) {
+        await card.last().click()
+        await page.keyboard.press('Delete')
+      }
+      await page.locator('.face').last().click()
+      await page.getByRole('button', { name: '扩图', exact: true }).click()
+      await page.getByRole('combobox', { name: '扩图比例' }).click()
+      await page.getByRole('option', { name: '1:1', exact: true }).click()
+      await page.getByText(/^目标 .* 1:1$/).waitFor()
+    },
+  },
+  {
     name: 'mask-editor',
     path: '/',
     prepare: async page => {

@@ -14,6 +14,7 @@ import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Slider } from '../../ui/Slider'
 import { useAutosave } from '../../ui/use-autosave'
+import { Order } from '../room/Order'
 import { Room } from '../room/Room'
 import { Tools } from '../room/Tools'
 import { ViewBar } from '../room/ViewBar'
@@ -173,7 +174,7 @@ export function MaskEditor({ node, sourceId }: EditorProps<'mask'>) {
           onClick: masks.redo,
         }}
       />
-      <div className="bar room-order">
+      <Order>
         {tool === 'brush' && (
           <span className="room-setting">
             画笔大小
@@ -189,7 +190,7 @@ export function MaskEditor({ node, sourceId }: EditorProps<'mask'>) {
         <Button kind="seal" busy={isBusy} disabled={!work || isDrawing} onClick={finish}>
           {isBusy ? '处理中…' : '完成并发布输出'}
         </Button>
-      </div>
+      </Order>
     </Room>
   )
 }

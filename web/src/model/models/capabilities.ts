@@ -135,6 +135,15 @@ export function canOutpaint(model: ModelEntry): boolean {
   return capabilityProfile(model).outpaint !== undefined && maxInputImages(model) > 0
 }
 
+export type CutoutMode = NonNullable<ModelCapabilityProfile['transparency']> | 'mask'
+
+/** How a model frees a subject from its ground: by itself, or by drawing a mask of it. */
+export function cutoutMode(model: ModelEntry): CutoutMode | undefined {
+  const { imageEdit, transparency } = capabilityProfile(model)
+  if (imageEdit && transparency) return transparency
+  return model.providerProtocol === 'google-v1beta-image' ? 'mask' : undefined
+}
+
 export interface ImageOptions {
   operation?: 'layers'
   background?: 'transparent'

@@ -28,8 +28,9 @@ export function PictureActions({ picture, box, isShown, isEditable }: Props) {
       </CardActions>
     )
   }
-  const menu = wordsFor(menuWords, picture).map(({ text, act, disabled }) => ({
+  const menu = wordsFor(menuWords, picture).map(({ text, title, act, disabled }) => ({
     label: text,
+    title,
     disabled,
     onChoose: () => act(editor, picture),
   }))

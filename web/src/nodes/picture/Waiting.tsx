@@ -1,6 +1,7 @@
 import { useEditor } from '../../canvas/editor'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
+import type { JobAction } from '../../runs/edits/edit-jobs'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { useIsFresh } from '../../ui/use-fresh'
@@ -15,10 +16,10 @@ interface Props {
 
 /** The empty sheet on which a picture will appear. */
 export function Waiting({ node, status, isEditable }: Props) {
-  const { controlJob } = useEditor().tasks
+  const { jobs } = useEditor()
   const { text, detail, isRunning } = status
   const isFresh = useIsFresh(isRunning)
-  const control = (action: 'stop' | 'query' | 'again') => () => controlJob?.(node.id, action)
+  const control = (action: JobAction) => () => jobs.control(node.id, action)
   return (
     <div className="waiting">
       <RegisterMark />
@@ -34,7 +35,7 @@ export function Waiting({ node, status, isEditable }: Props) {
           node.error && <p>{node.error}</p>
         )}
       </div>
-      {isEditable && controlJob && dataText(node, 'imageEditJob') && (
+      {isEditable && dataText(node, 'imageEditJob') && (
         <div>
           {isRunning ? (
             <Button key="stop" kind="outline" held={isFresh} onClick={control('stop')}>

@@ -1,7 +1,9 @@
 import { openTool } from '../../canvas/commands/cards'
+import { expandPicture } from '../../canvas/commands/expand'
 import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
 import type { Editor } from '../../canvas/editor'
 import type { PointSetting } from '../../canvas/open'
+import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 import { type Backdrop, nextBackdrop } from './backdrop'
 
@@ -24,6 +26,7 @@ export interface PictureOnCard {
 interface Word {
   /** Nothing where the word has no meaning. */
   label: string | ((picture: PictureOnCard) => string | false | undefined)
+  title?: string
   act(editor: Editor, picture: PictureOnCard): void
   isDisabled?(picture: PictureOnCard): boolean
 }
@@ -40,6 +43,11 @@ export const pictureWords: readonly Word[] = [
   {
     label: ({ setting }) => setting && '完成标记',
     act: (_, { setting }) => setting?.finish(),
+  },
+  {
+    label: picture =>
+      !isPreview(picture) && (picture.node.kind === 'image-expand' ? '继续扩图' : '扩图'),
+    act: (editor, { node }) => expandPicture(editor, node.id),
   },
   {
     label: '裁剪',
@@ -59,6 +67,11 @@ export const menuWords: readonly Word[] = [
     isDisabled: ({ isBusy }) => isBusy,
   },
   {
+    label: ({ node }) => dataText(node, 'imageEditJob') !== '' && '重新生成',
+    title: '使用原参数重新生成',
+    act: (editor, { node }) => editor.jobs.control(node.id, 'again'),
+  },
+  {
     label: ({ backdrop }) => backdrop && nextBackdrop(backdrop).label,
     act: (_, { backdrop = 'grid', setBackdrop }) => setBackdrop(nextBackdrop(backdrop).backdrop),
   },
@@ -66,8 +79,8 @@ export const menuWords: readonly Word[] = [
 
 /** The words that have a meaning for this picture. */
 export function wordsFor(words: readonly Word[], picture: PictureOnCard) {
-  return words.flatMap(({ label, act, isDisabled }) => {
+  return words.flatMap(({ label, title, act, isDisabled }) => {
     const text = typeof label === 'string' ? label : label(picture)
-    return text ? [{ text, act, disabled: isDisabled?.(picture) }] : []
+    return text ? [{ text, title, act, disabled: isDisabled?.(picture) }] : []
   })
 }
