@@ -13,6 +13,7 @@ import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
 import { createEditJobs, type EditJobs } from '../runs/edits/edit-jobs'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createRunningWork, type RunningWork } from '../runs/running-work'
+import { createStitches, type Stitches } from '../runs/stitches'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, CanvasSessionState, EditOptions } from '../store/session'
 import { useSession } from '../store/use-session'
@@ -64,6 +65,8 @@ export interface Editor {
   jobs: EditJobs
   /** Edits that the server places on the canvas itself. */
   canvasJobs: CanvasJobs
+  /** Edited regions that go back into their pictures. */
+  stitches: Stitches
   tasks: PictureTasks
 
   isEditable(): boolean
@@ -171,6 +174,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
       request,
       onPlaced: nodeId => select([nodeId]),
     }),
+    stitches: createStitches({ session, work, request, isEditable }),
     tasks: {},
 
     isEditable,

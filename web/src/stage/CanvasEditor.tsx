@@ -28,6 +28,7 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
 
   useEffect(() => followFeedback(editor), [editor])
   useEffect(() => editor.work.dispose, [editor])
+  useEffect(() => editor.stitches.follow(), [editor])
   useEffect(() => {
     if (!isOpen || preview) return
     editor.jobs.resume()

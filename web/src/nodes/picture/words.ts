@@ -1,4 +1,5 @@
 import { openTool } from '../../canvas/commands/cards'
+import { beginCutout } from '../../canvas/commands/cutout'
 import { expandPicture } from '../../canvas/commands/expand'
 import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
 import type { Editor } from '../../canvas/editor'
@@ -57,6 +58,10 @@ export const pictureWords: readonly Word[] = [
 
 /** The same for the menu behind them. */
 export const menuWords: readonly Word[] = [
+  {
+    label: '抠图',
+    act: (editor, { node, assetId }) => beginCutout(editor, node.id, assetId),
+  },
   {
     label: picture => !isPreview(picture) && '蒙版',
     act: (editor, { node }) => openTool(editor, node.id, 'mask-editor'),
