@@ -42,8 +42,6 @@ export interface EditorState {
 export interface PictureTasks {
   /** Lets the user mark places for the assistant, beginning with the mark of that id. */
   mark?(nodeId: Id, assetId: Id, markId?: string): void
-  /** Keeps a result that was only shown so far; false when it could not be stored. */
-  adoptPreview?(nodeId: Id): Promise<boolean>
 }
 
 /** One open canvas as its parts share it. Everything here works without React. */

@@ -1,3 +1,4 @@
+import type { LeftEdit } from '../model/edits/drafts'
 import type { DataflowNode, Id, Point, View } from '../model/types'
 
 /** To the right (1) or to the left (-1). */
@@ -43,6 +44,11 @@ export interface OpenEditors {
   mask: About & { sourceId: Id }
   /** The region of a picture that a local-edit node gives on. */
   region: About & { sourceId: Id }
+  /**
+   * Edits of one picture: of marked or selected places, into layers, off its ground. Its result is shown first or goes
+   * to a card of its own at once.
+   */
+  workbench: About & { assetId: Id } & LeftEdit
   /** The frame that a picture is enlarged to. A node that was made for it goes again when nothing is done there. */
   expand: About & { viewBefore?: View }
   /** The pictures of a card, over the whole window. */

@@ -13,6 +13,7 @@ import { FilmPreview } from './preview/FilmPreview'
 import { PicturesPreview } from './preview/PicturesPreview'
 import { RegionEditor } from './region/RegionEditor'
 import { VoiceCloning } from './voice/VoiceCloning'
+import { Workbench } from './workbench/Workbench'
 
 /** Each editor is a folder beside this file, with a line in `OpenEditors` and one here. */
 const editors: { [What in keyof OpenEditors]: ComponentType<EditorProps<What>> } = {
@@ -20,6 +21,7 @@ const editors: { [What in keyof OpenEditors]: ComponentType<EditorProps<What>> }
   crop: PictureCrop,
   mask: MaskEditor,
   region: RegionEditor,
+  workbench: Workbench,
   expand: ExpandEditor,
   pictures: PicturesPreview,
   film: FilmPreview,

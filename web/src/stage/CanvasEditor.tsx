@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { resumeExpansion } from '../canvas/commands/expand'
+import { resumeLocalPreviews } from '../canvas/commands/local-previews'
 import { createEditor, EditorProvider } from '../canvas/editor'
 import { followFeedback } from '../canvas/feedback'
 import { showAll } from '../canvas/view-commands'
@@ -34,6 +35,7 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
     editor.jobs.resume()
     editor.canvasJobs.resume()
     resumeExpansion(editor)
+    resumeLocalPreviews(editor)
   }, [editor, isOpen, preview])
   useEffect(() => {
     if (!isOpen || !(fitOnOpen || preview)) return

@@ -3,6 +3,8 @@ import { classes } from '../../ui/classes'
 import './order.css'
 
 interface Props {
+  /** Above everything: a longer request. */
+  request?: ReactNode
   /** A row above: what is ordered, and what is wrong with it. */
   heading?: ReactNode
   /** Its words need more room. */
@@ -12,9 +14,10 @@ interface Props {
 }
 
 /** The order of a picture editor, below the picture. */
-export function Order({ heading, isWide, children }: Props) {
+export function Order({ request, heading, isWide, children }: Props) {
   return (
     <div className={classes('bar room-order', isWide && 'is-wide')}>
+      {request}
       {heading && <div>{heading}</div>}
       <div>{children}</div>
     </div>
