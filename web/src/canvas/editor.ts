@@ -13,6 +13,7 @@ import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
 import { createEditJobs, type EditJobs } from '../runs/edits/edit-jobs'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createRunningWork, type RunningWork } from '../runs/running-work'
+import { createStitches, type Stitches } from '../runs/stitches'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, CanvasSessionState, EditOptions } from '../store/session'
 import { useSession } from '../store/use-session'
@@ -41,8 +42,6 @@ export interface EditorState {
 export interface PictureTasks {
   /** Lets the user mark places for the assistant, beginning with the mark of that id. */
   mark?(nodeId: Id, assetId: Id, markId?: string): void
-  /** Keeps a result that was only shown so far; false when it could not be stored. */
-  adoptPreview?(nodeId: Id): Promise<boolean>
 }
 
 /** One open canvas as its parts share it. Everything here works without React. */
@@ -64,6 +63,8 @@ export interface Editor {
   jobs: EditJobs
   /** Edits that the server places on the canvas itself. */
   canvasJobs: CanvasJobs
+  /** Edited regions that go back into their pictures. */
+  stitches: Stitches
   tasks: PictureTasks
 
   isEditable(): boolean
@@ -180,6 +181,7 @@ export function createEditor(options: Options): Editor {
       request,
       onPlaced: nodeId => select([nodeId]),
     }),
+    stitches: createStitches({ session, work, request, isEditable }),
     tasks: {},
 
     isEditable,

@@ -1,3 +1,4 @@
+import type { LeftEdit } from '../model/edits/drafts'
 import type { WorkflowScope } from '../model/library/items'
 import type { DataflowNode, Id, Point, View } from '../model/types'
 
@@ -24,7 +25,11 @@ interface OpenInPlace {
   stack: About & { direction: Direction }
   /** A picture is laid over the one it is compared with. */
   compare: About & { assetId: Id }
-  /** Points are set on a picture: marks for the assistant, or what a cut-out keeps. */
+}
+
+/** What `editors/Opened.tsx` draws, over the canvas or over the whole window. All of it is about a card. */
+export interface OpenEditors {
+  /** Points are set on a picture: marks for the assistant, or what a cut-out keeps. They lie on the card itself. */
   points: About & {
     kind: 'marks' | 'cutout'
     assetId: Id
@@ -35,13 +40,16 @@ interface OpenInPlace {
     remove(pointId: string): void
     finish(): void
   }
-}
-
-/** What `editors/Opened.tsx` draws, over the canvas or over the whole window. All of it is about a card. */
-export interface OpenEditors {
   crop: About & { assetId: Id }
   /** Selections on the picture that a mask node works on. */
   mask: About & { sourceId: Id }
+  /** The region of a picture that a local-edit node gives on. */
+  region: About & { sourceId: Id }
+  /**
+   * Edits of one picture: of marked or selected places, into layers, off its ground. Its result is shown first or goes
+   * to a card of its own at once.
+   */
+  workbench: About & { assetId: Id } & LeftEdit
   /** The frame that a picture is enlarged to. A node that was made for it goes again when nothing is done there. */
   expand: About & { viewBefore?: View }
   /** The pictures of a card, over the whole window. */

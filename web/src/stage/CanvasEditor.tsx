@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { resumeExpansion } from '../canvas/commands/expand'
+import { resumeLocalPreviews } from '../canvas/commands/local-previews'
 import { createEditor, EditorProvider } from '../canvas/editor'
 import { followFeedback } from '../canvas/feedback'
 import { showAll } from '../canvas/view-commands'
@@ -28,11 +29,13 @@ export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEd
 
   useEffect(() => followFeedback(editor), [editor])
   useEffect(() => editor.work.dispose, [editor])
+  useEffect(() => editor.stitches.follow(), [editor])
   useEffect(() => {
     if (!isOpen) return
     editor.jobs.resume()
     editor.canvasJobs.resume()
     resumeExpansion(editor)
+    resumeLocalPreviews(editor)
   }, [editor, isOpen])
   useEffect(() => {
     if (!isOpen || !fitOnOpen) return

@@ -1,4 +1,5 @@
 import { copySelection, pasteCopied } from '../canvas/commands/clipboard'
+import { takeBackPoint } from '../canvas/commands/cutout'
 import { importFiles } from '../canvas/commands/import'
 import {
   align,
@@ -61,6 +62,7 @@ function editByKey(editor: Editor, event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase()
   if (event.ctrlKey || event.metaKey) {
     if (event.altKey) return false
+    if (key === 'z' && !event.shiftKey && takeBackPoint(editor)) return true
     if (key === 'z') event.shiftKey ? editor.session.redo() : editor.session.undo()
     else if (key === 'y') editor.session.redo()
     else if (key === 'g') event.shiftKey ? ungroupSelection(editor) : groupSelection(editor)
@@ -69,7 +71,7 @@ function editByKey(editor: Editor, event: KeyboardEvent): boolean {
   }
   if (event.altKey || event.shiftKey) return false
   if (event.key === 'Delete' || event.key === 'Backspace') {
-    if (!event.repeat) deleteSelection(editor)
+    if (!event.repeat && !takeBackPoint(editor)) deleteSelection(editor)
   } else if (event.key === 'F2') renameSelectedGroup(editor)
   else return arrow(editor, event.key)
   return true

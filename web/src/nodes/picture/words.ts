@@ -1,8 +1,11 @@
 import { openTool } from '../../canvas/commands/cards'
+import { beginCutout } from '../../canvas/commands/cutout'
 import { expandPicture } from '../../canvas/commands/expand'
 import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
+import { openLeftEdit, openWorkbench } from '../../canvas/commands/workbench'
 import type { Editor } from '../../canvas/editor'
 import type { PointSetting } from '../../canvas/open'
+import { leftEdit } from '../../model/edits/drafts'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 import { type Backdrop, nextBackdrop } from './backdrop'
@@ -47,6 +50,11 @@ export const pictureWords: readonly Word[] = [
   },
   {
     label: picture =>
+      (isPreview(picture) || leftEdit(picture.node, picture.assetId) !== undefined) && '局部编辑',
+    act: (editor, { node, assetId }) => openLeftEdit(editor, node.id, assetId),
+  },
+  {
+    label: picture =>
       !isPreview(picture) && (picture.node.kind === 'image-expand' ? '继续扩图' : '扩图'),
     act: (editor, { node }) => expandPicture(editor, node.id),
   },
@@ -58,6 +66,18 @@ export const pictureWords: readonly Word[] = [
 
 /** The same for the menu behind them. */
 export const menuWords: readonly Word[] = [
+  {
+    label: '抠图',
+    act: (editor, { node, assetId }) => beginCutout(editor, node.id, assetId),
+  },
+  {
+    label: '分图层',
+    act: (editor, { node, assetId }) => openWorkbench(editor, node.id, assetId, 'layers'),
+  },
+  {
+    label: '擦除',
+    act: (editor, { node, assetId }) => openWorkbench(editor, node.id, assetId, 'erase'),
+  },
   {
     label: picture => !isPreview(picture) && '蒙版',
     act: (editor, { node }) => openTool(editor, node.id, 'mask-editor'),
