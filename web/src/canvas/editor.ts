@@ -5,10 +5,11 @@ import { canvasAssetUrl } from '../api/assets'
 import { itemOf, keptSelection } from '../model/flow/selection'
 import type { Item } from '../model/geometry/box'
 import { layoutItems } from '../model/geometry/items'
+import type { PanelSize } from '../model/geometry/view'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import { type Busy, busyState } from '../model/nodes/run-state'
-import type { Dataflow, DataflowNode, Id } from '../model/types'
+import type { Dataflow, DataflowNode, Id, Point } from '../model/types'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createRunningWork, type RunningWork } from '../runs/running-work'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
@@ -31,6 +32,8 @@ export interface EditorState {
   /** One thing at a time lies open over the canvas. */
   open: Open | null
   isImporting: boolean
+  /** What the assistant covers of the stage. */
+  panel?: PanelSize & Point
   question: { text: string; answer: (yes: boolean) => void } | null
 }
 
@@ -38,6 +41,8 @@ export interface EditorState {
 export interface PictureTasks {
   /** Lets the user mark places for the assistant, beginning with the mark of that id. */
   mark?(nodeId: Id, assetId: Id, markId?: string): void
+  /** Lets the user talk about a picture with the assistant. */
+  discuss?(nodeId: Id, assetId: Id): void
   /** Keeps a result that was only shown so far; false when it could not be stored. */
   adoptPreview?(nodeId: Id): Promise<boolean>
   /** For the edit job that a card waits for. */

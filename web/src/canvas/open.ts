@@ -1,3 +1,4 @@
+import type { ComparedPicture } from '../model/assistant/crops'
 import type { DataflowNode, Id, Point } from '../model/types'
 
 /** To the right (1) or to the left (-1). */
@@ -27,8 +28,8 @@ interface OpenInPlace {
   points: About & {
     kind: 'marks' | 'cutout'
     assetId: Id
-    /** In pixels of the picture. */
-    points: readonly PicturePoint[]
+    /** Of a cut-out, in pixels of the picture. Marks are stored with the card. */
+    points?: readonly PicturePoint[]
     current?: string
     add(point: Point): void
     remove(pointId: string): void
@@ -43,6 +44,8 @@ export interface OpenEditors {
   mask: About & { sourceId: Id }
   /** The pictures of a card, over the whole window. */
   pictures: About
+  /** Two pictures of any cards, one laid over the other. */
+  compared: About & { source: ComparedPicture; result: ComparedPicture }
   film: About
   /** Takes a stretch of a film, from what its card shows. */
   clip: About & { time: number; duration: number }

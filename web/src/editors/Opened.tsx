@@ -7,6 +7,7 @@ import { SoundEditor } from './audio/SoundEditor'
 import { ClipEditor } from './clip/ClipEditor'
 import { PictureCrop } from './crop/PictureCrop'
 import { MaskEditor } from './mask/MaskEditor'
+import { ComparedPictures } from './preview/ComparedPictures'
 import { FilmPreview } from './preview/FilmPreview'
 import { PicturesPreview } from './preview/PicturesPreview'
 import { VoiceCloning } from './voice/VoiceCloning'
@@ -16,6 +17,7 @@ const editors: { [What in keyof OpenEditors]: ComponentType<EditorProps<What>> }
   crop: PictureCrop,
   mask: MaskEditor,
   pictures: PicturesPreview,
+  compared: ComparedPictures,
   film: FilmPreview,
   clip: ClipEditor,
   sound: SoundEditor,

@@ -1,4 +1,6 @@
 import { useEffect, useState } from 'react'
+import { Assistant } from '../assistant/Assistant'
+import { createAssistant } from '../assistant/create-assistant'
 import { createEditor, EditorProvider } from '../canvas/editor'
 import { followFeedback } from '../canvas/feedback'
 import { showAll } from '../canvas/view-commands'
@@ -23,6 +25,7 @@ export interface CanvasEditorProps {
 /** The stage of one canvas with its bars. It fills the positioned element around it. */
 export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEditorProps) {
   const [editor] = useState(() => createEditor({ session, request, preview }))
+  const [assistant] = useState(() => (preview ? undefined : createAssistant(editor)))
   const isOpen = useSession(session, ({ canvasId, opening }) => canvasId !== null && !opening)
 
   useEffect(() => followFeedback(editor), [editor])
@@ -47,6 +50,7 @@ export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEdi
       {!preview && <Palette />}
       <ZoomBar />
       <SelectionBar />
+      {assistant && <Assistant assistant={assistant} />}
       <StatusLine />
       <Question />
     </EditorProvider>

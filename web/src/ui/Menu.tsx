@@ -8,6 +8,8 @@ import './menu.css'
 
 export interface MenuEntry {
   label: string
+  /** Says more than the label. */
+  title?: string
   icon?: LucideIcon
   disabled?: boolean
   /** For what takes something away. */
@@ -104,6 +106,7 @@ export function Menu({ entries, label, side, children }: Props) {
               : { role: 'menuitemradio', 'aria-checked': entry.checked })}
             tabIndex={-1}
             disabled={entry.disabled}
+            title={entry.title}
             className={classes(entry.danger && 'is-danger', entry.separated && 'is-separated')}
             onClick={() => {
               close(true)

@@ -42,6 +42,14 @@ export const pictureWords: readonly Word[] = [
     act: (_, { setting }) => setting?.finish(),
   },
   {
+    label: '局部修改',
+    act: (editor, { node, assetId }) => editor.tasks.mark?.(node.id, assetId),
+  },
+  {
+    label: '加入对话',
+    act: (editor, { node, assetId }) => editor.tasks.discuss?.(node.id, assetId),
+  },
+  {
     label: '裁剪',
     act: (editor, { node, assetId }) => editor.open({ what: 'crop', id: node.id, assetId }),
   },
