@@ -74,6 +74,7 @@ export function ModelPicker() {
         anchor={button}
         onClose={close}
         minWidth={280}
+        maxHeight={480}
         preferAbove
       >
         {!isDiscussion && (

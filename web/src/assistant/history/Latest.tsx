@@ -26,15 +26,15 @@ export function Latest() {
     <div className="latest">
       {isNew && (
         <div className={classes('latest-answer', isFolded && 'is-folded')}>
-          {isFolded || isBrief ? (
-            <p className="clip">{last.content}</p>
-          ) : (
-            <Message message={last} />
-          )}
           {!isBrief && (
             <Button onClick={() => setFoldedId(isFolded ? undefined : last.id)}>
               {isFolded ? '展开' : '收起回复'}
             </Button>
+          )}
+          {isFolded || isBrief ? (
+            <p className="clip">{last.content}</p>
+          ) : (
+            <Message message={last} />
           )}
         </div>
       )}

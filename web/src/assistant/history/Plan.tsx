@@ -47,7 +47,7 @@ export function Plan({ message }: { message: AssistantMessage }) {
                 )}
               </span>
               <div>
-                <p className="num">{label}</p>
+                <p className={step.id.startsWith('run') ? 'num' : undefined}>{label}</p>
                 {request.length > 0 && <p className="muted">{request.join('\n')}</p>}
               </div>
               {step.status === 'running' && isActive && <span className="secondary">进行中</span>}
@@ -100,7 +100,7 @@ export function Decision({ approval, compact }: { approval: Approval; compact?: 
       )}
       <ErrorLine>{hasChanged && '改图内容已变化，请重新发送要求。'}</ErrorLine>
       <footer>
-        <Button onClick={() => state.setState({ approval: null })}>取消</Button>
+        <Button onClick={() => state.setState({ approval: null, heardId: null })}>取消</Button>
         <span />
         {compact ? (
           <Button kind="outline" onClick={() => state.setState({ isOpen: true })}>
