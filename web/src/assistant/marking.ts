@@ -4,6 +4,7 @@ import type { Editor } from '../canvas/editor'
 import { conversationOf } from '../model/assistant/conversation'
 import { restoreRequests } from '../model/assistant/marked-edit'
 import { indexOf } from '../model/flow/graph-index'
+import type { Size } from '../model/geometry/box'
 import { updateNode } from '../model/graph/edit'
 import { serviceModelId } from '../model/models/services'
 import { newId } from '../model/new-id'
@@ -37,6 +38,10 @@ export function marksNow({ session }: Editor, { nodeId, assetId }: Marked): Imag
   const node = indexOf(session.state.getState().graph).nodes.get(nodeId)
   return node ? marksOf(node, assetId) : []
 }
+
+/** In pixels; unknown until the picture has loaded. */
+export const markedSize = ({ measures }: Editor, { assetId }: Marked): Size | undefined =>
+  measures.state.getState().pictures.get(assetId)
 
 /** Lets the user mark places on a picture, with the requests of the last time. */
 export function startMarking(editor: Editor, nodeId: Id, assetId: Id, current?: string): void {

@@ -1,17 +1,15 @@
 import { conversationOf, graphKey, hasSamePictures } from '../model/assistant/conversation'
 import { guessMode, isGreeting, type TurnMode } from '../model/assistant/intent'
 import { marksText, needsAnswer } from '../model/assistant/marked-edit'
-import { indexOf } from '../model/flow/graph-index'
 import { capabilityProfile } from '../model/models/capabilities'
 import type { ModelCatalogView, ModelEntry } from '../model/models/catalog'
 import { mediaKindOf } from '../model/models/catalog'
 import { modelSeries } from '../model/models/series'
 import { newId } from '../model/new-id'
 import type { ImageMark } from '../model/nodes/image-marks'
-import { dataNumber } from '../model/nodes/node-data'
 import { characterCount } from '../model/text'
-import type { AssistantMessage, AssistantReferences, Dataflow, Id } from '../model/types'
-import { type Marked, markedPicture, marksNow } from './marking'
+import type { AssistantMessage, AssistantReferences, Id } from '../model/types'
+import { type Marked, markedPicture, markedSize, marksNow } from './marking'
 import { referencesFor } from './references'
 import type { Assistant, AssistantState, Turn } from './state'
 import { takeTurn } from './turn'
@@ -54,13 +52,6 @@ export function chosenEdit(
     item => item !== undefined && resolutions.includes(item),
   )
   return { model, resolution: wanted ?? resolutions[0] ?? '' }
-}
-
-const sizeOf = (graph: Dataflow, nodeId: Id) => {
-  const node = indexOf(graph).nodes.get(nodeId)
-  const width = node && dataNumber(node, 'sourceWidth')
-  const height = node && dataNumber(node, 'sourceHeight')
-  return width && height ? { width, height } : undefined
 }
 
 /** Whether there is something to send. */
@@ -128,13 +119,13 @@ function compose(assistant: Assistant): Turn {
   let content = text
   if (wish) {
     const { assetIds = [] } = references
-    const { assetId, nodeId } = wish.marked
+    const { assetId } = wish.marked
     if (!assetIds.includes(assetId)) throw new Error('请重新选择标记原图')
     // Models take proportions and composition from the first picture. With a plan of the model the order must
     // stay: the server tells it by the same walk over the canvas which picture is which.
     if (isPlainEdit) references.assetIds = [assetId, ...assetIds.filter(id => id !== assetId)]
     const place = (references.assetIds ?? []).indexOf(assetId) + 1
-    content += marksText(wish.marks, place, sizeOf(graph, nodeId))
+    content += marksText(wish.marks, place, markedSize(editor, wish.marked))
   }
   if (characterCount(content) > longestMessage(marked)) {
     throw new Error('标记和修改要求过长，请缩短后再发送')

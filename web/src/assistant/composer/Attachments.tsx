@@ -21,6 +21,10 @@ export function Attachments() {
   const { nodes } = indexOf(editor.session.state.getState().graph)
 
   const chatModel = assistantModels.chat?.models.find(({ id }) => id === chosen.chat)
+  // The marked picture stands with its marks.
+  const attached = images
+    .map((image, at) => ({ ...image, number: at + 1 }))
+    .filter(({ assetId }) => assetId !== marked?.assetId)
   const withImages = new Set(images.map(({ nodeId }) => nodeId))
   const others = (references.selectedNodeIds ?? []).filter(
     id => !withImages.has(id) && id !== marked?.nodeId,
@@ -29,7 +33,7 @@ export function Attachments() {
     if (assetId) showOnTop(assistant, nodeId, assetId)
     focusNodes(editor, [nodeId])
   }
-  if (!chatModel && images.length === 0 && others.length === 0) return null
+  if (!chatModel && attached.length === 0 && others.length === 0) return null
   return (
     <ul className="assistant-chips" aria-label="本次引用">
       {chatModel && (
@@ -44,27 +48,25 @@ export function Attachments() {
           </button>
         </li>
       )}
-      {images.map(({ assetId, nodeId }, at) => (
+      {attached.map(({ assetId, nodeId, number }) => (
         <li key={assetId} className="assistant-picture">
           <button
             type="button"
-            aria-label={`定位参考图 ${at + 1}`}
-            title={`图 ${at + 1}`}
+            aria-label={`定位参考图 ${number}`}
+            title={`图 ${number}`}
             onClick={() => find(nodeId, assetId)}
           >
             <img src={editor.assetUrl(assetId, { width: 128 })} alt="" draggable={false} />
-            <span className="num">{at + 1}</span>
+            <span className="num">{number}</span>
           </button>
-          {nodeId !== marked?.nodeId && (
-            <button
-              type="button"
-              className="assistant-remove"
-              aria-label={`移除引用 ${at + 1}`}
-              onClick={() => removeReference(assistant, nodeId)}
-            >
-              <Icon of={X} />
-            </button>
-          )}
+          <button
+            type="button"
+            className="assistant-remove"
+            aria-label={`移除引用 ${number}`}
+            onClick={() => removeReference(assistant, nodeId)}
+          >
+            <Icon of={X} />
+          </button>
         </li>
       ))}
       {others.map(id => {

@@ -1,25 +1,33 @@
 import { X } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { focusNodes } from '../../canvas/view-commands'
 import { indexOf } from '../../model/flow/graph-index'
 import { type ImageMark, markLabelLength, marksOf } from '../../model/nodes/image-marks'
-import { dataNumber } from '../../model/nodes/node-data'
 import { cutText } from '../../model/text'
 import { useGraph, useSession } from '../../store/use-session'
 import { Button, IconButton } from '../../ui/Button'
 import { classes } from '../../ui/classes'
 import { isSendKey } from '../../ui/keys'
 import { useDraft } from '../../ui/use-draft'
-import { changeMark, type Marked, removeMark, renameMark, startMarking } from '../marking'
+import {
+  changeMark,
+  type Marked,
+  markedSize,
+  removeMark,
+  renameMark,
+  startMarking,
+} from '../marking'
 import { draftRoom, send } from '../send'
 import { useAssistant } from '../state'
-import { useMarked } from '../use-references'
+import { useMarked, useReferences } from '../use-references'
 import './marks.css'
 
 /** The marked picture with a request for each place on it. */
 export function Marks() {
   const { editor } = useAssistant()
   const marked = useMarked()
+  const { images } = useReferences('')
+  const place = images.findIndex(({ assetId }) => assetId === marked?.assetId) + 1
   const marks = useGraph(editor.session, graph => {
     const node = indexOf(graph).nodes.get(marked?.nodeId ?? '')
     return node && marked ? marksOf(node, marked.assetId) : []
@@ -30,7 +38,7 @@ export function Marks() {
       <div className="marks-source">
         <button type="button" onClick={() => focusNodes(editor, [marked.nodeId])}>
           <img src={editor.assetUrl(marked.assetId, { width: 128 })} alt="" />
-          标记原图
+          标记原图{images.length > 1 && `（图 ${place}）`}
         </button>
         <span className="muted">{marks.length === 0 && '点击图片，标出要修改的位置'}</span>
         <Button onClick={() => editor.close(marked.nodeId)}>完成标记</Button>
@@ -171,12 +179,9 @@ function MarkName({ mark, number, marked, onClose, onRemove }: NameProps) {
 /** What lies around a mark, enlarged; a style sheet shows it while the mouse rests on the mark's name. */
 function MarkPreview({ mark, marked }: { mark: ImageMark; marked: Marked }) {
   const { editor } = useAssistant()
-  const size = useRef({ width: 0, height: 0 })
-  const node = indexOf(editor.session.state.getState().graph).nodes.get(marked.nodeId)
-  const width = (node && dataNumber(node, 'sourceWidth')) || size.current.width
-  const height = (node && dataNumber(node, 'sourceHeight')) || size.current.height
-  if (!width || !height) return null
-  const position = `${(mark.x / width) * 100}% ${(mark.y / height) * 100}%`
+  const size = markedSize(editor, marked)
+  if (!size) return null
+  const position = `${(mark.x / size.width) * 100}% ${(mark.y / size.height) * 100}%`
   const address = editor.assetUrl(marked.assetId, { width: 1024 })
   return (
     <i

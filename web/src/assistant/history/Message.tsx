@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from 'react'
 import { focusNodes } from '../../canvas/view-commands'
 import { conversationOf, questionBefore } from '../../model/assistant/conversation'
+import { readableWish } from '../../model/assistant/marked-edit'
 import { nodeImages } from '../../model/assistant/references'
 import { indexOf } from '../../model/flow/graph-index'
 import { characterCount } from '../../model/text'
@@ -23,7 +24,7 @@ export const Message = memo(function Message({ message }: { message: AssistantMe
       {selectedAnswers ? (
         <Answers message={message} />
       ) : isUser ? (
-        <p>{content}</p>
+        <p>{readableWish(content)}</p>
       ) : (
         <Reply>{content}</Reply>
       )}

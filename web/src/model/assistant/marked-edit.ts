@@ -23,6 +23,14 @@ export function marksText(marks: readonly ImageMark[], place: number, size?: Siz
   return ['', sentences.filter(Boolean).join(''), ...lines].join('\n')
 }
 
+/** The same for the user's eyes: without what only a model needs to know. */
+export const readableWish = (content: string): string =>
+  content
+    .split('\n')
+    .filter(line => !onlyThis.test(line))
+    .map(line => line.replace(/^(标记 \d+：.*?)（\d+,\d+）/, '$1　'))
+    .join('\n')
+
 const markLine = /^标记 (\d+)：(.*?)（(\d+),(\d+)）([\s\S]*)$/
 const noName: readonly string[] = [unnamed, '此处物体', '未命名']
 
