@@ -75,7 +75,7 @@ void place_storyboard(Json& nodes, const Json& context)
         left = std::min(left, node["position"].value("x", 0.0));
         bottom = std::max(bottom, node["position"].value("y", 0.0));
     }
-    constexpr std::pair<int, int> places[] = {{0, 0}, {380, 0}, {740, 0}, {1240, 0}, {2100, 0}, {380, 560}};
+    constexpr std::pair<int, int> places[] = {{0, 0}, {380, 0}, {820, 0}, {1420, 0}, {2460, 0}, {380, 560}};
     for (std::size_t i = 0; i < nodes.size(); ++i) {
         nodes[i]["position"] = {{"x", left + places[i].first}, {"y", bottom + 640 + places[i].second}};
     }

@@ -8,6 +8,7 @@ import { nodeImages } from '../model/assistant/references'
 import { runSequence } from '../model/assistant/run-sequence'
 import { indexOf } from '../model/flow/graph-index'
 import { inputAssets, unique } from '../model/flow/values'
+import { findFreeSpot } from '../model/geometry/free-spot'
 import { toGraph } from '../model/geometry/view'
 import { nodeTitle } from '../model/models/choices'
 import { newId } from '../model/new-id'
@@ -65,9 +66,10 @@ export async function carryOut(
     const key = graphKey(graphNow())
     mark('running', isStep('crop'))
     const canvasId = session.state.getState().canvasId ?? ''
+    const room = { ...originOf(assistant), width: 360, height: reply.crops.length * 520 }
     const { nodes, aliases } = await cropForWorkflow(graphNow(), reply.crops, {
       crop: (assetId, rect) => cropPicture(request, canvasId, { assetId, rect }, signal),
-      origin: originOf(assistant),
+      origin: findFreeSpot(editor.items(), room),
       newId,
       signal,
       onProgress: tell,

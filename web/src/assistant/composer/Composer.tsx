@@ -36,7 +36,8 @@ export function Composer() {
   useLayoutEffect(() => fitHeight(field.current, draft), [draft])
 
   const write = (text: string) =>
-    state.setState({ draft: cutText(text, Math.max(draftRoom(assistant), 0)) })
+    // Marks may have taken some of the room since; what is there already is never cut.
+    state.setState({ draft: cutText(text, Math.max(draftRoom(assistant), draft.length)) })
   const writeAt = (text: string, at: number) => {
     write(text)
     // The field takes the new text at its next drawing.

@@ -126,8 +126,10 @@ function MarkRow({ mark, number, next, marked, isLast }: RowProps) {
           spellCheck={false}
           onFocus={() => startMarking(editor, marked.nodeId, marked.assetId, mark.id)}
           onChange={event => {
-            const room = draftRoom(assistant) + (mark.edit ?? '').length
-            setText(cutText(event.target.value, room))
+            const room = draftRoom(assistant) - state.getState().draft.length
+            setText(
+              cutText(event.target.value, Math.max(room + (mark.edit ?? '').length, text.length)),
+            )
           }}
           onBlur={leave}
           onKeyDown={onKeyDown}

@@ -29,9 +29,11 @@ const segments: Readonly<Record<MediaKind, string>> = { image: '本次生图', v
 
 const labelOf = ({ id, label }: { id: Id; label?: string }) => label ?? id
 
-const defaultChat = ({ assistantModels, modelDefaults }: ModelCatalogView): string => {
-  const id = serviceModelId({ assistantModels, modelDefaults } as ModelCatalogView, 'chat')
-  return assistantModels.chat?.models.find(model => model.id === id)?.label ?? id ?? '未配置'
+const defaultChat = (catalog: ModelCatalogView): string => {
+  const id = serviceModelId(catalog, 'chat')
+  return (
+    catalog.assistantModels.chat?.models.find(model => model.id === id)?.label ?? id ?? '未配置'
+  )
 }
 
 /** Which model answers, and which one makes pictures or films for the next message. */

@@ -19,19 +19,20 @@ import { Plan } from './Plan'
 export const Message = memo(function Message({ message }: { message: AssistantMessage }) {
   const { role, content, selectedAnswers, plan, references } = message
   const isUser = role === 'user'
+  const text = isUser ? readableWish(content) : content
   return (
     <article className={isUser ? 'wish' : 'answer'} data-message={message.id}>
       {selectedAnswers ? (
         <Answers message={message} />
       ) : isUser ? (
-        <p>{readableWish(content)}</p>
+        <p>{text}</p>
       ) : (
-        <Reply>{content}</Reply>
+        <Reply>{text}</Reply>
       )}
       {isUser && !selectedAnswers && <Attached assetIds={references?.assetIds ?? []} />}
       {!isUser && <Results message={message} />}
       {plan && <Plan message={message} />}
-      <MessageTools content={content} />
+      <MessageTools content={text} />
     </article>
   )
 })

@@ -99,7 +99,7 @@ export function Decision({ approval, compact }: { approval: Approval; compact?: 
         </dl>
       )}
       <ErrorLine>{hasChanged && '改图内容已变化，请重新发送要求。'}</ErrorLine>
-      <footer>
+      <footer className="assistant-acts">
         <Button onClick={() => state.setState({ approval: null, heardId: null })}>取消</Button>
         <span />
         {compact ? (

@@ -128,7 +128,7 @@ function Asked({ message, questions }: AskedProps) {
           give(multiple || !text ? { free: text } : { free: text, picked: [] })
         }}
       />
-      <footer>
+      <footer className="assistant-acts">
         <Button onClick={() => state.setState({ skippedId: message.id })}>跳过问题</Button>
         <span />
         {at > 0 && <Button onClick={() => setAt(at - 1)}>上一题</Button>}
