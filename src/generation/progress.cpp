@@ -2,6 +2,7 @@
 #include "base/error.h"
 #include "generation/handlers.h"
 #include "records/journals.h"
+#include "records/running.h"
 #include "results/interrupted.h"
 #include "store/app_data.h"
 
@@ -22,13 +23,16 @@ http::Response handle_generate_progress(AppState& state, const http::Request& re
 {
     const std::string user_id = ensure_local_user(state);
     const std::string request_id = request.query("clientRequestId").value_or("");
-    const auto journal = find_journal_facts(state, resolve_journal_path(state, user_id, request_id));
+    const auto path = resolve_journal_path(state, user_id, request_id);
+    // Asked first: a journal that was read before its order ended would look cut off.
+    const bool is_submitting = is_submission_running(state, path.stem());
+    const auto journal = find_journal_facts(state, path);
     if (!journal) throw ApiError(404, "生成任务尚未开始");
     if (!journal->valid) load_generation_journal(state, user_id, request_id); // says what is wrong
 
     if (const auto download = find_download_progress(state, journal->path.stem()))
         return http::json(200, *download);
-    if (!journal->has_tasks && !journal->has_outputs) {
+    if (!is_submitting && !journal->has_tasks && !journal->has_outputs) {
         const auto whole = load_generation_journal(state, user_id, request_id);
         const auto message = whole ? explain_interrupted_journal(*whole) : std::nullopt;
         if (message) return http::json(200, {{"phase", "unknown"}, {"message", *message}});

@@ -1,4 +1,4 @@
-/** What the browser had no room for, or had to forget; it lasts as long as the page. */
+/** What the browser had no room for; it lasts as long as the page. */
 const unstored = new Map<string, string>()
 
 /** A draft that was kept under this key; null when there is none. */
@@ -17,7 +17,7 @@ export function keepDraft(key: string, text: string): void {
     if (text) localStorage.setItem(key, text)
     else localStorage.removeItem(key)
   } catch {
-    // An older draft in the storage is out of date now.
+    // Read before whatever older draft the storage still holds.
     unstored.set(key, text)
   }
 }
