@@ -25,6 +25,7 @@ TEST(LaterAnswers, ComeAtTheirOwnAddress)
     AppState state;
     std::promise<void> may_end;
     const AnswerRequest slow = [&](http::Request& request) {
+        request.set_route({}, 100);
         char first[4];
         request.source()->read(first, 4);
         may_end.get_future().wait();

@@ -36,6 +36,22 @@ export async function askAssistant(
   return reply
 }
 
+/** Names what lies at a pixel of a picture. Costs money each time. */
+export async function labelMark(
+  request: typeof fetch,
+  canvasId: Id,
+  place: { assetId: Id; x: number; y: number; modelId?: Id },
+  signal?: AbortSignal,
+): Promise<string> {
+  const { label } = await requestJson<{ label?: unknown }>(
+    request,
+    `/api/ai-canvases/${encodeURIComponent(canvasId)}/dataflow-mark-label`,
+    { ...jsonBody('POST', place), signal },
+    '智能标记服务暂时不可用',
+  )
+  return typeof label === 'string' ? label.trim() : ''
+}
+
 export const promptTypes = {
   general: '通用描述',
   structured: '结构化提示词',

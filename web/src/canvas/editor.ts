@@ -5,10 +5,11 @@ import { canvasAssetUrl } from '../api/assets'
 import { itemOf, keptSelection } from '../model/flow/selection'
 import type { Item } from '../model/geometry/box'
 import { layoutItems } from '../model/geometry/items'
+import type { PanelSize } from '../model/geometry/view'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import { type Busy, busyState } from '../model/nodes/run-state'
-import type { Dataflow, DataflowNode, Id } from '../model/types'
+import type { Dataflow, DataflowNode, Id, Point } from '../model/types'
 import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
 import { createEditJobs, type EditJobs } from '../runs/edits/edit-jobs'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
@@ -35,6 +36,8 @@ export interface EditorState {
   /** One thing at a time lies open over the canvas. */
   open: Open | null
   isImporting: boolean
+  /** What the assistant covers of the stage. */
+  panel?: PanelSize & Point
   question: { text: string; answer: (yes: boolean) => void } | null
 }
 
@@ -42,6 +45,8 @@ export interface EditorState {
 export interface PictureTasks {
   /** Lets the user mark places for the assistant, beginning with the mark of that id. */
   mark?(nodeId: Id, assetId: Id, markId?: string): void
+  /** Lets the user talk about a picture with the assistant. */
+  discuss?(nodeId: Id, assetId: Id): void
 }
 
 /** One open canvas as its parts share it. Everything here works without React. */

@@ -1,4 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
+import { Assistant } from '../assistant/Assistant'
+import { createAssistant } from '../assistant/create-assistant'
 import { resumeExpansion } from '../canvas/commands/expand'
 import { resumeLocalPreviews } from '../canvas/commands/local-previews'
 import { createEditor, EditorProvider } from '../canvas/editor'
@@ -25,6 +27,7 @@ export interface CanvasEditorProps {
 /** The stage of one canvas with its bars. It fills the positioned element around it. */
 export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEditorProps) {
   const [editor] = useState(() => createEditor({ session, request }))
+  const [assistant] = useState(() => createAssistant(editor))
   const isOpen = useSession(session, ({ canvasId, opening }) => canvasId !== null && !opening)
 
   useEffect(() => followFeedback(editor), [editor])
@@ -56,6 +59,7 @@ export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEd
       <Palette />
       <ZoomBar />
       <SelectionBar />
+      <Assistant assistant={assistant} />
       <StatusLine />
       <Question />
       {children}

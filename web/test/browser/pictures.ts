@@ -54,6 +54,21 @@ const pictures: Picture[] = [
     },
   },
   {
+    name: 'assistant',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 岭上白茶春季主视觉' }).click()
+      await page.getByRole('button', { name: '展开长对话' }).click()
+      await page.getByRole('button', { name: '适应全部对象' }).click()
+      const field = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+      await field.pressSequentially('@茶罐')
+      await page.keyboard.press('Enter')
+      await field.pressSequentially('用这罐茶做一个短片的分镜')
+      await page.keyboard.press('Enter')
+      await page.getByRole('button', { name: '执行计划' }).waitFor()
+    },
+  },
+  {
     name: 'cards',
     path: '/',
     prepare: async page => {

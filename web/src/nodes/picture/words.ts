@@ -49,6 +49,14 @@ export const pictureWords: readonly Word[] = [
     act: (_, { setting }) => setting?.finish(),
   },
   {
+    label: '局部修改',
+    act: (editor, { node, assetId }) => editor.tasks.mark?.(node.id, assetId),
+  },
+  {
+    label: '加入对话',
+    act: (editor, { node, assetId }) => editor.tasks.discuss?.(node.id, assetId),
+  },
+  {
     label: picture =>
       (isPreview(picture) || leftEdit(picture.node, picture.assetId) !== undefined) && '局部编辑',
     act: (editor, { node, assetId }) => openLeftEdit(editor, node.id, assetId),
