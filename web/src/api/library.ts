@@ -5,7 +5,7 @@ import type { SharedItem, WorkflowScope } from '../model/library/items'
 import type { CanvasTemplate } from '../model/library/template'
 import { checkedPrompt, promptTitle } from '../model/library/texts'
 import type { Background, Id } from '../model/types'
-import { jsonBody, requestJson } from './request'
+import { jsonBody, requestLongJson } from './request'
 
 export interface LibraryConfig {
   /** Empty while no library is connected. */
@@ -63,7 +63,7 @@ export function libraryRequest<T>(
 ): Promise<T> {
   const method = path === 'config' ? 'PUT' : 'POST'
   const init: RequestInit = body ? jsonBody(method, body) : { cache: 'no-store', signal }
-  return requestJson(request, base + path, init, '共享资源库暂时不可用')
+  return requestLongJson(request, base + path, init, '共享资源库暂时不可用')
 }
 
 export function listLibraryItems(

@@ -9,10 +9,10 @@ import {
 } from '../api/canvas-jobs'
 import { type GenerationAnswer, recoverGeneration } from '../api/generations'
 import { messageOf, RequestError } from '../api/request'
+import { rest } from '../api/rest'
 import { addArrivedItem } from '../model/document/convert'
 import type { CanvasDocument, Id } from '../model/types'
 import type { CanvasSession } from '../store/session'
-import { rest } from './rest'
 import type { RunningWork } from './running-work'
 
 /**
