@@ -35,7 +35,7 @@ Json list_models()
             {"protocol", protocol}, {"resolutions", {"1K"}}, {"extra", Json::object()}});
     };
     add_tool("wanx2.1-imageedit", "万相局部修改", "dashscope-image-inpaint");
-    add_tool("image-out-painting", "百炼扩图", "dashscope-image-outpaint");
+    add_tool("dashscope-outpaint", "百炼扩图", "dashscope-image-outpaint");
     add({{"id", "gpt-transcribe"}, {"kind", "audio"}, {"series", "other"}, {"label", "GPT Transcribe"},
         {"protocol", "openai-audio-transcriptions"}, {"resolutions", Json::array()},
         {"extra", {{"serviceKind", "transcription"}}}});

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "image/blur.h"
 #include "image/draw.h"
-#include "retouch/magic_wand.h"
+#include "image/resample.h"
 
 namespace {
 
@@ -45,6 +48,56 @@ void close_gap(std::uint8_t* row, std::int64_t width, std::int64_t begin, std::i
         const std::uint8_t* const from = row + std::clamp<std::int64_t>(left, 0, width - 1) * 4;
         const std::uint8_t* const to = row + std::clamp<std::int64_t>(right, 0, width - 1) * 4;
         for (int c = 0; c < 4; ++c) row[x * 4 + c] = to_byte(from[c] * (1 - share) + to[c] * share);
+    }
+}
+
+/// What cannot be reached from the border without a step over an outline.
+GreyImage find_enclosed(const Image& picture, int outline)
+{
+    const std::uint32_t width = picture.width(), height = picture.height();
+    GreyImage enclosed(width, height, 255);
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> next;
+    const auto reach = [&](std::uint32_t x, std::uint32_t y) {
+        if (std::exchange(enclosed.row(y)[x], 0) != 0) next.emplace_back(x, y);
+    };
+    for (std::uint32_t x = 0; x < width; ++x) reach(x, 0), reach(x, height - 1);
+    for (std::uint32_t y = 0; y < height; ++y) reach(0, y), reach(width - 1, y);
+    while (!next.empty()) {
+        const auto [x, y] = next.back();
+        next.pop_back();
+        const auto step = [&](std::uint32_t to_x, std::uint32_t to_y) {
+            if (to_x >= width || to_y >= height) return;
+            const std::uint8_t *from = picture.at(x, y), *to = picture.at(to_x, to_y);
+            const int change
+                = std::max({std::abs(from[0] - to[0]), std::abs(from[1] - to[1]), std::abs(from[2] - to[2])});
+            if (change < outline) reach(to_x, to_y);
+        };
+        step(x - 1, y), step(x + 1, y), step(x, y - 1), step(x, y + 1);
+    }
+    return enclosed;
+}
+
+double marked_share(const GreyImage& mask)
+{
+    return double(std::ranges::count(mask.values, 255)) / double(mask.values.size());
+}
+
+/// Such as the outlines of shadows.
+void drop_thin_parts(GreyImage& mask)
+{
+    for (const int threshold : {150, 90}) {
+        blur(mask, 3);
+        for (std::uint8_t& value : mask.values) value = value >= threshold ? 255 : 0;
+    }
+}
+
+void mark_oval(GreyImage& mask)
+{
+    for (std::uint32_t y = 0; y < mask.height; ++y) {
+        for (std::uint32_t x = 0; x < mask.width; ++x) {
+            const double from_middle = std::hypot(x * 2.0 / mask.width - 1, y * 2.0 / mask.height - 1);
+            mask.row(y)[x] = from_middle < 0.66 ? 255 : 0;
+        }
     }
 }
 
@@ -99,33 +152,29 @@ void draw_sun(Image& picture, const GreyImage& marked)
 
 GreyImage find_subject(const Image& picture)
 {
-    const std::uint32_t width = picture.width(), height = picture.height();
-    GreyImage ground(width, height);
-    constexpr std::uint32_t steps = 6;
-    for (std::uint32_t i = 0; i <= steps; ++i) {
-        const std::uint32_t x = (width - 1) * i / steps, y = (height - 1) * i / steps;
-        for (const auto& [at_x, at_y] : {std::pair(x, 0u), std::pair(0u, y), std::pair(width - 1, y)}) {
-            ground = magic_wand_fill(picture, at_x, at_y, 22, false, std::move(ground));
-        }
+    const FittedSize size = fit_within(picture.width(), picture.height(), 320, 320);
+    const Image small = resample(picture, size.width, size.height, Filter::area);
+    GreyImage subject;
+    // The faintest outline that still lets most of the ground be reached.
+    for (int outline = 3; outline <= 8; ++outline) {
+        subject = find_enclosed(small, outline);
+        drop_thin_parts(subject);
+        if (marked_share(subject) < 0.45) break;
     }
-    for (std::uint8_t& value : ground.values) value = 255 - value;
-    const double share = double(std::ranges::count(ground.values, 255)) / double(ground.values.size());
-    if (share < 0.02 || share > 0.7) {
-        for (std::uint32_t y = 0; y < height; ++y) {
-            for (std::uint32_t x = 0; x < width; ++x) {
-                const double from_middle = std::hypot(x * 2.0 / width - 1, y * 2.0 / height - 1);
-                ground.row(y)[x] = from_middle < 0.66 ? 255 : 0;
-            }
-        }
-    }
-    return ground;
+    if (marked_share(subject) < 0.01 || marked_share(subject) > 0.6) mark_oval(subject);
+    blur(subject, 1);
+
+    Image alpha(size.width, size.height, 0);
+    for (std::size_t i = 0; i < subject.values.size(); ++i) alpha.bytes()[i * 4] = subject.values[i];
+    alpha = resample(alpha, picture.width(), picture.height(), Filter::triangle);
+    GreyImage result(picture.width(), picture.height());
+    for (std::size_t i = 0; i < result.values.size(); ++i) result.values[i] = alpha.bytes()[i * 4];
+    return result;
 }
 
 void cut_out(Image& picture, const GreyImage& marked)
 {
-    GreyImage soft = marked;
-    blur(soft, 1);
     for (std::uint32_t y = 0; y < picture.height(); ++y) {
-        for (std::uint32_t x = 0; x < picture.width(); ++x) picture.at(x, y)[3] = soft.row(y)[x];
+        for (std::uint32_t x = 0; x < picture.width(); ++x) picture.at(x, y)[3] = marked.row(y)[x];
     }
 }

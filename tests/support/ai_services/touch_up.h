@@ -25,8 +25,8 @@ void fill_marked(Image& picture, const GreyImage& marked);
 /// A red sun in the middle of the marked pixels.
 void draw_sun(Image& picture, const GreyImage& marked);
 
-/// Marks the subject: what differs from the colours at the picture's edges. An oval in the middle when
-/// everything does, or nothing.
+/// Marks the subject: what has an outline and does not touch the picture's border. An oval in the middle when
+/// there is no such thing.
 GreyImage find_subject(const Image& picture);
 
 /// The marked part on a transparent ground.
