@@ -49,8 +49,8 @@ void find_legacy_data(const fs::path& app_dir, const fs::path& default_data, con
     }
 }
 
-/// Beside the data, but among the user's pictures when that is the user's own application folder: file dialogs
-/// hide what lies below ~/.local.
+/// Beside the data, but among the user's pictures when that is the user's own application folder: file
+/// dialogs hide what lies below ~/.local.
 fs::path default_export_root(const fs::path& app_dir)
 {
     return app_dir == resolve_app_dir({}) ? user_pictures_folder() / "澄岚云笺" : app_dir / "exports";
