@@ -134,13 +134,24 @@ void Works::add_file(const Json& file)
     files_by_work_.add(files_, files_.size() - 1);
 }
 
+void Works::put_files(std::string_view work_id, const Json& files)
+{
+    remove_files({std::string(work_id)});
+    for (const Json& file : files) add_file(file);
+}
+
 void Works::remove(const GenerationIds& ids)
 {
-    const auto work_places = remove_rows(works_, ids, &Work::id);
-    works_by_id_.move_rows(work_places);
-    const auto file_places = remove_rows(files_, ids, &WorkFile::work_id);
-    files_by_id_.move_rows(file_places);
-    files_by_work_.move_rows(file_places);
+    const auto places = remove_rows(works_, ids, &Work::id);
+    works_by_id_.move_rows(places);
+    remove_files(ids);
+}
+
+void Works::remove_files(const GenerationIds& work_ids)
+{
+    const auto places = remove_rows(files_, work_ids, &WorkFile::work_id);
+    files_by_id_.move_rows(places);
+    files_by_work_.move_rows(places);
 }
 
 void Works::read_works(JsonScanner& scanner, std::shared_ptr<const std::string> owner)
