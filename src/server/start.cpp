@@ -1,6 +1,7 @@
 #include "server/start.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
 
 #include "base/error.h"
@@ -35,6 +36,16 @@ std::uint16_t parse_port(std::string_view text)
 std::string generate_session_token()
 {
     return to_hex(random_bytes(32));
+}
+
+std::string take_session_token(const std::vector<std::string>& arguments)
+{
+    const char* const variable = std::getenv("LUMETRA_SESSION_TOKEN");
+    std::string token = variable ? variable : generate_session_token();
+    ::unsetenv("LUMETRA_SESSION_TOKEN");
+    if (auto given = option_value(arguments, "--session-token")) token = std::move(*given);
+    if (token.size() < 32) throw InternalError("会话令牌至少需要 32 个字符");
+    return token;
 }
 
 std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data_root,
@@ -73,8 +84,7 @@ void run_headless(const std::vector<std::string>& arguments)
     if (!profile) throw InternalError("--headless 必须指定隔离的 --profile 目录");
     const std::filesystem::path app_dir = resolve_app_dir(*profile);
     const std::uint16_t port = parse_port(option_value(arguments, "--port").value_or("0"));
-    std::string token = option_value(arguments, "--session-token").value_or(generate_session_token());
-    if (token.size() < 32) throw InternalError("会话令牌至少需要 32 个字符");
+    std::string token = take_session_token(arguments);
 
     const Program program = prepare_program(app_dir, port, std::move(token));
     if (const auto ready_file = option_value(arguments, "--ready-file")) {

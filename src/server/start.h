@@ -19,6 +19,11 @@ std::uint16_t parse_port(std::string_view text);
 /// 64 hexadecimal digits from the secure random source.
 std::string generate_session_token();
 
+/// The token that the start was given: in its arguments, which every user of the machine can read, or in
+/// LUMETRA_SESSION_TOKEN, which is removed, so that no other program inherits it. Else a new one. Throws
+/// InternalError for a short one.
+std::string take_session_token(const std::vector<std::string>& arguments);
+
 std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data_root,
     std::string session_token, std::string origin, bool development);
 

@@ -1,3 +1,8 @@
+#include "server/start.h"
+
+#include <chrono>
+#include <thread>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -6,7 +11,10 @@
 
 namespace {
 
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using testing::HasSubstr;
+using testing::Not;
 
 TEST(Start, ServesThePageAndTheHealthBehindTheGuard)
 {
@@ -50,6 +58,33 @@ TEST(Start, TakesItsPlaceFromTheArguments)
 
     support::Server server(folder / "b", {"--port", "+0" + port});
     EXPECT_EQ(server.origin(), "http://127.0.0.1:" + port);
+}
+
+TEST(Start, KeepsItsTokenToItself)
+{
+    const std::string token(40, 't');
+    const TemporaryFolder folder;
+    const fs::path ready = folder / "ready.json";
+    support::Process program("lumetra",
+        {"--headless", "--profile", folder / "profile", "--ready-file", ready},
+        {"LUMETRA_SESSION_TOKEN=" + token});
+    while (!fs::exists(ready) && !program.has_ended()) std::this_thread::sleep_for(1ms);
+    const std::string origin = parse_json(file_text(ready)).at("origin");
+    const auto page = http::send({.url = origin + "/?desktopToken=" + token});
+    EXPECT_THAT(page.body, HasSubstr(token));
+
+    // Another program on this machine may know the cookie.
+    const std::string cookie(page.headers.get("set-cookie").value());
+    EXPECT_THAT(cookie, Not(HasSubstr(token)));
+    const auto again = http::send(
+        {.url = origin + "/settings", .headers = {{"cookie", cookie.substr(0, cookie.find(';'))}}});
+    EXPECT_THAT(again.body, HasSubstr("</html>"));
+    EXPECT_THAT(again.body, Not(HasSubstr("__LUMETRA__")));
+
+    setenv("LUMETRA_SESSION_TOKEN", token.c_str(), 1);
+    EXPECT_EQ(take_session_token({"lumetra"}), token);
+    EXPECT_EQ(std::getenv("LUMETRA_SESSION_TOKEN"), nullptr) << "other programs would inherit it";
+    EXPECT_NE(take_session_token({"lumetra"}), token);
 }
 
 TEST(Start, EndsWithOneLineWhenAStepFails)
