@@ -1,6 +1,7 @@
 #include "server/start.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <optional>
 
@@ -12,6 +13,22 @@
 #include "server/health.h"
 #include "server/routes.h"
 #include "store/files.h"
+#include "store/last_start.h"
+#include "store/leftovers.h"
+
+namespace {
+
+/// The browser keeps what the page stores for each port. Another program may have taken it meanwhile.
+std::unique_ptr<http::Server> listen_again(std::uint16_t last_port)
+{
+    try {
+        return std::make_unique<http::Server>(last_port);
+    } catch (const InternalError&) {
+        return std::make_unique<http::Server>(0);
+    }
+}
+
+}
 
 std::optional<std::string> option_value(const std::vector<std::string>& arguments, std::string_view option)
 {
@@ -64,10 +81,23 @@ Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port
     const CopyProgress& progress)
 {
     Program program;
+    create_private_folder(app_dir);
+    program.folders.emplace_back(app_dir);
     program.storage = prepare_storage(app_dir, progress);
-    program.server = std::make_unique<http::Server>(port);
-    program.state = create_app_state(app_dir, get_json_str(program.storage, "dataRoot"),
-        std::move(session_token), "http://127.0.0.1:" + std::to_string(program.server->port()), false);
+    const std::filesystem::path data_root = get_json_str(program.storage, "dataRoot");
+    if (!std::filesystem::equivalent(data_root, app_dir)) program.folders.emplace_back(data_root);
+
+    program.server
+        = port ? std::make_unique<http::Server>(port) : listen_again(read_last_start(app_dir).port);
+    note_start(app_dir, {app_dir, data_root, program.server->port()});
+    program.state = create_app_state(app_dir, data_root, std::move(session_token),
+        "http://127.0.0.1:" + std::to_string(program.server->port()), false);
+
+    // File systems keep time less exactly than the clock.
+    const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
+    program.state->background.start([&state = *program.state, before](const std::stop_token& stop) {
+        remove_leftovers(state, before, stop);
+    });
     return program;
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "http/server.h"
+#include "store/folder_lock.h"
 #include "store/settings.h"
 #include "store/state.h"
 
@@ -29,13 +30,14 @@ std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data
 
 /// The program ready to serve: its data in place, its port bound. Connections wait until serve_program().
 struct Program {
+    std::vector<FolderLock> folders; // profile and data
     Json storage; // storage.json
     std::unique_ptr<http::Server> server;
     std::unique_ptr<AppState> state;
 };
 
-/// The start that the program with and without a window have in common. Port 0: any free one. Throws
-/// InternalError.
+/// The start that the program with and without a window have in common. Port 0: that of the last start, else
+/// any free one. Throws InternalError.
 Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port, std::string session_token,
     const CopyProgress& progress = {});
 
