@@ -5,6 +5,7 @@
 #include "history/view.h"
 #include "records/canvas_flags.h"
 #include "records/canvas_work.h"
+#include "records/make_room.h"
 #include "records/reclaim_canvas.h"
 #include "store/app_data.h"
 #include "store/files.h"
@@ -35,6 +36,7 @@ http::Response delete_generation(AppState& state, const std::string& id)
     }
     if (!load_works(lock)->find_live(id, user)) throw make_not_found_error("作品不存在");
 
+    make_room_for_deletion(state);
     // On disk before the rows go: nothing else would know of the files any more.
     Json record{{"ownerId", user}, {"requestedBy", user}, {"generationId", id}, {"paths", Json::array()}};
     add_generation_asset_paths(*load_works(lock), {id}, record["paths"]);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <iostream>
 
 #include "base/error.h"
 #include "base/ids.h"
@@ -184,6 +185,16 @@ std::vector<std::string_view> put_together(std::string_view document, const Work
     return pieces;
 }
 
+/// The data is saved by now. A failure here must not make anybody save it again.
+void write_backup(const AppState& state, std::span<const std::string_view> pieces)
+{
+    try {
+        StagedFile(validate_data_root(state.data_root, last_good_name), pieces, Flush::later).commit();
+    } catch (const InternalError& error) {
+        std::cerr << "无法写入本机数据备份：" + error.full_text() + "\n";
+    }
+}
+
 void save(const DataLock& lock, std::optional<Json> document, const WorksChange& change)
 {
     // Loaded first: that tells which stored keys are locked, and never lets a damaged file be overwritten.
@@ -206,7 +217,7 @@ void save(const DataLock& lock, std::optional<Json> document, const WorksChange&
     }
     const auto pieces = put_together(next.text, *next.works);
     next.identity = StagedFile(validate_data_root(state.data_root, file_name), pieces).commit();
-    StagedFile(validate_data_root(state.data_root, last_good_name), pieces, Flush::later).commit();
+    write_backup(state, pieces);
     if (pieces.size() > most_pieces) next.works = nullptr;
     state.shared<KeptAppData>() = std::move(next);
 }

@@ -137,18 +137,28 @@ void Works::add_file(const Json& file)
     files_by_work_.add(files_, files_.size() - 1);
 }
 
+void Works::put_files(std::string_view work_id, const Json& files)
+{
+    remove_files({std::string(work_id)});
+    for (const Json& file : files) add_file(file);
+}
+
 void Works::remove(const GenerationIds& ids)
 {
     std::vector<const Work*> works;
-    std::vector<const WorkFile*> files;
-    for (const std::string& id : ids) {
+    for (const std::string& id : ids)
         std::ranges::copy(works_by_id_.find(works_, id), std::back_inserter(works));
-        std::ranges::copy(files_of(id), std::back_inserter(files));
-    }
     works_by_id_.move_rows(remove_rows(works_, works));
-    const auto file_places = remove_rows(files_, files);
-    files_by_id_.move_rows(file_places);
-    files_by_work_.move_rows(file_places);
+    remove_files(ids);
+}
+
+void Works::remove_files(const GenerationIds& work_ids)
+{
+    std::vector<const WorkFile*> files;
+    for (const std::string& id : work_ids) std::ranges::copy(files_of(id), std::back_inserter(files));
+    const auto places = remove_rows(files_, files);
+    files_by_id_.move_rows(places);
+    files_by_work_.move_rows(places);
 }
 
 void Works::read_works(JsonScanner& scanner, std::shared_ptr<const std::string> owner)

@@ -39,6 +39,15 @@ std::string key_of(const Json& document, std::size_t position)
     return document["apiSettingsV2"]["connections"][position]["apiKey"];
 }
 
+/// Whoever is told of a failure saves again, and makes a duplicate.
+TEST(AppData, IsSavedEvenWithoutItsCopy)
+{
+    TestState state;
+    put_file(state.data_root / "app-data.json.last-good.bak/in-the-way", "");
+    const std::string id = ensure_local_user(state);
+    EXPECT_EQ(read_json_guarded(state.data_root / "app-data.json")["users"][0]["id"], id);
+}
+
 TEST(AppData, TheLocalUserIsMadeOnce)
 {
     TestState state;
