@@ -1,7 +1,7 @@
 import { keepDraft } from '../host/kept-drafts'
 import type { Margins } from '../model/edits/expand-layout'
 import type { Box, CanvasDocument, Id } from '../model/types'
-import { jsonBody, RequestError, requestJson } from './request'
+import { jsonBody, RequestError, requestJson, requestLongJson } from './request'
 
 /** An edit that was reserved on a canvas before it was ordered. */
 export interface CanvasJob {
@@ -98,7 +98,7 @@ export async function orderOutpaint(
   keepDraft(outpaintKey(canvasId), JSON.stringify(order))
   const body = jsonBody('POST', order)
   try {
-    await requestJson(request, addressOf(canvasId, 'outpaint'), body, '扩图提交失败')
+    await requestLongJson(request, addressOf(canvasId, 'outpaint'), body, '扩图提交失败')
   } catch (error) {
     const isRefused = error instanceof RequestError && error.status > 0 && !error.body.retryUnsafe
     if (isRefused) forgetOutpaint(canvasId)
@@ -106,25 +106,17 @@ export async function orderOutpaint(
   }
 }
 
-/** Makes sure that a mask edit is ordered; the server orders it once. */
-export function orderMaskEdit(
-  request: typeof fetch,
-  canvasId: Id,
-  requestId: Id,
-  signal: AbortSignal,
-): Promise<JobAnswer> {
-  const address = addressOf(canvasId, `jobs/${requestId}/wanx`)
-  return requestJson(request, address, { method: 'POST', signal }, '蒙版编辑提交失败')
-}
-
+/** Asks how a mask edit stands. With `POST` the server also makes sure that it is ordered, once. */
 export function askMaskEdit(
   request: typeof fetch,
   canvasId: Id,
   requestId: Id,
+  method: 'GET' | 'POST',
   signal: AbortSignal,
 ): Promise<JobAnswer> {
   const address = addressOf(canvasId, `jobs/${requestId}/wanx`)
-  return requestJson(request, address, { signal }, '蒙版编辑查询失败')
+  const fallback = method === 'POST' ? '蒙版编辑提交失败' : '蒙版编辑查询失败'
+  return requestLongJson(request, address, { method, signal }, fallback)
 }
 
 type Report =
@@ -141,13 +133,13 @@ export function reportJob(
 ): Promise<JobAnswer> {
   const address = addressOf(canvasId, `jobs/${requestId}`)
   const fallback = '结果尚未写入画布，可点击恢复任务重试'
-  return requestJson(request, address, jsonBody('POST', report), fallback)
+  return requestLongJson(request, address, jsonBody('POST', report), fallback)
 }
 
 /** Puts an edited region back into its picture, in the history. */
 export function composeLocalEdit(request: typeof fetch, generationId: Id): Promise<unknown> {
   const body = jsonBody('POST', { generationId, featherPercent: 5 })
-  return requestJson(request, '/api/generate/local-edit/compose', body, '局部结果合成失败')
+  return requestLongJson(request, '/api/generate/local-edit/compose', body, '局部结果合成失败')
 }
 
 export function askOutpaint(
@@ -157,7 +149,7 @@ export function askOutpaint(
   signal: AbortSignal,
 ): Promise<{ task: OutpaintTask; canvas?: CanvasDocument }> {
   const address = `${addressOf(canvasId, 'outpaint')}?requestId=${encodeURIComponent(requestId)}`
-  return requestJson(request, address, { signal }, '扩图任务查询失败')
+  return requestLongJson(request, address, { signal }, '扩图任务查询失败')
 }
 
 /** The browser's own note of an out-painting under way, for when it is placed or gone. */

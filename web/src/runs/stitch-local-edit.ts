@@ -9,10 +9,11 @@ export async function stitchLocalEdit(
   editedAddress: string,
   rect: Box,
   featherPercent: number,
+  signal?: AbortSignal,
 ): Promise<{ image: Blob; size: Size }> {
   const [source, edited] = await Promise.all([
-    readFile(fetch, sourceAddress, '原图尺寸无效'),
-    readFile(fetch, editedAddress, '局部拼贴失败'),
+    readFile(fetch, sourceAddress, '原图尺寸无效', signal),
+    readFile(fetch, editedAddress, '局部拼贴失败', signal),
   ])
-  return workOnPicture('stitchRegion', [source, edited, rect, featherPercent])
+  return workOnPicture('stitchRegion', [source, edited, rect, featherPercent], signal)
 }

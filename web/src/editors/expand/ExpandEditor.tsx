@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react'
-import { useStore } from 'zustand'
 import { closeExpansion } from '../../canvas/commands/expand'
 import { type Editor, useEditor, useScene } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
@@ -10,11 +9,9 @@ import {
   targetSize,
 } from '../../model/edits/expand-layout'
 import { inputAssets } from '../../model/flow/values'
-import type { Size } from '../../model/geometry/box'
 import { boxOnScreen, keepInView } from '../../model/geometry/view'
 import { keepExpandLayout } from '../../model/graph/expansions'
-import type { Box, Id } from '../../model/types'
-import { measurePicture } from '../../runs/draw'
+import type { Box } from '../../model/types'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
@@ -22,6 +19,7 @@ import { isComposing } from '../../ui/keys'
 import { contained, Portal } from '../../ui/Portal'
 import { OverPicture } from '../OverPicture'
 import { Order } from '../room/Order'
+import { usePicture } from '../use-picture'
 import { ExpandFrame } from './ExpandFrame'
 import { ExpandOrder } from './ExpandOrder'
 import { useExpansion } from './use-expansion'
@@ -31,7 +29,7 @@ export function ExpandEditor({ node, viewBefore }: EditorProps<'expand'>) {
   const editor = useEditor()
   const assetId = useGraph(editor.session, graph => inputAssets(graph, node.id, 'source')[0])
   const card = useScene(({ boxes }) => boxes.get(node.id))
-  const { size, hasFailed } = useSource(editor, assetId)
+  const { size, hasFailed } = usePicture(assetId)
   const expansion = useExpansion(node, assetId, size)
   const { phase, stop } = expansion
   const [dragged, setDragged] = useState<ExpandLayout>()
@@ -110,21 +108,6 @@ export function ExpandEditor({ node, viewBefore }: EditorProps<'expand'>) {
       </Portal>
     </>
   )
-}
-
-/** The size of the picture that is enlarged, as soon as it is known. */
-function useSource({ measures, assetUrl }: Editor, assetId: Id | undefined) {
-  const size = useStore(measures.state, ({ pictures }) => pictures.get(assetId ?? ''))
-  const [failed, setFailed] = useState<Id>()
-  const isKnown = size !== undefined
-  useEffect(() => {
-    if (!assetId || isKnown) return
-    measurePicture(assetUrl(assetId)).then((found?: Size) => {
-      if (found) measures.setPicture(assetId, found)
-      else setFailed(assetId)
-    })
-  }, [measures, assetUrl, assetId, isKnown])
-  return { size, hasFailed: failed !== undefined && failed === assetId }
 }
 
 /** Keeps the frame between the bars of the stage, whenever it or the state of the order has changed. */

@@ -23,6 +23,7 @@ import { PictureSurface } from '../surface/PictureSurface'
 import { drawStroke } from '../surface/stroke'
 import { createSurface } from '../surface/surface'
 import type { SurfaceTask } from '../surface/task'
+import { useHeldKey } from '../surface/use-held-key'
 import { loadMask } from './mask-files'
 import { createMaskWorking } from './mask-work'
 import { publish } from './publish'
@@ -58,7 +59,7 @@ export function MaskEditor({ node, sourceId }: EditorProps<'mask'>) {
   const [isBusy, setBusy] = useState(false)
   const [status, setStatus] = useState('拖动制作选区 · Shift 加选 · Ctrl 减选')
   const [error, setError] = useState('')
-  const isCtrlHeld = useCtrlKey()
+  const isCtrlHeld = useHeldKey('ctrlKey')
 
   useEffect(() => {
     masks.open()
@@ -193,22 +194,4 @@ export function MaskEditor({ node, sourceId }: EditorProps<'mask'>) {
       </Order>
     </Room>
   )
-}
-
-/** Whether Ctrl is held, with which the brush takes away. */
-function useCtrlKey(): boolean {
-  const [isHeld, setHeld] = useState(false)
-  useEffect(() => {
-    const follow = (event: KeyboardEvent) => setHeld(event.ctrlKey)
-    const forget = () => setHeld(false)
-    window.addEventListener('keydown', follow, true)
-    window.addEventListener('keyup', follow, true)
-    window.addEventListener('blur', forget)
-    return () => {
-      window.removeEventListener('keydown', follow, true)
-      window.removeEventListener('keyup', follow, true)
-      window.removeEventListener('blur', forget)
-    }
-  }, [])
-  return isHeld
 }

@@ -22,7 +22,7 @@ export interface LocalPreview extends LocalSelection {
   maskAssetId: Id
 }
 
-const stored = v.object({
+export const storedSelection = v.object({
   sourceAssetId: name,
   width: whole(1),
   height: whole(1),
@@ -30,10 +30,10 @@ const stored = v.object({
   selection,
   annotations: v.optional(annotations, []),
 })
-const storedPreview = v.object({ ...stored.entries, assetId: name, maskAssetId: name })
+const storedPreview = v.object({ ...storedSelection.entries, assetId: name, maskAssetId: name })
 
 /** Marks outside of the picture are dropped; the rest stays. */
-function onPicture<T extends LocalSelection>(found: T, assetId: Id): T | undefined {
+export function onPicture<T extends LocalSelection>(found: T, assetId: Id): T | undefined {
   const isInside = ({ x, y }: EditAnnotation) => x < found.width && y < found.height
   if (found.sourceAssetId !== assetId) return undefined
   return { ...found, annotations: found.annotations.filter(isInside) }
@@ -47,7 +47,7 @@ export function localPreviewOf(node: DataflowNode, assetId: Id): LocalPreview | 
 
 /** What was selected on a picture last; a region that is worked on counts as a rectangle. */
 export function localSelectionOf(node: DataflowNode, assetId: Id): LocalSelection | undefined {
-  const found = v.safeParse(stored, parsed(dataText(node, 'localImageSelection')))
+  const found = v.safeParse(storedSelection, parsed(dataText(node, 'localImageSelection')))
   if (found.success) return onPicture(found.output, assetId)
   const { sourceAssetId, sourceWidth, sourceHeight, crop, featherPercent } = readLocalEdit(node)
   if (sourceAssetId !== assetId || !sourceWidth || !sourceHeight || !crop) return undefined

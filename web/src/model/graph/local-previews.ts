@@ -1,3 +1,5 @@
+import type { LocalPreview } from '../edits/local-image'
+import { type ImageEditTask, taskText } from '../edits/tasks'
 import { indexOf } from '../flow/graph-index'
 import type { Size } from '../geometry/box'
 import { cardWidth } from '../geometry/cards'
@@ -161,6 +163,24 @@ export function adoptLocalPreviewNode(
     pending ? withData(node, { localImageResultNodeId: null }) : node,
   )
   return markStale(freed, nodeId)
+}
+
+/** Notes on a node which order for its picture is under way, and which result waits to be adopted. */
+export function keepLocalEdit(
+  graph: Dataflow,
+  nodeId: Id,
+  task: ImageEditTask | null,
+  preview: LocalPreview | null,
+): Dataflow {
+  return updateNode(graph, nodeId, node =>
+    withData(node, {
+      localImageTask: task && taskText(task),
+      localImageTaskMaskAssetId: task?.maskAssetId || null,
+      localImagePreview: preview && JSON.stringify(preview),
+      localImagePreviewAssetId: preview?.assetId ?? null,
+      localImagePreviewMaskAssetId: preview?.maskAssetId ?? null,
+    }),
+  )
 }
 
 interface PlacedLayer {

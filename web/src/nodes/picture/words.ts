@@ -1,8 +1,11 @@
 import { openTool } from '../../canvas/commands/cards'
+import { beginCutout } from '../../canvas/commands/cutout'
 import { expandPicture } from '../../canvas/commands/expand'
 import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
+import { openLeftEdit, openWorkbench } from '../../canvas/commands/workbench'
 import type { Editor } from '../../canvas/editor'
 import type { PointSetting } from '../../canvas/open'
+import { leftEdit } from '../../model/edits/drafts'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 import { type Backdrop, nextBackdrop } from './backdrop'
@@ -31,7 +34,8 @@ interface Word {
   isDisabled?(picture: PictureOnCard): boolean
 }
 
-const isPreview = ({ node }: PictureOnCard) => node.data?.localImagePendingAdoption === true
+/** Whether the card only shows the picture so far. */
+export const isPreview = ({ node }: PictureOnCard) => node.data?.localImagePendingAdoption === true
 
 /** What can be done with the picture on a card, as words below it. An editor adds its line when it is built. */
 export const pictureWords: readonly Word[] = [
@@ -43,6 +47,19 @@ export const pictureWords: readonly Word[] = [
   {
     label: ({ setting }) => setting && '完成标记',
     act: (_, { setting }) => setting?.finish(),
+  },
+  {
+    label: '局部修改',
+    act: (editor, { node, assetId }) => editor.tasks.mark?.(node.id, assetId),
+  },
+  {
+    label: '加入对话',
+    act: (editor, { node, assetId }) => editor.tasks.discuss?.(node.id, assetId),
+  },
+  {
+    label: picture =>
+      (isPreview(picture) || leftEdit(picture.node, picture.assetId) !== undefined) && '局部编辑',
+    act: (editor, { node, assetId }) => openLeftEdit(editor, node.id, assetId),
   },
   {
     label: picture =>
@@ -57,6 +74,18 @@ export const pictureWords: readonly Word[] = [
 
 /** The same for the menu behind them. */
 export const menuWords: readonly Word[] = [
+  {
+    label: '抠图',
+    act: (editor, { node, assetId }) => beginCutout(editor, node.id, assetId),
+  },
+  {
+    label: '分图层',
+    act: (editor, { node, assetId }) => openWorkbench(editor, node.id, assetId, 'layers'),
+  },
+  {
+    label: '擦除',
+    act: (editor, { node, assetId }) => openWorkbench(editor, node.id, assetId, 'erase'),
+  },
   {
     label: picture => !isPreview(picture) && '蒙版',
     act: (editor, { node }) => openTool(editor, node.id, 'mask-editor'),

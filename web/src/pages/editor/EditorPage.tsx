@@ -1,14 +1,14 @@
-import { LogOut } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { ItemBoard } from '../../board/ItemBoard'
 import { canvasAddress } from '../../host/addresses'
 import type { CanvasRuntime } from '../../host/runtime'
 import type { Id } from '../../model/types'
+import { CanvasLibrary } from '../../shared-library/CanvasLibrary'
 import { CanvasEditor } from '../../stage/CanvasEditor'
 import { createCanvasSession } from '../../store/create-session'
 import type { CanvasSession } from '../../store/session'
 import { useSession } from '../../store/use-session'
-import { ButtonLink } from '../../ui/Button'
+import { CanvasBar } from './CanvasBar'
 import './editor.css'
 import { SaveAlert } from './SaveAlert'
 
@@ -62,12 +62,10 @@ export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
         session={session}
         request={runtime.request}
         fitOnOpen={fitOnOpen || place === 'new canvas'}
-      />
-      <div className="bar canvas-chrome" role="group" aria-label="画布界面">
-        <ButtonLink icon={LogOut} href={runtime.libraryHref} title="退出画布，返回画布库">
-          退出画布
-        </ButtonLink>
-      </div>
+      >
+        <CanvasBar libraryHref={runtime.libraryHref} />
+        <CanvasLibrary />
+      </CanvasEditor>
       <SaveAlert session={session} />
       {opening && (
         <p className="canvas-opening" role="status">
