@@ -37,13 +37,14 @@ import {
   useBoardEditor,
   useBoardState,
 } from './board-editor'
-import { showBoard, uploadPictures, zoomBoard } from './commands/upload'
+import { uploadPictures } from './commands/upload'
 import { Filmstrip } from './Filmstrip'
 import { Header } from './Header'
 import { Inspector } from './Inspector'
 import { listenToBoard } from './keys'
 import { ObjectBar } from './ObjectBar'
 import { OrderBar } from './OrderBar'
+import { showBoard, zoomBoard } from './view-commands'
 
 interface Props {
   session: CanvasSession
@@ -96,8 +97,8 @@ export function ItemBoard({ session, request, onUploaded }: Props) {
           {hasPictures ? <ViewBar /> : <EmptyBoard onUpload={pick} />}
           <ObjectBar />
           <OrderBar />
-          <Inspector />
         </div>
+        {hasPictures && <Inspector />}
         <Filmstrip />
       </main>
     </BoardProvider>

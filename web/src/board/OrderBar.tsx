@@ -11,6 +11,7 @@ import { TextField } from '../ui/TextField'
 import { modelOf, useBoardEditor, useBoardState, useSelectedItem } from './board-editor'
 import { orderEdit, orderErase } from './commands/order'
 import { cropItem } from './commands/pictures'
+import { showBoard } from './view-commands'
 
 const acts = { precision: '开始编辑', expand: '开始扩图', enhance: '开始修复' } as const
 
@@ -51,7 +52,7 @@ export function OrderBar() {
       />
     ) : undefined
   return (
-    <Order heading={heading}>
+    <Order heading={heading && <div className="board-wish">{heading}</div>}>
       <Select
         look="plain"
         label="编辑模型"
@@ -128,9 +129,7 @@ function SelectionSettings({ item }: { item: BoardItem }) {
       >
         清空
       </Button>
-      <Button kind="outline" onClick={() => setState({ tool: 'move' })}>
-        完成选区
-      </Button>
+      <Button onClick={() => setState({ tool: 'move' })}>完成选区</Button>
     </>
   )
 }
@@ -143,6 +142,9 @@ function Expansion({ item }: { item: BoardItem }) {
     const ratio = boardRatios.find(preset => preset.label === label)?.value
     const outpaintOffsets = expandTo(size, ratio)
     board.edit(now => updateItem(now, item.id, it => ({ ...it, outpaintOffsets })))
+    const scale = item.width / size.width
+    const { width, height } = targetSize(size, outpaintOffsets)
+    showBoard(board, [{ ...item, width: width * scale, height: height * scale }])
   }
   return (
     <>

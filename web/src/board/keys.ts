@@ -2,7 +2,7 @@ import { removeLayers } from '../model/board/board'
 import { isComposing, takesKeys } from '../ui/keys'
 import type { BoardEditor, BoardTool } from './board-editor'
 import { orderEdit } from './commands/order'
-import { showBoard } from './commands/upload'
+import { showBoard } from './view-commands'
 
 const tools: Readonly<Record<string, BoardTool>> = {
   v: 'move',
