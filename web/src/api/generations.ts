@@ -1,6 +1,6 @@
 import type { Margins } from '../model/edits/expand-layout'
 import type { Id } from '../model/types'
-import { jsonBody, RequestError, requestJson } from './request'
+import { jsonBody, RequestError, requestJson, requestLongJson } from './request'
 
 /** How a request for pictures or videos stands. */
 export interface GenerationAnswer {
@@ -38,7 +38,7 @@ export function postGeneration(
   form: FormData,
   signal?: AbortSignal,
 ): Promise<GenerationAnswer> {
-  return requestJson(request, '/api/generate', { method: 'POST', body: form, signal })
+  return requestLongJson(request, '/api/generate', { method: 'POST', body: form, signal })
 }
 
 /** Asks how an ordered generation stands. Never orders anything; 404 when there is none. */
@@ -48,7 +48,7 @@ export function recoverGeneration(
   signal?: AbortSignal,
 ): Promise<GenerationAnswer> {
   const body = jsonBody('POST', { clientRequestId: requestId })
-  return requestJson(request, '/api/generate/recover', { ...body, signal })
+  return requestLongJson(request, '/api/generate/recover', { ...body, signal })
 }
 
 export function readProgress(
@@ -87,7 +87,7 @@ export function takeResults(
   signal?: AbortSignal,
 ): Promise<TakenResults> {
   const body = jsonBody('POST', { generationId, outpaint })
-  return requestJson(request, resultsPath(canvasId), { ...body, signal })
+  return requestLongJson(request, resultsPath(canvasId), { ...body, signal })
 }
 
 /** The enlarged picture as the model made it; nothing is stored. */

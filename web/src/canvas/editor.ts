@@ -5,10 +5,11 @@ import { canvasAssetUrl } from '../api/assets'
 import { itemOf, keptSelection } from '../model/flow/selection'
 import type { Item } from '../model/geometry/box'
 import { layoutItems } from '../model/geometry/items'
+import type { PanelSize } from '../model/geometry/view'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import { type Busy, busyState } from '../model/nodes/run-state'
-import type { Dataflow, DataflowNode, Id } from '../model/types'
+import type { Dataflow, DataflowNode, Id, Point } from '../model/types'
 import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
 import { createEditJobs, type EditJobs } from '../runs/edits/edit-jobs'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
@@ -35,6 +36,8 @@ export interface EditorState {
   /** One thing at a time lies open over the canvas. */
   open: Open | null
   isImporting: boolean
+  /** What the assistant covers of the stage. */
+  panel?: PanelSize & Point
   question: { text: string; answer: (yes: boolean) => void } | null
 }
 
@@ -42,6 +45,8 @@ export interface EditorState {
 export interface PictureTasks {
   /** Lets the user mark places for the assistant, beginning with the mark of that id. */
   mark?(nodeId: Id, assetId: Id, markId?: string): void
+  /** Lets the user talk about a picture with the assistant. */
+  discuss?(nodeId: Id, assetId: Id): void
 }
 
 /** One open canvas as its parts share it. Everything here works without React. */
@@ -88,9 +93,12 @@ interface Options {
   session: CanvasSession
   request: typeof fetch
   preview?: boolean
+  /** For a graph whose files lie elsewhere. */
+  assetUrl?: Editor['assetUrl']
 }
 
-export function createEditor({ session, request, preview = false }: Options): Editor {
+export function createEditor(options: Options): Editor {
+  const { session, request, preview = false } = options
   const state = createStore<EditorState>(() => ({
     selection: new Set(),
     selectedLink: null,
@@ -127,8 +135,9 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     const kept = keptSelection(graph, selection)
     const isLinkGone = selectedLink !== null && !wires.has(selectedLink)
     if (kept !== selection || isLinkGone) select(kept, isLinkGone ? null : selectedLink)
-    const isPresent = open && (boxes.has(open.id) || graph.groups?.some(({ id }) => id === open.id))
-    if (open && !isPresent) state.setState({ open: null })
+    const about = open?.id
+    const isPresent = !about || boxes.has(about) || graph.groups?.some(({ id }) => id === about)
+    if (!isPresent) state.setState({ open: null })
   }
   const selectStored = ({ graph, selectedId }: CanvasSessionState) =>
     select(selectedId ? [itemOf(graph, selectedId)] : [])
@@ -145,6 +154,11 @@ export function createEditor({ session, request, preview = false }: Options): Ed
   const isEditable = () => {
     const { editable, opening } = session.state.getState()
     return editable && !opening && !preview
+  }
+
+  const assetUrl: Editor['assetUrl'] = (assetId, size) => {
+    const { canvasId } = session.state.getState()
+    return canvasId ? canvasAssetUrl(canvasId, assetId, size) : ''
   }
 
   const editor: Editor = {
@@ -187,10 +201,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     close(id) {
       if (!id || state.getState().open?.id === id) state.setState({ open: null })
     },
-    assetUrl(assetId, options) {
-      const { canvasId } = session.state.getState()
-      return canvasId ? canvasAssetUrl(canvasId, assetId, options) : ''
-    },
+    assetUrl: options.assetUrl ?? assetUrl,
     items: () => layoutItems(scene.getState().graph, measures.state.getState()),
     notify: message => session.setStatus(message),
     ask: text =>

@@ -1,4 +1,6 @@
+import type { ComparedPicture } from '../model/assistant/crops'
 import type { LeftEdit } from '../model/edits/drafts'
+import type { WorkflowScope } from '../model/library/items'
 import type { DataflowNode, Id, Point, View } from '../model/types'
 
 /** To the right (1) or to the left (-1). */
@@ -32,8 +34,8 @@ export interface OpenEditors {
   points: About & {
     kind: 'marks' | 'cutout'
     assetId: Id
-    /** In pixels of the picture. */
-    points: readonly PicturePoint[]
+    /** Of a cut-out, in pixels of the picture. Marks are stored with the card. */
+    points?: readonly PicturePoint[]
     current?: string
     add(point: Point): void
     remove(pointId: string): void
@@ -53,6 +55,8 @@ export interface OpenEditors {
   expand: About & { viewBefore?: View }
   /** The pictures of a card, over the whole window. */
   pictures: About
+  /** Two pictures of any cards, one laid over the other. */
+  compared: About & { source: ComparedPicture; result: ComparedPicture }
   film: About
   /** Takes a stretch of a film, from what its card shows. */
   clip: About & { time: number; duration: number }
@@ -62,7 +66,13 @@ export interface OpenEditors {
   voice: About & { modelId?: Id }
 }
 
-type Openings = OpenInPlace & OpenEditors
+/** What the page around the canvas draws. It is about no card. */
+interface OpenOnPage {
+  /** The shared library, to publish the selected group or the whole canvas when it says so. */
+  library: { id?: undefined; publishes?: WorkflowScope }
+}
+
+type Openings = OpenInPlace & OpenEditors & OpenOnPage
 
 /** The one thing that lies open over the canvas. */
 export type Open<What extends keyof Openings = keyof Openings> = {

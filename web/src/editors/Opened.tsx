@@ -9,6 +9,7 @@ import { PictureCrop } from './crop/PictureCrop'
 import { CutoutOrder } from './cutout/CutoutOrder'
 import { ExpandEditor } from './expand/ExpandEditor'
 import { MaskEditor } from './mask/MaskEditor'
+import { ComparedPictures } from './preview/ComparedPictures'
 import { FilmPreview } from './preview/FilmPreview'
 import { PicturesPreview } from './preview/PicturesPreview'
 import { RegionEditor } from './region/RegionEditor'
@@ -24,6 +25,7 @@ const editors: { [What in keyof OpenEditors]: ComponentType<EditorProps<What>> }
   workbench: Workbench,
   expand: ExpandEditor,
   pictures: PicturesPreview,
+  compared: ComparedPictures,
   film: FilmPreview,
   clip: ClipEditor,
   sound: SoundEditor,

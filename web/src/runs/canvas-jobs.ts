@@ -4,16 +4,15 @@ import {
   type CanvasJob,
   composeLocalEdit,
   forgetOutpaint,
-  orderMaskEdit,
   readUnplaced,
   reportJob,
 } from '../api/canvas-jobs'
 import { type GenerationAnswer, recoverGeneration } from '../api/generations'
 import { messageOf, RequestError } from '../api/request'
+import { rest } from '../api/rest'
 import { addArrivedItem } from '../model/document/convert'
 import type { CanvasDocument, Id } from '../model/types'
 import type { CanvasSession } from '../store/session'
-import { rest } from './rest'
 import type { RunningWork } from './running-work'
 
 /**
@@ -64,11 +63,11 @@ export function createCanvasJobs({ session, work, request, onPlaced }: Options):
   }
 
   async function followMaskEdit(canvasId: Id, { requestId }: CanvasJob, signal: AbortSignal) {
-    await orderMaskEdit(request, canvasId, requestId, signal)
+    await askMaskEdit(request, canvasId, requestId, 'POST', signal)
     for (let attempt = 0; attempt < jobAttempts; attempt++) {
       let job: CanvasJob = { requestId }
       const isPlaced = await bringIn(requestId, async () => {
-        const answer = await askMaskEdit(request, canvasId, requestId, signal)
+        const answer = await askMaskEdit(request, canvasId, requestId, 'GET', signal)
         job = answer.job
         return job.status === 'completed' ? answer.canvas : undefined
       })

@@ -57,6 +57,14 @@ function arrow(editor: Editor, key: string): boolean {
   return key === 'ArrowRight' && stepPicture(editor, 1)
 }
 
+/** While points are set on a picture, the one in hand goes. */
+function deleteCurrent(editor: Editor): void {
+  const { open } = editor.state.getState()
+  if (takeBackPoint(editor)) return
+  if (open?.what !== 'points') deleteSelection(editor)
+  else if (open.current) open.remove(open.current)
+}
+
 /** Everything that changes the canvas. False for a key that means nothing here. */
 function editByKey(editor: Editor, event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase()
@@ -71,7 +79,7 @@ function editByKey(editor: Editor, event: KeyboardEvent): boolean {
   }
   if (event.altKey || event.shiftKey) return false
   if (event.key === 'Delete' || event.key === 'Backspace') {
-    if (!event.repeat && !takeBackPoint(editor)) deleteSelection(editor)
+    if (!event.repeat) deleteCurrent(editor)
   } else if (event.key === 'F2') renameSelectedGroup(editor)
   else return arrow(editor, event.key)
   return true

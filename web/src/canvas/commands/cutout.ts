@@ -4,7 +4,7 @@ import { maxPixels } from '../../model/limits'
 import { newId } from '../../model/new-id'
 import type { Id } from '../../model/types'
 import type { Editor } from '../editor'
-import type { PointSetting } from '../open'
+import type { PicturePoint } from '../open'
 
 const maxPoints = 40
 
@@ -28,7 +28,7 @@ export function beginCutout(editor: Editor, nodeId: Id, assetId: Id): void {
     editor.notify(reason)
     return
   }
-  const show = (points: PointSetting['points']) =>
+  const show = (points: readonly PicturePoint[]) =>
     editor.open({
       what: 'points',
       kind: 'cutout',
@@ -50,7 +50,7 @@ export function beginCutout(editor: Editor, nodeId: Id, assetId: Id): void {
 export function takeBackPoint({ state }: Editor): boolean {
   const { open } = state.getState()
   if (open?.what !== 'points' || open.kind !== 'cutout') return false
-  const last = open.points.at(-1)
+  const last = open.points?.at(-1)
   if (last) open.remove(last.id)
   return true
 }

@@ -23,7 +23,7 @@ export function CutoutOrder(props: EditorProps<'points'>) {
 
 const failure = '未能提交抠图，请重试'
 
-function Cutout({ node, assetId, points, finish }: EditorProps<'points'>) {
+function Cutout({ node, assetId, points = [], finish }: EditorProps<'points'>) {
   const editor = useEditor()
   const { models: all, modelDefaults } = useStore(editor.catalog.state)
   const picture = useStore(editor.measures.state, ({ pictures }) => pictures.get(assetId))

@@ -14,6 +14,7 @@ import type { ModelEntry } from '../../model/models/catalog'
 import { modelOnCanvas } from '../../model/models/traits'
 import { newId } from '../../model/new-id'
 import type { DataflowNode, Id } from '../../model/types'
+import type { Task } from '../../runs/running-work'
 
 /** The frame is drawn; the order is under way; its result is being stored; or it was stopped or has failed. */
 type Phase = 'range' | 'running' | 'adopting' | 'error'
@@ -89,7 +90,7 @@ export function useExpansion(
 
   function start(): void {
     const { signal } = leaving.current
-    const run = async (running: Parameters<Parameters<typeof work.start>[1]>[0]) => {
+    const run = async (running: Task) => {
       setState({ phase: 'running', error: '' })
       let unwatch = () => {}
       try {

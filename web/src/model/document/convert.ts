@@ -1,3 +1,4 @@
+import { hasSelected } from '../board/board'
 import { GraphIndex } from '../flow/graph-index'
 import { checkLinkIn } from '../flow/links'
 import { hasRoomFor, repairGroups } from '../graph/edit'
@@ -28,13 +29,8 @@ function withoutRemovedKinds(state: CanvasState, graph: Dataflow): CanvasState {
       ({ from, to }) => !removed.has(from.nodeId) && !removed.has(to.nodeId),
     ),
   })
-  const present = [
-    ...state.items,
-    ...(state.objects ?? []),
-    ...dataflow.nodes,
-    ...(dataflow.notes ?? []),
-  ].some(({ id }) => id === state.selectedId)
-  return { ...state, dataflow, selectedId: present ? state.selectedId : null }
+  const converted = { ...state, dataflow }
+  return hasSelected(converted) ? converted : { ...converted, selectedId: null }
 }
 
 function place(

@@ -4,6 +4,7 @@ import type { DataflowNode } from '../../model/types'
 import type { JobAction } from '../../runs/edits/edit-jobs'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
+import { RegisterMark } from '../../ui/RegisterMark'
 import { useIsFresh } from '../../ui/use-fresh'
 import { Elapsed, type PictureStatus } from './status'
 import './waiting.css'
@@ -54,15 +55,5 @@ export function Waiting({ node, status, isEditable }: Props) {
         </div>
       )}
     </div>
-  )
-}
-
-/** As printers set it where the colours of a sheet have to meet. */
-function RegisterMark() {
-  return (
-    <svg viewBox="0 0 40 40" aria-hidden="true">
-      <circle cx="20" cy="20" r="11" />
-      <path d="M20 2v36M2 20h36" />
-    </svg>
   )
 }

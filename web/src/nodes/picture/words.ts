@@ -34,7 +34,8 @@ interface Word {
   isDisabled?(picture: PictureOnCard): boolean
 }
 
-const isPreview = ({ node }: PictureOnCard) => node.data?.localImagePendingAdoption === true
+/** Whether the card only shows the picture so far. */
+export const isPreview = ({ node }: PictureOnCard) => node.data?.localImagePendingAdoption === true
 
 /** What can be done with the picture on a card, as words below it. An editor adds its line when it is built. */
 export const pictureWords: readonly Word[] = [
@@ -46,6 +47,14 @@ export const pictureWords: readonly Word[] = [
   {
     label: ({ setting }) => setting && '完成标记',
     act: (_, { setting }) => setting?.finish(),
+  },
+  {
+    label: '局部修改',
+    act: (editor, { node, assetId }) => editor.tasks.mark?.(node.id, assetId),
+  },
+  {
+    label: '加入对话',
+    act: (editor, { node, assetId }) => editor.tasks.discuss?.(node.id, assetId),
   },
   {
     label: picture =>
