@@ -165,7 +165,8 @@ export async function createSampleCanvases({ request }: Program): Promise<void> 
 
 const speechFile = '../../../tests/support/ai_services/speech.mp3'
 
-async function upload(
+/** Stores a file of this folder's surroundings with a canvas. */
+export async function upload(
   request: typeof fetch,
   canvasId: Id,
   path: string,
