@@ -16,7 +16,7 @@ import {
   Undo2,
   WandSparkles,
 } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { pickFiles } from '../canvas/commands/import'
 import { addresses } from '../host/addresses'
 import { newNote } from '../model/board/objects'
@@ -27,6 +27,7 @@ import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Button, ButtonLink, IconButton, Tile } from '../ui/Button'
 import { ErrorLine } from '../ui/Field'
+import '../editors/room/room.css'
 import './board.css'
 import { BoardStage } from './BoardStage'
 import {
@@ -62,15 +63,18 @@ export function ItemBoard({ session, request, onUploaded }: Props) {
   const hasPictures = useSession(session, state => state.board.items.length > 0)
   const uploaded = useRef(onUploaded)
   uploaded.current = onUploaded
-  const upload = async (files: readonly File[], at?: Point) => {
-    if (await uploadPictures(board, files, at)) uploaded.current?.()
-  }
+  const upload = useCallback(
+    async (files: readonly File[], at?: Point) => {
+      if (await uploadPictures(board, files, at)) uploaded.current?.()
+    },
+    [board],
+  )
   const pick = async () => {
     const files = await pickFiles('image/*', true)
     if (files.length > 0) await upload(files)
   }
 
-  useEffect(() => listenToBoard(board, upload))
+  useEffect(() => listenToBoard(board, upload), [board, upload])
   useEffect(() => board.work.dispose, [board])
   useEffect(() => {
     if (hasPictures) board.loadModels()
@@ -156,7 +160,7 @@ function Rail({ onUpload }: { onUpload: () => void }) {
   const isPrecise = useBoardState(state => state.module === 'precision')
   const offered = tools.filter(({ id }) => isPrecise || ['move', 'hand', 'line'].includes(id))
   return (
-    <div className="bar board-rail" role="toolbar" aria-label="画布工具">
+    <div className="bar room-tools" role="toolbar" aria-label="画布工具">
       <Tile icon={ImagePlus} label="上传" onClick={onUpload} />
       {hasPictures &&
         offered.map(({ id, ...tool }) => (

@@ -42,7 +42,8 @@ function actOn(board: BoardEditor, event: KeyboardEvent): boolean {
   }
   if (event.altKey) return false
   const { tool } = state.getState()
-  if (tools[key]) state.setState({ tool: tools[key] })
+  if (key === 'v' || key === 'h') state.setState({ tool: tools[key] })
+  else if (tools[key]) state.setState({ tool: tools[key], module: 'precision' })
   else if (key === 'arrowleft' || key === 'arrowright')
     stepPicture(board, key === 'arrowleft' ? -1 : 1)
   else if (key === 'delete' || key === 'backspace') removeSelected(board)
