@@ -1,33 +1,22 @@
 #include <algorithm>
 #include <iostream>
 
-#include "base/error.h"
 #include "canvas/common.h"
 #include "canvas/handlers.h"
 #include "canvas/tutorial.h"
 #include "records/canvases.h"
 #include "store/app_data.h"
 
-namespace {
-
-/// On a full disk the user still wants to see his own canvases.
-void try_to_seed_tutorial(const DataLock& lock, const std::string& user)
-{
-    try {
-        seed_tutorial_canvas(lock, user);
-    } catch (const InternalError& error) {
-        if (!error.code()) throw;
-        std::cerr << "无法写入教程画布：" + error.full_text() + "\n";
-    }
-}
-
-}
-
 http::Response list_canvases(AppState& state, const http::Request&)
 {
     const std::string user = ensure_local_user(state);
     const DataLock lock(state);
-    try_to_seed_tutorial(lock, user);
+    try {
+        seed_tutorial_canvas(lock, user);
+    } catch (const InternalError& error) {
+        // A disk that cannot be written must not hide the canvases that are there.
+        std::cerr << "无法写入教程画布：" + error.full_text() + "\n";
+    }
     const auto canvases = list_user_canvases(state, user);
     std::size_t size = 0;
     for (const auto& canvas : canvases) size += canvas->text_size + 1;

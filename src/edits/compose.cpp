@@ -185,11 +185,11 @@ private:
         }
         generation["localEdit"] = describe_edit();
 
-        Works works = *stored;
-        works.put(generation);
-        works.put_files(id, files);
-        if (has_regions_) archive_sources(works);
-        save_works(lock, std::move(works));
+        change_works(lock, [&](Works& works) {
+            works.put(generation);
+            works.put_files(id, files);
+            if (has_regions_) archive_sources(works);
+        });
         generation["assets"] = std::move(files);
         return generation;
     }

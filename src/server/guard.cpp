@@ -86,7 +86,7 @@ bool is_own_request(const AppState& state, const http::Request& request)
 bool is_counted(std::string_view path)
 {
     return path.starts_with("/api/") && path != "/api/desktop/media" && path != "/api/desktop/health"
-        && path != "/api/desktop/activity";
+        && path != "/api/desktop/activity" && !path.starts_with("/api/desktop/answers/");
 }
 
 }

@@ -11,6 +11,7 @@
 #include "http/server.h"
 #include "server/guard.h"
 #include "server/health.h"
+#include "server/later.h"
 #include "server/routes.h"
 #include "store/files.h"
 #include "store/last_start.h"
@@ -104,8 +105,10 @@ Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port
 void serve_program(http::Server& server, AppState& state)
 {
     const http::Router router = build_router();
-    const auto handle = [&](http::Request& request) { return router.handle(state, request); };
-    server.serve([&](http::Request& request) { return guard_local_request(state, request, handle); });
+    const AnswerRequest handle = [&](http::Request& request) { return router.handle(state, request); };
+    const auto in_time = [&](http::Request& request) { return answer_in_time(state, request, handle); };
+    server.serve([&](http::Request& request) { return guard_local_request(state, request, in_time); });
+    state.background.end(); // it may still work with the routes
 }
 
 void run_headless(const std::vector<std::string>& arguments)

@@ -42,8 +42,8 @@ struct WorkFile {
 /// The ids of works.
 using GenerationIds = std::set<std::string, std::less<>>;
 
-/// Both lists in the order of the file. Constant once it is shared, so it may be read without the data lock.
-/// Whoever changes it copies it first, which copies no record, and hands the copy to save_works.
+/// Both lists in the order of the file. Those who hold them as SharedWorks may read them without the data
+/// lock: others see later changes, they do not.
 class Works {
 public:
     const std::vector<Work>& works() const { return works_; }

@@ -7,10 +7,10 @@
 
 namespace {
 
-/// The last thing the user said, without its pictures.
-std::string last_words(const Json& order)
+/// A message without its pictures.
+std::string read_words(const Json& message)
 {
-    const Json& content = get_json_member(order.at("input").back(), "content");
+    const Json& content = get_json_member(message, "content");
     if (content.is_string()) return content;
     for (const Json& part : content) {
         if (get_json_str(part, "type") == "input_text") return part["text"];
@@ -18,11 +18,25 @@ std::string last_words(const Json& order)
     return "";
 }
 
+std::string last_words(const Json& order)
+{
+    return read_words(order.at("input").back());
+}
+
+std::vector<std::string> list_wishes(const Json& order)
+{
+    std::vector<std::string> wishes;
+    for (const Json& message : order.at("input")) {
+        if (get_json_str(message, "role") == "user") wishes.push_back(read_words(message));
+    }
+    return wishes;
+}
+
 std::string reply_to(const Json& order)
 {
     if (get_json_str(order, "instructions").starts_with("识别蒙版")) return "白瓷碗";
     const std::string words = last_words(order);
-    if (words.find("画布上下文（仅数据）：") != std::string::npos) return plan_workflow(words);
+    if (words.find("画布上下文（仅数据）：") != std::string::npos) return plan_workflow(list_wishes(order));
     if (words.find("反推出") != std::string::npos) {
         if (contains_any(words, {"英文", "English"})) {
             return "Layered misty mountains at dawn, soft ink-wash gradients, a pale sky with a small "

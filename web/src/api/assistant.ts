@@ -1,6 +1,6 @@
 import { newId } from '../model/new-id'
 import type { ChatMessage, Id } from '../model/types'
-import { jsonBody, requestJson } from './request'
+import { jsonBody, requestLongJson } from './request'
 
 const sentMessages = 40
 
@@ -26,7 +26,7 @@ export async function askAssistant(
     modelId,
     workflow,
   }
-  const { reply } = await requestJson<{ reply?: unknown }>(
+  const { reply } = await requestLongJson<{ reply?: unknown }>(
     request,
     `/api/ai-canvases/${encodeURIComponent(canvasId)}/assistant`,
     { ...jsonBody('POST', body), signal },
@@ -34,6 +34,22 @@ export async function askAssistant(
   )
   if (typeof reply !== 'string' || !reply.trim()) throw new Error('AI 未返回内容，请重试')
   return reply
+}
+
+/** Names what lies at a pixel of a picture. Costs money each time. */
+export async function labelMark(
+  request: typeof fetch,
+  canvasId: Id,
+  place: { assetId: Id; x: number; y: number; modelId?: Id },
+  signal?: AbortSignal,
+): Promise<string> {
+  const { label } = await requestLongJson<{ label?: unknown }>(
+    request,
+    `/api/ai-canvases/${encodeURIComponent(canvasId)}/dataflow-mark-label`,
+    { ...jsonBody('POST', place), signal },
+    '智能标记服务暂时不可用',
+  )
+  return typeof label === 'string' ? label.trim() : ''
 }
 
 export const promptTypes = {

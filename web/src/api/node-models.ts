@@ -1,5 +1,5 @@
-import type { ModelCatalogView } from '../model/models/catalog'
-import { requestJson } from './request'
+import type { ModelCatalogView, ModelDefaults } from '../model/models/catalog'
+import { jsonBody, requestJson } from './request'
 
 /** The models and series that canvas nodes offer. */
 export async function readNodeModels(request: typeof fetch): Promise<ModelCatalogView> {
@@ -11,4 +11,18 @@ export async function readNodeModels(request: typeof fetch): Promise<ModelCatalo
   )
   const { series = [], models = [], assistantModels = {}, modelDefaults = {} } = answer
   return { series, models, assistantModels, modelDefaults }
+}
+
+/** The models that nodes and the assistant take when nobody chooses one. Kinds that are left out stay. */
+export async function saveModelDefaults(
+  request: typeof fetch,
+  defaults: ModelDefaults,
+): Promise<ModelDefaults> {
+  const { modelDefaults } = await requestJson<{ modelDefaults: ModelDefaults }>(
+    request,
+    '/api/ai-canvases/dataflow-model-defaults',
+    jsonBody('PUT', defaults),
+    '默认模型保存失败，请重试',
+  )
+  return modelDefaults
 }

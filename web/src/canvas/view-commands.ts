@@ -5,25 +5,27 @@ import type { Id } from '../model/types'
 import type { Editor } from './editor'
 
 /** Brings everything into sight. */
-export function showAll({ viewport, items, scene }: Editor, { jump = false } = {}): void {
+export function showAll(editor: Editor, { jump = false } = {}): void {
+  const { viewport, items, scene, preview, state } = editor
   const bounds = boundsOf(items())
   if (!bounds || viewport.size.width === 0) return
   const isPictorial = scene.getState().graph.nodes.some(({ kind }) => hasPicture(kind))
-  const view = fitAll(bounds, viewport.size, isPictorial)
+  // Nothing lies over the stage of a preview.
+  const view = fitAll(bounds, viewport.size, isPictorial && !preview, state.getState().panel)
   if (view) jump ? viewport.change(view) : viewport.move(view)
 }
 
-export function focusNodes({ viewport, scene }: Editor, ids: Iterable<Id>): void {
+export function focusNodes({ viewport, scene, state }: Editor, ids: Iterable<Id>): void {
   const { boxes } = scene.getState()
   const bounds = boundsOf([...ids].flatMap(id => boxes.get(id) ?? []))
-  const view = bounds && fitBox(bounds, viewport.size, 1)
+  const view = bounds && fitBox(bounds, viewport.size, 1, state.getState().panel)
   if (view) viewport.move(view)
 }
 
 /** Moves the view only when the card cannot be seen or read as it is. */
-export function revealNode({ viewport, scene }: Editor, id: Id): void {
+export function revealNode({ viewport, scene, state }: Editor, id: Id): void {
   const box = scene.getState().boxes.get(id)
-  const view = box && revealCard(box, viewport.target, viewport.size)
+  const view = box && revealCard(box, viewport.target, viewport.size, state.getState().panel)
   if (view) viewport.move(view)
 }
 

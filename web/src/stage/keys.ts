@@ -1,4 +1,5 @@
 import { copySelection, pasteCopied } from '../canvas/commands/clipboard'
+import { takeBackPoint } from '../canvas/commands/cutout'
 import { importFiles } from '../canvas/commands/import'
 import {
   align,
@@ -56,11 +57,20 @@ function arrow(editor: Editor, key: string): boolean {
   return key === 'ArrowRight' && stepPicture(editor, 1)
 }
 
+/** While points are set on a picture, the one in hand goes. */
+function deleteCurrent(editor: Editor): void {
+  const { open } = editor.state.getState()
+  if (takeBackPoint(editor)) return
+  if (open?.what !== 'points') deleteSelection(editor)
+  else if (open.current) open.remove(open.current)
+}
+
 /** Everything that changes the canvas. False for a key that means nothing here. */
 function editByKey(editor: Editor, event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase()
   if (event.ctrlKey || event.metaKey) {
     if (event.altKey) return false
+    if (key === 'z' && !event.shiftKey && takeBackPoint(editor)) return true
     if (key === 'z') event.shiftKey ? editor.session.redo() : editor.session.undo()
     else if (key === 'y') editor.session.redo()
     else if (key === 'g') event.shiftKey ? ungroupSelection(editor) : groupSelection(editor)
@@ -69,7 +79,7 @@ function editByKey(editor: Editor, event: KeyboardEvent): boolean {
   }
   if (event.altKey || event.shiftKey) return false
   if (event.key === 'Delete' || event.key === 'Backspace') {
-    if (!event.repeat) deleteSelection(editor)
+    if (!event.repeat) deleteCurrent(editor)
   } else if (event.key === 'F2') renameSelectedGroup(editor)
   else return arrow(editor, event.key)
   return true

@@ -36,7 +36,9 @@ export function CompareViewer({ source, result, onClose }: Props) {
   )
   const scale = fullSize ? 1 : Math.max(0.001, fit)
   const sameSize = sourceSize.width === resultSize.width && sourceSize.height === resultSize.height
-  const sizes = `原图 ${sourceSize.width} × ${sourceSize.height}；${result.operation || '生成结果'} ${resultSize.width} × ${resultSize.height}；当前 ${percent}%`
+  const sourceLabel = source.label ?? '原图'
+  const resultLabel = result.label ?? (result.operation || '生成结果')
+  const sizes = `${sourceLabel} ${sourceSize.width} × ${sourceSize.height}；${resultLabel} ${resultSize.width} × ${resultSize.height}；当前 ${percent}%`
   const note = sameSize
     ? '两张图片在同一画框内对比。'
     : aligned
@@ -62,8 +64,8 @@ export function CompareViewer({ source, result, onClose }: Props) {
       >
         <div>
           <Compare
-            before={{ src: source.src, label: '原图' }}
-            after={{ src: result.src, label: result.operation || '生成结果' }}
+            before={{ src: source.src, label: sourceLabel }}
+            after={{ src: result.src, label: resultLabel }}
             beforeBox={aligned ?? undefined}
             style={{ width: resultSize.width * scale, height: resultSize.height * scale }}
             bare

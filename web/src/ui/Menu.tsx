@@ -8,6 +8,8 @@ import './menu.css'
 
 export interface MenuEntry {
   label: string
+  /** Says more while the mouse rests on it. */
+  title?: string
   icon?: LucideIcon
   disabled?: boolean
   /** For what takes something away. */
@@ -103,6 +105,7 @@ export function Menu({ entries, label, side, children }: Props) {
               ? { role: 'menuitem' }
               : { role: 'menuitemradio', 'aria-checked': entry.checked })}
             tabIndex={-1}
+            title={entry.title}
             disabled={entry.disabled}
             className={classes(entry.danger && 'is-danger', entry.separated && 'is-separated')}
             onClick={() => {

@@ -2,6 +2,8 @@ import type { Size } from '../model/geometry/box'
 import type { Box } from '../model/types'
 
 export interface ComparedImage {
+  /** Says what it is, unless that is plain from its place. */
+  label?: string
   id: string
   assetId: string
   src: string

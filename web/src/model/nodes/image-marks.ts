@@ -1,17 +1,22 @@
 import type { Size } from '../geometry/box'
 import { clamp } from '../limits'
+import { characterCount } from '../text'
 import type { Box, DataflowNode, Id, Point } from '../types'
-import { dataText } from './node-data'
+import { dataText, withData } from './node-data'
 
 /** A numbered place on a picture, in its own pixels, for which something is asked. */
 export interface ImageMark extends Point {
   id: string
   assetId: Id
   label: string
+  /** Nobody typed the label: a model gave it. */
+  autoLabel?: boolean
   edit?: string
 }
 
-const maxMarks = 40
+export const maxMarks = 40
+export const markLabelLength = 48
+const storedLength = 50_000
 
 function isMark(value: unknown): value is ImageMark {
   const { id, assetId, x, y, label, edit } = (value ?? {}) as Record<string, unknown>
@@ -27,15 +32,31 @@ function isMark(value: unknown): value is ImageMark {
   )
 }
 
-/** The marks on one of a node's pictures. What is stored may be damaged; it then counts as nothing. */
-export function marksOf(node: DataflowNode, assetId: Id): ImageMark[] {
+/** All marks of a node. What is stored may be damaged; it then counts as nothing. */
+function storedMarks(node: DataflowNode): ImageMark[] {
   try {
     const marks = JSON.parse(dataText(node, 'localImageMarks') || '[]')
-    if (!Array.isArray(marks)) return []
-    return marks.filter(mark => isMark(mark) && mark.assetId === assetId).slice(0, maxMarks)
+    return Array.isArray(marks) ? marks.filter(isMark) : []
   } catch {
     return []
   }
+}
+
+/** The marks on one of a node's pictures. */
+export const marksOf = (node: DataflowNode, assetId: Id): ImageMark[] =>
+  storedMarks(node)
+    .filter(mark => mark.assetId === assetId)
+    .slice(0, maxMarks)
+
+/** The node with other marks on one of its pictures. Throws when they have become too long to be stored. */
+export function withMarks(node: DataflowNode, assetId: Id, marks: ImageMark[]): DataflowNode {
+  const others = storedMarks(node).filter(mark => mark.assetId !== assetId)
+  const all = [...others, ...marks]
+  const text = all.length > 0 ? JSON.stringify(all) : null
+  if (text && characterCount(text) > storedLength) {
+    throw new Error('标记内容过长，请缩短修改要求')
+  }
+  return withData(node, { localImageMarks: text })
 }
 
 /**

@@ -1,0 +1,198 @@
+import { cropPicture } from '../api/media'
+import { focusNodes } from '../canvas/view-commands'
+import { type AppliedWorkflow, applyWorkflow } from '../model/assistant/apply'
+import { changePlanStep, graphKey, hasSamePictures } from '../model/assistant/conversation'
+import { comparisonPair, cropForWorkflow, withCrops } from '../model/assistant/crops'
+import { type PlanStep, runStepId } from '../model/assistant/plan'
+import { nodeImages } from '../model/assistant/references'
+import { runSequence } from '../model/assistant/run-sequence'
+import { indexOf } from '../model/flow/graph-index'
+import { inputAssets, unique } from '../model/flow/values'
+import { findFreeSpot } from '../model/geometry/free-spot'
+import { toGraph } from '../model/geometry/view'
+import { nodeTitle } from '../model/models/choices'
+import { newId } from '../model/new-id'
+import { isDisplayKind } from '../model/nodes/kinds'
+import type { AssistantMessage, Dataflow, Id, Point } from '../model/types'
+import { markedPicture } from './marking'
+import { say } from './say'
+import type { Approval, Assistant } from './state'
+
+/** The user stopped waiting while a node had been ordered: its results can still be asked for. */
+export class NodeStopped extends Error {}
+
+/** Where new nodes begin: left of the middle, in the upper half of the stage. */
+function originOf({ editor: { viewport } }: Assistant): Point {
+  const { width, height } = viewport.size
+  const { x, y } = toGraph({ x: width / 2, y: height / 3 }, viewport.target)
+  return { x: x - 360, y: y - 100 }
+}
+
+/** Everything that decides what a node will make, and what that costs. */
+function orderOf(graph: Dataflow, nodeId: Id): string {
+  const index = indexOf(graph)
+  const node = index.nodes.get(nodeId)
+  const { kind, prompt, modelId, data, referenceAssetIds } = node ?? {}
+  const links = graph.links.filter(({ to }) => to.nodeId === nodeId)
+  return JSON.stringify({ kind, prompt, modelId, data, referenceAssetIds, links })
+}
+
+/**
+ * Does what a plan says: cuts pictures out, changes the canvas in one step, runs nodes one after the other. Each step is
+ * told in the message that shows the plan. Whatever fails ends it; what was made until then stays.
+ */
+export async function carryOut(
+  assistant: Assistant,
+  { messageId, turn, reply, modelDefaults }: Approval,
+  signal: AbortSignal,
+): Promise<void> {
+  const { editor, state } = assistant
+  const { session, catalog, request } = editor
+  const graphNow = () => session.state.getState().graph
+  const tell = (progress: string) => state.setState({ progress })
+  const mark = (status: PlanStep['status'], isMeant: (step: PlanStep) => boolean) =>
+    editor.edit(
+      graph =>
+        changePlanStep(graph, messageId, step => (isMeant(step) ? { ...step, status } : step)),
+      { record: false },
+    )
+  const isStep = (id: string) => (step: PlanStep) => step.id === id
+  const selectionBefore = editor.state.getState().selection
+  const isSelectionSame = () => editor.state.getState().selection === selectionBefore
+  let hasOrdered = false
+
+  async function crop() {
+    if (reply.crops.length === 0) return { reply, nodeIds: [] }
+    const key = graphKey(graphNow())
+    mark('running', isStep('crop'))
+    const canvasId = session.state.getState().canvasId ?? ''
+    const room = { ...originOf(assistant), width: 360, height: reply.crops.length * 520 }
+    const { nodes, aliases } = await cropForWorkflow(graphNow(), reply.crops, {
+      crop: (assetId, rect) => cropPicture(request, canvasId, { assetId, rect }, signal),
+      origin: findFreeSpot(editor.items(), room),
+      newId,
+      signal,
+      onProgress: tell,
+    })
+    const isUnchanged = graphKey(graphNow()) === key
+    const isStored = await editor.edit(graph => ({ ...graph, nodes: [...graph.nodes, ...nodes] }))
+    if (!isStored) throw new Error('裁切结果尚未保存，已停止执行')
+    mark('done', isStep('crop'))
+    if (!isUnchanged) throw new Error('裁切期间画布内容或连线有变化，请重新发送要求')
+    return { reply: withCrops(reply, aliases), nodeIds: nodes.map(({ id }) => id) }
+  }
+
+  async function prepare(cropped: typeof reply): Promise<AppliedWorkflow> {
+    signal.throwIfAborted()
+    if (!editor.isEditable()) throw new Error('画布当前无法编辑')
+    tell('正在更新画布…')
+    mark('running', isStep('prepare'))
+    const options = {
+      offered: { models: catalog.state.getState().models, modelDefaults },
+      origin: originOf(assistant),
+      newId,
+      measures: editor.measures.state.getState(),
+    }
+    let applied: AppliedWorkflow | undefined
+    const isStored = await editor.edit(graph => {
+      applied = applyWorkflow(graph, cropped, options)
+      return applied.graph
+    })
+    if (!isStored || !applied) throw new Error('工作流尚未保存，已停止执行')
+    mark('done', isStep('prepare'))
+    return applied
+  }
+
+  async function run(ids: readonly Id[]): Promise<void> {
+    const orders = ids.map(id => orderOf(graphNow(), id))
+    const { references } = turn.message
+    const titles = catalog.state.getState()
+    await runSequence(ids, {
+      signal,
+      beforeEach(id, index) {
+        const graph = graphNow()
+        const node = indexOf(graph).nodes.get(id)
+        if (!node || orderOf(graph, id) !== orders[index]) {
+          throw new Error('待执行节点已改变，后续步骤已停止')
+        }
+        const pictures = inputAssets(graph, id, 'source', 'reference')
+        if (turn.isPlainEdit && !hasSamePictures({ assetIds: pictures }, references)) {
+          throw new Error('引用图片已变化，请重新选择图片并发送。')
+        }
+        const title = nodeTitle(node, titles.models, titles.modelDefaults)
+        tell(`正在执行 ${index + 1}/${ids.length} · ${title}…`)
+        mark('running', isStep(runStepId(index)))
+      },
+      async runNode(id) {
+        hasOrdered = true
+        const result = await editor.runner.run(id, signal)
+        if (result.ok) mark('done', isStep(runStepId(ids.indexOf(id))))
+        return result
+      },
+    })
+  }
+
+  function compare({ comparisons: [comparison] }: typeof reply): void {
+    if (!comparison) return
+    const [source, result] = comparisonPair(graphNow(), comparison)
+    editor.open({ what: 'compared', id: comparison.resultNodeId, source, result })
+    mark('done', isStep('compare'))
+  }
+
+  try {
+    const cropped = await crop()
+    const applied = await prepare(cropped.reply)
+    if (applied.run.length === 0 && applied.created.length > 0 && isSelectionSame()) {
+      focusNodes(editor, applied.created)
+    }
+    await run(applied.run)
+    compare(cropped.reply)
+    const message = closing(graphNow(), applied, cropped.nodeIds, reply.comparisons.length > 0)
+    await say(assistant, message)
+    const shown = message.references?.selectedNodeIds ?? []
+    if (shown.length > 0 && isSelectionSame()) focusNodes(editor, shown)
+    const marked = markedPicture(editor)
+    if (marked && turn.isPlainEdit) editor.close(marked.nodeId)
+  } catch (error) {
+    mark(signal.aborted ? 'stopped' : 'failed', ({ status }) => status === 'running')
+    throw signal.aborted && hasOrdered ? new NodeStopped() : error
+  }
+}
+
+/** The last word of a turn, with the way to what was made. */
+function closing(
+  graph: Dataflow,
+  { run, created }: AppliedWorkflow,
+  cropIds: readonly Id[],
+  hasCompared: boolean,
+): AssistantMessage {
+  const index = indexOf(graph)
+  const results = unique(
+    graph.links
+      .filter(({ from }) => run.includes(from.nodeId))
+      .map(({ to }) => to.nodeId)
+      .filter(id => isDisplayKind(index.nodes.get(id)?.kind ?? '')),
+  )
+  const shown = results.length > 0 ? results : [...cropIds]
+  const pictures = unique(
+    shown.flatMap(id => {
+      const node = index.nodes.get(id)
+      return node ? nodeImages(graph, node) : []
+    }),
+  )
+  const content =
+    run.length > 0
+      ? `已完成 ${run.length} 个任务，结果已放入画布。`
+      : cropIds.length > 0
+        ? `已完成 ${cropIds.length} 次裁切，结果已放入画布。`
+        : hasCompared
+          ? '已打开图像对比。'
+          : '画布已更新。'
+  return {
+    id: newId(),
+    role: 'assistant',
+    content,
+    references: { selectedNodeIds: shown, activeOnly: false, assetIds: pictures.slice(0, 8) },
+    nodeIds: unique([...shown, ...run, ...created]).slice(0, 32),
+  }
+}

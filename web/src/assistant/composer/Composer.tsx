@@ -1,0 +1,168 @@
+import { X } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { keepDraft, readDraft } from '../../host/kept-drafts'
+import { mentionAt } from '../../model/assistant/mentions'
+import { cutText } from '../../model/text'
+import { useSession } from '../../store/use-session'
+import { Icon } from '../../ui/Icon'
+import { isSendKey } from '../../ui/keys'
+import { useAutosave } from '../../ui/use-autosave'
+import { draftRoom, send } from '../send'
+import { type Assistant, useAssistant, useAssistantState } from '../state'
+import { useMarked, useReferences } from '../use-references'
+import { Attachments } from './Attachments'
+import { addPictures } from './add-pictures'
+import './composer.css'
+import { Marks } from './Marks'
+import { Mentions, type MentionsKeys } from './Mentions'
+import { Toolbar } from './Toolbar'
+
+const restTime = 800
+
+/** Where the next message is written, with everything that goes along. */
+export function Composer() {
+  const assistant = useAssistant()
+  const { editor, state } = assistant
+  const draft = useAssistantState(now => now.draft)
+  const isNewTopic = useAssistantState(now => now.isNewTopic)
+  const placeholder = usePlaceholder()
+  const isReadOnly = useSession(editor.session, ({ editable }) => !editable)
+  const box = useRef<HTMLDivElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
+  const mentions = useRef<MentionsKeys>(null)
+  const [cursor, setCursor] = useState<number | null>(null)
+  const mention = cursor === null ? undefined : mentionAt(draft, cursor)
+  useKeptDraft(assistant)
+  useLayoutEffect(() => fitHeight(field.current, draft), [draft])
+
+  const write = (text: string) =>
+    // Marks may have taken some of the room since; what is there already is never cut.
+    state.setState({ draft: cutText(text, Math.max(draftRoom(assistant), draft.length)) })
+  const writeAt = (text: string, at: number) => {
+    write(text)
+    // The field takes the new text at its next drawing.
+    requestAnimationFrame(() => {
+      field.current?.focus()
+      field.current?.setSelectionRange(at, at)
+      setCursor(at)
+    })
+  }
+  const beginMention = () => {
+    const at = field.current?.selectionStart ?? draft.length
+    const sign = mentionAt(`${draft.slice(0, at)}@`, at + 1) ? '@' : ' @'
+    writeAt(draft.slice(0, at) + sign + draft.slice(at), at + sign.length)
+  }
+  const takeFiles = (event: React.SyntheticEvent, { files }: DataTransfer) => {
+    event.stopPropagation()
+    if (files.length === 0) return
+    event.preventDefault()
+    addPictures(assistant, [...files])
+  }
+  return (
+    <div
+      ref={box}
+      className="composer"
+      onPaste={event => takeFiles(event, event.clipboardData)}
+      onDragOver={event => {
+        event.stopPropagation()
+        event.preventDefault()
+      }}
+      onDrop={event => takeFiles(event, event.dataTransfer)}
+    >
+      {isNewTopic && (
+        <div className="assistant-chips">
+          <span className="assistant-chip">
+            新话题
+            <button
+              type="button"
+              aria-label="取消新话题"
+              onClick={() => state.setState({ isNewTopic: false })}
+            >
+              <Icon of={X} />
+            </button>
+          </span>
+        </div>
+      )}
+      <Attachments />
+      <textarea
+        ref={field}
+        rows={1}
+        aria-label="告诉 AI 要在画布上做什么"
+        aria-autocomplete="list"
+        placeholder={placeholder}
+        value={draft}
+        readOnly={isReadOnly}
+        spellCheck={false}
+        onChange={event => {
+          write(event.target.value)
+          setCursor(event.target.selectionStart)
+        }}
+        onSelect={event => setCursor(event.currentTarget.selectionStart)}
+        onKeyDown={event => {
+          if (mention && mentions.current?.take(event)) return
+          if (!isSendKey(event)) return
+          event.preventDefault()
+          send(assistant)
+        }}
+      />
+      <Marks />
+      <Toolbar onMention={beginMention} />
+      <Mentions
+        ref={mentions}
+        anchor={box}
+        query={mention?.query}
+        onClose={() => setCursor(null)}
+        onChosen={() => {
+          if (!mention || cursor === null) return
+          writeAt(draft.slice(0, mention.start) + draft.slice(cursor), mention.start)
+        }}
+      />
+    </div>
+  )
+}
+
+/** A field as high as its text, up to a third of the window. */
+function fitHeight(field: HTMLTextAreaElement | null, text: string): void {
+  if (!field) return
+  field.style.height = ''
+  if (text) field.style.height = `${field.scrollHeight}px`
+}
+
+/** What is written but not sent is no part of the canvas, so the browser keeps it. */
+function useKeptDraft({ editor, state }: Assistant): void {
+  const canvasId = useSession(editor.session, now => now.canvasId)
+  const draft = useAssistantState(now => now.draft)
+  const key = `lumetra-message:${canvasId}`
+  const kept = useRef<string | null>(null)
+  useEffect(() => {
+    const before = canvasId && readDraft(key)
+    if (before && !state.getState().draft) state.setState({ draft: before })
+  }, [canvasId, key, state])
+  useAutosave(
+    canvasId && draft !== kept.current ? draft : null,
+    () => {
+      if (!canvasId) return
+      kept.current = draft
+      keepDraft(key, draft)
+    },
+    restTime,
+  )
+}
+
+function usePlaceholder(): string {
+  const { images } = useReferences('')
+  const isMarking = useMarked() !== undefined
+  const isBusy = useAssistantState(({ progress }) => progress !== '')
+  const isAwaiting = useAssistantState(({ approval }) => approval !== null)
+  const isNewTopic = useAssistantState(now => now.isNewTopic)
+  const mode = useAssistantState(now => now.mode)
+  const media = useAssistantState(now => now.media)
+  if (isBusy) return '起草下一条消息…'
+  if (isAwaiting) return '补充修改要求，或确认上方方案…'
+  if (mode === 'discuss') return '问问设计思路，@ 引用素材…'
+  if (isNewTopic) return '开始新话题…'
+  if (mode === 'plan') return '描述目标，先看方案再执行…'
+  if (media === 'video' && !isMarking) return '描述视频画面、动作或镜头…'
+  if (images.length > 0) return '想怎么改这张图？'
+  return '描述你的想法，@ 引用画布或模型…'
+}

@@ -1,0 +1,28 @@
+import { createStore } from 'zustand/vanilla'
+import type { Editor } from '../canvas/editor'
+import { startMarking } from './marking'
+import { referToPicture } from './references'
+import type { Assistant, AssistantState } from './state'
+
+export function createAssistant(editor: Editor): Assistant {
+  const state = createStore<AssistantState>(() => ({
+    isOpen: false,
+    draft: '',
+    mode: 'auto',
+    media: 'image',
+    chosenModels: {},
+    editModel: {},
+    added: [],
+    explicit: null,
+    isNewTopic: false,
+    approval: null,
+    progress: '',
+    failure: null,
+    skippedId: null,
+    heardId: null,
+  }))
+  const assistant = { editor, state }
+  editor.tasks.mark = (nodeId, assetId, markId) => startMarking(editor, nodeId, assetId, markId)
+  editor.tasks.discuss = (nodeId, assetId) => referToPicture(assistant, nodeId, assetId)
+  return assistant
+}

@@ -1,0 +1,45 @@
+import { useState } from 'react'
+import { conversationOf } from '../../model/assistant/conversation'
+import { useSession } from '../../store/use-session'
+import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
+import { useAssistant, useAssistantState } from '../state'
+import './latest.css'
+import { Message } from './Message'
+import { Decision, isCompact } from './Plan'
+import { Progress } from './Progress'
+
+/** What was said last, above the bar. */
+export function Latest() {
+  const { editor } = useAssistant()
+  const last = useSession(editor.session, ({ graph }) => conversationOf(graph).at(-1))
+  const heardId = useAssistantState(now => now.heardId)
+  const approval = useAssistantState(now => now.approval)
+  const hasStatus = useAssistantState(({ progress, failure }) => Boolean(progress || failure))
+  const [foldedId, setFoldedId] = useState<string>()
+  const isNew = last?.role === 'assistant' && last.id === heardId && !last.questions
+  const isFolded = last?.id === foldedId
+
+  if (!isNew && !hasStatus) return null
+  const isBrief = approval !== null && approval.messageId === last?.id && isCompact(approval)
+  return (
+    <div className="latest">
+      {isNew && (
+        <div className={classes('latest-answer', isFolded && 'is-folded')}>
+          {!isBrief && (
+            <Button onClick={() => setFoldedId(isFolded ? undefined : last.id)}>
+              {isFolded ? '展开' : '收起回复'}
+            </Button>
+          )}
+          {isFolded || isBrief ? (
+            <p className="clip">{last.content}</p>
+          ) : (
+            <Message message={last} />
+          )}
+        </div>
+      )}
+      {isBrief && <Decision approval={approval} compact />}
+      <Progress />
+    </div>
+  )
+}

@@ -1,0 +1,166 @@
+import { memo, useEffect, useState } from 'react'
+import { focusNodes } from '../../canvas/view-commands'
+import { conversationOf, questionBefore } from '../../model/assistant/conversation'
+import { readableWish } from '../../model/assistant/marked-edit'
+import { nodeImages } from '../../model/assistant/references'
+import { indexOf } from '../../model/flow/graph-index'
+import { characterCount } from '../../model/text'
+import type { AssistantMessage, Id } from '../../model/types'
+import { Button } from '../../ui/Button'
+import { Menu } from '../../ui/Menu'
+import { Reply } from '../../ui/Reply'
+import { referToPicture, showOnTop } from '../references'
+import { draftRoom } from '../send'
+import { type Assistant, useAssistant } from '../state'
+import './message.css'
+import { Plan } from './Plan'
+
+/** One message of the conversation. It is drawn again only when it changes. */
+export const Message = memo(function Message({ message }: { message: AssistantMessage }) {
+  const { role, content, selectedAnswers, plan, references } = message
+  const isUser = role === 'user'
+  const text = isUser ? readableWish(content) : content
+  return (
+    <article className={isUser ? 'wish' : 'answer'} data-message={message.id}>
+      {selectedAnswers ? (
+        <Answers message={message} />
+      ) : isUser ? (
+        <p>{text}</p>
+      ) : (
+        <Reply>{text}</Reply>
+      )}
+      {isUser && !selectedAnswers && <Attached assetIds={references?.assetIds ?? []} />}
+      {!isUser && <Results message={message} />}
+      {plan && <Plan message={message} />}
+      <MessageTools content={text} />
+    </article>
+  )
+})
+
+/** What the user picked when the assistant asked back. */
+function Answers({ message: { content } }: { message: AssistantMessage }) {
+  return (
+    <>
+      <p className="muted">已确认的选择</p>
+      <p>{content}</p>
+    </>
+  )
+}
+
+/** The pictures that went with a wish. */
+function Attached({ assetIds }: { assetIds: readonly Id[] }) {
+  const { editor } = useAssistant()
+  if (assetIds.length === 0) return null
+  return (
+    <div className="attached">
+      {assetIds.map((assetId, at) => (
+        <figure key={assetId}>
+          <img src={editor.assetUrl(assetId, { width: 128 })} alt="" loading="lazy" />
+          <figcaption className="num">参考图 {at + 1}</figcaption>
+        </figure>
+      ))}
+    </div>
+  )
+}
+
+/** The card that shows a picture now. */
+function cardOf({ editor }: Assistant, nodeIds: readonly Id[], assetId: Id): Id | undefined {
+  const { graph } = editor.session.state.getState()
+  const { nodes } = indexOf(graph)
+  return nodeIds.find(id => {
+    const node = nodes.get(id)
+    return node && nodeImages(graph, node).includes(assetId)
+  })
+}
+
+/** What a turn has made, with the way to it and on from it. */
+function Results({ message }: { message: AssistantMessage }) {
+  const assistant = useAssistant()
+  const { editor } = assistant
+  const { id, nodeIds = [], references } = message
+  const assetIds = references?.assetIds ?? []
+  if (nodeIds.length === 0) return null
+
+  const focus = (assetId?: Id) => {
+    const { nodes } = indexOf(editor.session.state.getState().graph)
+    const shown = references?.selectedNodeIds ?? []
+    const card = assetId && cardOf(assistant, nodeIds, assetId)
+    const present = (card ? [card] : shown.length > 0 ? shown : nodeIds).filter(item =>
+      nodes.has(item),
+    )
+    if (present.length === 0) return editor.notify('结果已不在画布中')
+    if (card && assetId) showOnTop(assistant, card, assetId)
+    editor.select(present)
+    focusNodes(editor, present)
+  }
+  const act = (assetId: Id, use: (card: Id) => void) => {
+    const card = cardOf(assistant, nodeIds, assetId)
+    if (card) use(card)
+    else editor.notify('结果已不在画布中')
+  }
+  const entriesOf = (assetId: Id) => {
+    const { graph } = editor.session.state.getState()
+    const original = questionBefore(conversationOf(graph), id)?.references?.assetIds?.[0]
+    const compare = (card: Id) => {
+      if (!original) return
+      const source = { assetId: original, label: '原图' }
+      editor.open({ what: 'compared', id: card, source, result: { assetId, label: '生成结果' } })
+    }
+    return [
+      {
+        label: '继续编辑',
+        title: '加入对话并继续编辑',
+        onChoose: () =>
+          act(assetId, card => referToPicture(assistant, card, assetId, { isOnly: true })),
+      },
+      ...(original && original !== assetId
+        ? [{ label: '与原图对比', onChoose: () => act(assetId, compare) }]
+        : []),
+      { label: '在画布中查看', onChoose: () => focus(assetId) },
+    ]
+  }
+  return (
+    <div className="made">
+      {assetIds.map((assetId, at) => (
+        <Menu key={assetId} label={`结果 ${at + 1}`} entries={entriesOf(assetId)}>
+          {trigger => (
+            <button type="button" {...trigger} aria-label={`结果 ${at + 1}`}>
+              <img src={editor.assetUrl(assetId, { width: 128 })} alt="" loading="lazy" />
+            </button>
+          )}
+        </Menu>
+      ))}
+      <Button onClick={() => focus()}>查看结果</Button>
+    </div>
+  )
+}
+
+const copiedFor = 1500
+
+function MessageTools({ content }: { content: string }) {
+  const assistant = useAssistant()
+  const { editor, state } = assistant
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return
+    const timer = setTimeout(() => setCopied(false), copiedFor)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+  const copy = () =>
+    navigator.clipboard.writeText(content).then(
+      () => setCopied(true),
+      () => editor.notify('复制失败，请选中文字后手动复制。'),
+    )
+  const take = () => {
+    const { draft } = state.getState()
+    const text = draft ? `${draft}\n${content}` : content
+    if (characterCount(text) > draftRoom(assistant)) editor.notify('内容过长，请先缩短草稿。')
+    else state.setState({ draft: text })
+  }
+  return (
+    <div className="message-tools">
+      <Button onClick={copy}>{isCopied ? '已复制' : '复制'}</Button>
+      <Button onClick={take}>放入输入框</Button>
+    </div>
+  )
+}

@@ -1,0 +1,134 @@
+import { Check, CircleAlert, LoaderCircle } from 'lucide-react'
+import { graphKey } from '../../model/assistant/conversation'
+import { planStatus } from '../../model/assistant/plan'
+import { isDestructive } from '../../model/assistant/reply'
+import type { AssistantMessage } from '../../model/types'
+import { useSession } from '../../store/use-session'
+import { Button } from '../../ui/Button'
+import { ErrorLine } from '../../ui/Field'
+import { Icon } from '../../ui/Icon'
+import { useIsFresh } from '../../ui/use-fresh'
+import { type Approval, useAssistant, useAssistantState } from '../state'
+import { approve } from '../turn'
+import './plan.css'
+
+const quoteNote = '仅估算本次生成，按本地设置的价格计算，不含对话费用。实际扣费以供应商为准。'
+
+const statusIcons = { done: Check, running: LoaderCircle, failed: CircleAlert } as const
+
+/** What the assistant does or wants to do, step by step; with the price and the decision while it waits for one. */
+export function Plan({ message }: { message: AssistantMessage }) {
+  const approval = useAssistantState(now =>
+    now.approval?.messageId === message.id ? now.approval : null,
+  )
+  const isActive = useAssistantState(
+    ({ progress, heardId }) => progress !== '' && heardId === message.id,
+  )
+  const { plan } = message
+  if (!plan) return null
+  const status = planStatus(plan, { isAwaiting: approval !== null, isActive })
+  return (
+    <section className="plan" aria-label={plan.title}>
+      <header>
+        <h3>{plan.title}</h3>
+        <span>{status}</span>
+      </header>
+      <ol>
+        {plan.steps.map((step, at) => {
+          const [label, ...request] = step.label.split('\n')
+          const icon = statusIcons[step.status as keyof typeof statusIcons]
+          return (
+            <li key={step.id} data-status={step.status}>
+              <span className="num">
+                {icon ? (
+                  <Icon of={icon} className={step.status === 'running' ? 'spin' : undefined} />
+                ) : (
+                  at + 1
+                )}
+              </span>
+              <div>
+                <p className={step.id.startsWith('run') ? 'num' : undefined}>{label}</p>
+                {request.length > 0 && <p className="muted">{request.join('\n')}</p>}
+              </div>
+              {step.status === 'running' && isActive && <span className="secondary">进行中</span>}
+            </li>
+          )
+        })}
+      </ol>
+      {approval && <Decision approval={approval} />}
+    </section>
+  )
+}
+
+/** Whether the plan is one picture that the price alone describes. */
+export const isCompact = ({ reply, turn }: Approval): boolean =>
+  reply.run.length === 1 && !turn.message.references?.review && !isDestructive(reply)
+
+/** The price of a plan, and whether to go on. */
+export function Decision({ approval, compact }: { approval: Approval; compact?: boolean }) {
+  const assistant = useAssistant()
+  const { editor, state } = assistant
+  const { quote, turn, key } = approval
+  const isDrafting = useAssistantState(
+    ({ draft, added, explicit, chosenModels }) =>
+      draft.trim() !== '' ||
+      added.length > 0 ||
+      explicit !== null ||
+      Object.values(chosenModels).some(Boolean),
+  )
+  const isMarked = turn.message.references?.markedEdit !== undefined
+  const hasChanged = useSession(editor.session, ({ graph }) => isMarked && graphKey(graph) !== key)
+  const isFresh = useIsFresh(approval.messageId)
+  const [sum] = quote.amount.split('¥').slice(-1)
+  const isPriced = quote.amount.includes('¥')
+  return (
+    <div className="decision">
+      {quote.tasks.length > 0 && (
+        <dl title={quoteNote}>
+          {quote.tasks.map(({ label, cost }, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the tasks of a quote never change
+            <div key={at}>
+              <dt className="num">{label}</dt>
+              <dd className="num">{cost === null ? '—' : `¥${cost.toFixed(2)}`}</dd>
+            </div>
+          ))}
+          <div>
+            <dt>{isPriced ? quote.amount.slice(0, -sum.length - 1).trim() : '预计'}</dt>
+            <dd className="num">{isPriced ? `¥${sum}` : quote.amount}</dd>
+          </div>
+        </dl>
+      )}
+      <ErrorLine>{hasChanged && '改图内容已变化，请重新发送要求。'}</ErrorLine>
+      <footer className="assistant-acts">
+        <Button onClick={() => state.setState({ approval: null, heardId: null })}>取消</Button>
+        <span />
+        {compact ? (
+          <Button kind="outline" onClick={() => state.setState({ isOpen: true })}>
+            详情
+          </Button>
+        ) : (
+          <Button
+            kind="outline"
+            onClick={event =>
+              event.currentTarget
+                .closest('.assistant')
+                ?.querySelector<HTMLElement>('.composer > textarea')
+                ?.focus()
+            }
+          >
+            修改要求
+          </Button>
+        )}
+        <Button
+          kind="seal"
+          held={isFresh}
+          disabled={isDrafting || hasChanged}
+          title={isDrafting ? '请先发送修改要求或清空草稿' : undefined}
+          onClick={() => approve(assistant)}
+        >
+          {compact ? '确认生成' : '执行计划'}
+        </Button>
+      </footer>
+    </div>
+  )
+}

@@ -1,0 +1,112 @@
+import { showPicture } from '../canvas/commands/cards'
+import { hasSamePictures } from '../model/assistant/conversation'
+import {
+  type ChosenReferences,
+  chooseReferences,
+  imageOutputs,
+  maxReferenceImages,
+  referenceImages,
+} from '../model/assistant/references'
+import { indexOf } from '../model/flow/graph-index'
+import { effectiveSelection } from '../model/flow/selection'
+import { activeIndexIn, shownAssets, unique } from '../model/flow/values'
+import type { AssistantReferences, Dataflow, Id } from '../model/types'
+import { type Marked, markedPicture } from './marking'
+import type { Assistant, AssistantState } from './state'
+
+interface Chosen extends Pick<AssistantState, 'added' | 'explicit'> {
+  selection: ReadonlySet<Id>
+  marked?: Marked
+}
+
+/**
+ * The nodes that go with the next message. Pictures cost money with every call, so a selected one goes along only when
+ * the user adds it or marks places on pictures.
+ */
+export function referencedNodes(graph: Dataflow, chosen: Chosen): Id[] {
+  const { added, explicit, selection, marked } = chosen
+  const { nodes } = indexOf(graph)
+  const selected = [...effectiveSelection(graph, selection)].filter(id => {
+    const node = nodes.get(id)
+    return node && (marked || imageOutputs(node).length === 0)
+  })
+  const ids = [...(explicit ?? selected), ...(marked ? [marked.nodeId] : []), ...added]
+  return unique(ids).filter(id => nodes.has(id))
+}
+
+/** What goes with a text when it is sent now. */
+export function referencesFor(
+  assistant: Assistant,
+  text: string,
+  { review = false } = {},
+): ChosenReferences {
+  const { editor, state } = assistant
+  const { graph } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
+  const { explicit, added } = state.getState()
+  const marked = markedPicture(editor)
+  const ids = referencedNodes(graph, { explicit, added, selection, marked })
+  return chooseReferences(graph, ids, text, { review, isExplicit: explicit !== null })
+}
+
+/** Adds nodes to the next message; false when that would be too many pictures. */
+export function addReferences(assistant: Assistant, ids: readonly Id[]): boolean {
+  const { editor, state } = assistant
+  const { graph } = editor.session.state.getState()
+  const { references } = referencesFor(assistant, '')
+  const wanted = unique([...(references.selectedNodeIds ?? []), ...ids])
+  const isTooMany =
+    referenceImages(graph, wanted, false, true, maxReferenceImages + 1).length > maxReferenceImages
+  if (isTooMany) {
+    editor.notify(tooManyPictures(assistant))
+    return false
+  }
+  state.setState(({ added }) => ({ added: unique([...added, ...ids]) }))
+  return true
+}
+
+export const tooManyPictures = ({ editor }: Assistant): string =>
+  markedPicture(editor) ? '标记原图最多可搭配 7 张参考图' : '一次最多引用 8 张图片'
+
+/** Takes a node out of the next message, also when it was there because it is selected. */
+export function removeReference(assistant: Assistant, nodeId: Id): void {
+  const { references } = referencesFor(assistant, assistant.state.getState().draft)
+  const explicit = (references.selectedNodeIds ?? []).filter(id => id !== nodeId)
+  assistant.state.setState({ explicit, added: [] })
+}
+
+/** Talks about one picture of a card, and about nothing else when `isOnly`. */
+export function referToPicture(
+  assistant: Assistant,
+  nodeId: Id,
+  assetId: Id,
+  { isOnly = false } = {},
+): void {
+  const { editor, state } = assistant
+  showOnTop(assistant, nodeId, assetId)
+  if (isOnly) state.setState({ explicit: [], added: [] })
+  if (addReferences(assistant, [nodeId])) editor.select([nodeId])
+}
+
+/** Makes a picture the current one of its card. */
+export function showOnTop({ editor }: Assistant, nodeId: Id, assetId: Id): void {
+  const { graph } = editor.session.state.getState()
+  const node = indexOf(graph).nodes.get(nodeId)
+  const shown = node ? shownAssets(graph, node) : []
+  const at = shown.indexOf(assetId)
+  if (node && at >= 0 && at !== activeIndexIn(node, shown)) showPicture(editor, nodeId, at)
+}
+
+/** Refuses to go on with a message whose references are no longer what the user saw. */
+export function checkReferences(graph: Dataflow, references: AssistantReferences): void {
+  const { selectedNodeIds = [], includeCanvasImages = false, activeOnly = false } = references
+  const images = referenceImages(graph, selectedNodeIds, includeCanvasImages, activeOnly)
+  const assetIds = images.map(({ assetId }) => assetId)
+  if (!hasSamePictures({ assetIds }, references)) {
+    throw new Error('引用图片已变化，请重新选择图片并发送。')
+  }
+  const { nodes } = indexOf(graph)
+  if (!selectedNodeIds.every(id => nodes.has(id))) {
+    throw new Error('引用已变化，请重新发送要求。')
+  }
+}

@@ -1,0 +1,231 @@
+import { askAssistant } from '../api/assistant'
+import { messageOf } from '../api/request'
+import { adjustForMarkedEdit, forceModel, markedEditPlan } from '../model/assistant/adjust'
+import {
+  conversationOf,
+  currentTopic,
+  graphKey,
+  withUndonePlan,
+} from '../model/assistant/conversation'
+import { isSmallTalk } from '../model/assistant/intent'
+import { planSteps, planTitle, quoteCost } from '../model/assistant/plan'
+import { appendTextReferences } from '../model/assistant/references'
+import { isDestructive, parseWorkflowReply, type WorkflowReply } from '../model/assistant/reply'
+import type { ModelDefaults } from '../model/models/catalog'
+import { serviceModelId } from '../model/models/services'
+import { newId } from '../model/new-id'
+import { characterCount } from '../model/text'
+import type { AssistantMessage, Dataflow, Id } from '../model/types'
+import { carryOut, NodeStopped } from './carry-out'
+import { checkReferences } from './references'
+import { say } from './say'
+import type { Approval, Assistant, Turn } from './state'
+
+/** The assistant's work among that of the canvas. */
+const workId = 'assistant'
+const longestReply = 8000
+
+const graphNow = ({ editor }: Assistant): Dataflow => editor.session.state.getState().graph
+
+export const stopTurn = ({ editor }: Assistant): void => editor.work.stop(workId)
+
+interface Task {
+  signal: AbortSignal
+  /** What to do when it fails; none once trying again would do something twice. */
+  retry?: Turn
+}
+
+/** Does one thing at a time for the assistant and says how it failed. */
+async function work(
+  { editor, state }: Assistant,
+  progress: string,
+  act: (task: Task) => Promise<void>,
+): Promise<void> {
+  if (state.getState().progress) return
+  state.setState({ progress, failure: null })
+  const run = async ({ signal }: { signal: AbortSignal }) => {
+    const task: Task = { signal }
+    try {
+      await act(task)
+      state.setState({ progress: '' })
+    } catch (error) {
+      const stopped =
+        error instanceof NodeStopped
+          ? '已停止等待。已提交的任务可在节点中查询，后续步骤未执行。'
+          : '已停止本次对话。'
+      const text = signal.aborted ? stopped : messageOf(error, 'AI 暂时无法回复，请重试')
+      state.setState({ progress: '', failure: { text, retry: task.retry } })
+    }
+  }
+  await editor.work.start(workId, run, { isOnlyHere: true })
+}
+
+const answer = (content: string, fields: Partial<AssistantMessage> = {}): AssistantMessage => ({
+  id: newId(),
+  role: 'assistant',
+  content,
+  ...fields,
+})
+
+/**
+ * Takes a wish from the user's message to an answer, a plan that waits for the user, or results on the canvas. With
+ * `isStored` the message stands in the conversation already. `onStored` is called as soon as it does.
+ */
+export function takeTurn(
+  assistant: Assistant,
+  turn: Turn,
+  { isStored = false, onStored }: { isStored?: boolean; onStored?: () => void } = {},
+): Promise<void> {
+  const { references = {} } = turn.message
+  return work(assistant, references.review ? '正在规划…' : '正在思考…', async task => {
+    const canvasId = await assistant.editor.session.ensureCanvas()
+    if (!canvasId) throw new Error('请先保存画布')
+    const isAgain = isStored || turn.message.selectedAnswers !== undefined
+    if (isAgain) checkReferences(graphNow(assistant), references)
+    if (!isStored) await say(assistant, turn.message)
+    onStored?.()
+    if (!turn.isPlainEdit) task.retry = turn
+
+    if (references.discussion) {
+      const text = await ask(assistant, canvasId, turn, task.signal)
+      if (characterCount(text) > longestReply) throw new Error('回复过长，请让模型简短回答。')
+      await say(assistant, answer(text))
+      return
+    }
+    const key = graphKey(graphNow(assistant))
+    const modelDefaults = defaultsFor(assistant, turn)
+    const reply = turn.isPlainEdit
+      ? plainEdit(assistant, turn)
+      : parseWorkflowReply(await ask(assistant, canvasId, turn, task.signal, modelDefaults))
+    task.signal.throwIfAborted()
+    if (graphKey(graphNow(assistant)) !== key) {
+      throw new Error('思考期间节点内容或连线有变化，请重新发送要求')
+    }
+    await receive(assistant, turn, adjust(assistant, turn, reply), modelDefaults, task)
+  })
+}
+
+/** The models that new nodes take: those of the settings, or those chosen for this turn. */
+function defaultsFor({ editor }: Assistant, { message }: Turn): ModelDefaults {
+  const { modelDefaults } = editor.catalog.state.getState()
+  const { imageModelId, videoModelId } = message.references ?? {}
+  return {
+    ...modelDefaults,
+    ...(imageModelId && { image: imageModelId }),
+    ...(videoModelId && { video: videoModelId }),
+  }
+}
+
+const planRequest =
+  '[计划模式] 有关键分歧时先用 questions 确认；信息足够时返回完整画布操作和 plan，由客户端等待确认。用将来时说明方案，不要宣称已执行。'
+
+const speaksOfOthers = /画布|节点|连线|分组|备注|所有|全部|其他/
+
+/** One answer of the model. With `modelDefaults` it may change the canvas. */
+function ask(
+  { editor }: Assistant,
+  canvasId: Id,
+  { message, isExplicit }: Turn,
+  signal: AbortSignal,
+  modelDefaults?: ModelDefaults,
+): Promise<string> {
+  const { graph } = editor.session.state.getState()
+  const { content, references = {} } = message
+  const {
+    selectedNodeIds = [],
+    includeCanvasImages = false,
+    activeOnly = false,
+    assetIds = [],
+    newTopic = false,
+    review,
+  } = references
+  const isFocused = isSmallTalk(content) || newTopic || isExplicit || assetIds.length > 0
+  const workflow = modelDefaults && {
+    selectedNodeIds,
+    includeCanvasImages,
+    activeOnly,
+    focusOnly: !includeCanvasImages && isFocused && !speaksOfOthers.test(content),
+    modelDefaults,
+  }
+  const wish = workflow && review ? `${planRequest}\n${content}` : content
+  const earlier = currentTopic(conversationOf(graph)).slice(0, -1)
+  const messages = [
+    ...(workflow ? earlier.map(withUndonePlan) : earlier),
+    { ...message, content: appendTextReferences(wish, graph, references) },
+  ]
+  const chatModelId = references.chatModelId ?? graph.assistant?.modelId
+  const modelId = serviceModelId(editor.catalog.state.getState(), 'chat', chatModelId)
+  const turn = { messages, imageAssetIds: assetIds, modelId, workflow }
+  return askAssistant(editor.request, canvasId, turn, signal)
+}
+
+function plainEdit({ editor }: Assistant, { message }: Turn): WorkflowReply {
+  const { models } = editor.catalog.state.getState()
+  const modelId = message.references?.markedEdit?.modelId ?? ''
+  return markedEditPlan(newId(), message.content, modelId, models)
+}
+
+/** Makes what the user has chosen hold over what the model answered. */
+function adjust(assistant: Assistant, { message }: Turn, reply: WorkflowReply): WorkflowReply {
+  const graph = graphNow(assistant)
+  const { models } = assistant.editor.catalog.state.getState()
+  const { content, references = {} } = message
+  const { imageModelId, videoModelId } = references
+  const adjusted = adjustForMarkedEdit(reply, graph, references, content, models)
+  const drawn = imageModelId ? forceModel(adjusted, graph, 'image', imageModelId, models) : adjusted
+  return videoModelId ? forceModel(drawn, graph, 'video', videoModelId, models) : drawn
+}
+
+/** Stores what was answered, and carries it out unless the user has to agree first. */
+async function receive(
+  assistant: Assistant,
+  turn: Turn,
+  reply: WorkflowReply,
+  modelDefaults: ModelDefaults,
+  task: Task,
+): Promise<void> {
+  const graph = graphNow(assistant)
+  const { references = {}, content } = turn.message
+  const { questions } = reply
+  const steps = questions.length > 0 ? [] : planSteps(reply, graph)
+  if (steps.length === 0) {
+    const asked = { questions, references: { ...references, newTopic: undefined } }
+    await say(assistant, answer(reply.reply, questions.length > 0 ? asked : {}))
+    return
+  }
+
+  const plan = { title: planTitle(reply), steps }
+  const message = answer(reply.reply, { plan })
+  await say(assistant, message)
+  task.retry = undefined
+  const { models } = assistant.editor.catalog.state.getState()
+  const approval: Approval = {
+    messageId: message.id,
+    turn,
+    reply,
+    modelDefaults,
+    quote: quoteCost(reply, graph, { models, modelDefaults }),
+    key: graphKey(graphNow(assistant)),
+  }
+  const isUnasked = references.markedEdit ? !turn.isPlainEdit : isSmallTalk(content)
+  const mustAsk =
+    references.review ||
+    isUnasked ||
+    isDestructive(reply) ||
+    (!turn.isTrusted && reply.run.length > 0)
+  if (mustAsk) assistant.state.setState({ approval })
+  else await carryOut(assistant, approval, task.signal)
+}
+
+/** Carries out the plan that the user has agreed to, if the canvas is still the one for which it was made. */
+export function approve(assistant: Assistant): Promise<void> {
+  const { approval } = assistant.state.getState()
+  if (!approval) return Promise.resolve()
+  return work(assistant, '正在执行计划…', async ({ signal }) => {
+    assistant.state.setState({ approval: null })
+    const graph = graphNow(assistant)
+    const isLast = conversationOf(graph).at(-1)?.id === approval.messageId
+    if (!isLast || graphKey(graph) !== approval.key) throw new Error('画布已有变化，请重新规划。')
+    await carryOut(assistant, approval, signal)
+  })
+}

@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest'
+import { newNode } from '../nodes/kinds'
+import type { AssistantMessage, Dataflow } from '../types'
+import { currentTopic, graphKey, searchConversation, withUndonePlan } from './conversation'
+import { marksText, needsAnswer, readableWish, restoreRequests } from './marked-edit'
+import { mentionAt } from './mentions'
+
+const user = (id: string, content: string, more: Partial<AssistantMessage> = {}) =>
+  ({ id, role: 'user', content, ...more }) as AssistantMessage
+const reply = (id: string, content: string, more: Partial<AssistantMessage> = {}) =>
+  ({ id, role: 'assistant', content, ...more }) as AssistantMessage
+
+const newTopic = { references: { newTopic: true } }
+
+test('a topic begins with the wish that opened it, not with an answer to a question', () => {
+  const messages = [
+    user('1', '山'),
+    user('2', '海', newTopic),
+    reply('3', '哪片海？'),
+    user('4', '东海', { ...newTopic, selectedAnswers: { sea: ['东海'] } }),
+  ]
+  expect(currentTopic(messages).map(({ id }) => id)).toEqual(['2', '3', '4'])
+  expect(currentTopic(messages.slice(0, 1))).toHaveLength(1)
+})
+
+test('a plan is told as undone only while none of its steps has begun', () => {
+  const plan = (status: 'waiting' | 'done') => ({
+    title: '海报',
+    steps: [{ id: '1', label: '出图', status }],
+  })
+  const told = (status: 'waiting' | 'done') =>
+    withUndonePlan(reply('1', '好', { plan: plan(status) })).content
+  expect([told('waiting'), told('done')]).toEqual(['好\n未执行的计划：海报\n出图', '好'])
+})
+
+const mark = { id: 'm', assetId: 'a', x: 4, y: 5, label: '' }
+const graph: Dataflow = {
+  nodes: [
+    {
+      ...newNode('image-display', 'n', { x: 0, y: 0 }),
+      data: { localImageMarks: JSON.stringify([mark]) },
+    },
+  ],
+  links: [],
+}
+const withNode = (fields: object): Dataflow => ({
+  ...graph,
+  nodes: [{ ...graph.nodes[0], ...fields }],
+})
+const withMark = (fields: object) =>
+  withNode({ data: { localImageMarks: JSON.stringify([{ ...mark, ...fields }]) } })
+
+test.each([
+  ['another place', withNode({ x: 50, width: 90 }), true],
+  ['a conversation', { ...graph, assistant: { messages: [user('1', '山')] } }, true],
+  ['the wire style of the beginning', { ...graph, wireStyle: 'bezier' as const }, true],
+  ['a name that a model gave to a mark', withMark({ label: '碗', autoLabel: true }), true],
+  ['a name that was typed', withMark({ label: '碗' }), false],
+  ['a request for a mark', withMark({ edit: '换掉' }), false],
+  ['another prompt', withNode({ prompt: '山' }), false],
+  ['a note', { ...graph, notes: [{ id: 't', x: 0, y: 0, width: 90, text: '' }] }, false],
+])('a plan outlives %s: %#', (_name, changed, isSame) => {
+  expect(graphKey(changed) === graphKey(graph)).toBe(isSame)
+})
+
+test('a search finds questions with their answers, the newest first', () => {
+  const questions = [{ id: 'q', prompt: '哪种风格？', multiple: false, options: [] }]
+  const messages = [
+    user('1', `${'很长的开头，'.repeat(3)}画一片海`),
+    reply('2', '先选一下。', { questions }),
+    user('3', '哪种风格？：水彩', { selectedAnswers: { q: ['水彩'] } }),
+    reply('4', '画好了。'),
+  ]
+  const found = (query: string) => searchConversation(messages, query).map(({ id }) => id)
+  expect(found('')).toEqual(['1'])
+  expect(found('水彩')).toEqual(['2'])
+  expect(found('画')).toEqual(['4', '1'])
+  expect(searchConversation(messages, '海')[0]).toMatchObject({
+    before: '…，很长的开头，画一片',
+    hit: '海',
+    after: '',
+  })
+})
+
+test('requests for marks are told to a model and found again', () => {
+  const marks = [
+    { ...mark, label: '碗', edit: '换成青瓷\n加一道金边' },
+    { ...mark, id: 'o', x: 9, edit: '去掉' },
+  ]
+  const content = `整体亮一点${marksText(marks, 2, { width: 80, height: 60 })}`
+  expect(content).toContain('只修改第 2 张图，其他图片仅供参考。原图尺寸为 80×60。')
+  expect(content).toContain('标记 1：碗（4,5）换成青瓷')
+  expect(readableWish(content)).toBe(
+    '整体亮一点\n标记 1：碗　换成青瓷\n加一道金边\n标记 2：此处　去掉',
+  )
+
+  const markedEdit = { nodeId: 'n', modelId: '', resolution: '' }
+  const messages = [user('1', content, { references: { markedEdit } })]
+  const bare = marks.map(({ edit, ...rest }) => ({ ...rest, label: '' }))
+  expect(restoreRequests(bare, messages, 'n')).toEqual(marks)
+  expect(restoreRequests(bare, messages, 'other')).toEqual(bare)
+  const moved = [{ ...bare[0], x: 5 }]
+  expect(restoreRequests(moved, messages, 'n')).toEqual(moved)
+})
+
+test.each([
+  ['换成青瓷', false],
+  ['这是什么', true],
+  ['去掉它好吗', true],
+  ['先别生成', true],
+  ['推荐几个风格', true],
+])('“%s” has to be read by a model: %s', (text, isNeeded) => {
+  expect(needsAnswer(['亮一点', text])).toBe(isNeeded)
+})
+
+test.each([
+  ['@', { start: 0, query: '' }],
+  ['把@茶 罐', { start: 1, query: '茶 罐' }],
+  ['mail a@b', undefined],
+  ['@茶，再', undefined],
+  ['@茶@山', { start: 2, query: '山' }],
+  [`@${'长'.repeat(61)}`, undefined],
+])('“%s” names something: %o', (text, mention) => {
+  expect(mentionAt(text, text.length)).toEqual(mention)
+})

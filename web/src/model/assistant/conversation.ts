@@ -1,0 +1,143 @@
+import { dataText } from '../nodes/node-data'
+import type { AssistantMessage, AssistantReferences, Dataflow, DataflowNode, Id } from '../types'
+import type { PlanStep } from './plan'
+
+const keptMessages = 500
+const noMessages: readonly AssistantMessage[] = []
+
+export const conversationOf = ({ assistant }: Dataflow): readonly AssistantMessage[] =>
+  assistant?.messages ?? noMessages
+
+export function addToConversation(graph: Dataflow, message: AssistantMessage): Dataflow {
+  const messages = [...conversationOf(graph), message].slice(-keptMessages)
+  return { ...graph, assistant: { ...graph.assistant, messages } }
+}
+
+/** Which model answers from now on; none for the default. */
+export function chooseChatModel(graph: Dataflow, modelId: Id | undefined): Dataflow {
+  return { ...graph, assistant: { messages: [...conversationOf(graph)], modelId } }
+}
+
+export function changePlanStep(
+  graph: Dataflow,
+  messageId: Id,
+  change: (step: PlanStep) => PlanStep,
+): Dataflow {
+  const messages = conversationOf(graph).map(message => {
+    if (message.id !== messageId || !message.plan) return message
+    return { ...message, plan: { ...message.plan, steps: message.plan.steps.map(change) } }
+  })
+  return { ...graph, assistant: { ...graph.assistant, messages } }
+}
+
+/** What belongs to the question at hand: nothing from before the last change of topic is sent. */
+export function currentTopic(messages: readonly AssistantMessage[]): readonly AssistantMessage[] {
+  const start = messages.findLastIndex(
+    ({ role, references, selectedAnswers }) =>
+      role === 'user' && references?.newTopic === true && !selectedAnswers,
+  )
+  return start > 0 ? messages.slice(start) : messages
+}
+
+/** The user's last word before an answer. */
+export function questionBefore(
+  messages: readonly AssistantMessage[],
+  messageId: Id,
+): AssistantMessage | undefined {
+  const at = messages.findIndex(({ id }) => id === messageId)
+  return messages.slice(0, Math.max(0, at)).findLast(({ role }) => role === 'user')
+}
+
+/** A plan that nobody carried out stands in the answer, or the model would take it for done. */
+export function withUndonePlan(message: AssistantMessage): AssistantMessage {
+  const { plan, content } = message
+  if (!plan?.steps.every(({ status }) => status === 'waiting')) return message
+  const lines = [content, `未执行的计划：${plan.title}`, ...plan.steps.map(({ label }) => label)]
+  return { ...message, content: lines.join('\n') }
+}
+
+/** Labels that a model has given to marks come while the user goes on; they change nothing. */
+function withoutAutomaticLabels(node: DataflowNode): unknown {
+  const stored = dataText(node, 'localImageMarks')
+  if (!stored) return node.data
+  try {
+    const marks = JSON.parse(stored).map(
+      ({ label, autoLabel, ...mark }: Record<string, unknown>) =>
+        autoLabel || !label ? mark : { ...mark, label },
+    )
+    return { ...node.data, localImageMarks: marks }
+  } catch {
+    return node.data
+  }
+}
+
+const keys = new WeakMap<Dataflow, string>()
+
+/** Equal for two graphs on which the same plan does the same. Where things lie and what was said does not matter. */
+export function graphKey(graph: Dataflow): string {
+  const known = keys.get(graph)
+  if (known) return known
+  const { nodes, links, notes, groups, wireStyle = 'bezier' } = graph
+  const bare = nodes.map(node => {
+    const { x, y, width, height, messages, ...rest } = node
+    return { ...rest, data: withoutAutomaticLabels(node) }
+  })
+  const key = JSON.stringify({ nodes: bare, links, notes, groups, wireStyle })
+  keys.set(graph, key)
+  return key
+}
+
+const sameIds = (a: readonly Id[] = [], b: readonly Id[] = []) =>
+  a.length === b.length && a.every(id => b.includes(id))
+
+export const hasSamePictures = (
+  a: AssistantReferences | undefined,
+  b: AssistantReferences | undefined,
+): boolean => sameIds(a?.assetIds, b?.assetIds)
+
+export interface FoundMessage {
+  id: Id
+  role: AssistantMessage['role']
+  before: string
+  hit: string
+  after: string
+}
+
+/** Everything that can be read of a message. */
+function textsOf({ content, questions = [], plan }: AssistantMessage, answers: string[]): string {
+  return [
+    content,
+    ...questions.map(({ prompt }) => prompt),
+    ...answers,
+    ...(plan ? [plan.title, ...plan.steps.map(({ label }) => label)] : []),
+  ].join('\n')
+}
+
+/** Messages with these words, the newest first; without any, what the user has asked so far. */
+export function searchConversation(
+  messages: readonly AssistantMessage[],
+  query: string,
+): FoundMessage[] {
+  const wanted = query.trim().toLowerCase()
+  const found = messages.flatMap((message, at): FoundMessage[] => {
+    const { id, role, selectedAnswers } = message
+    // Answers are found with the questions that they belong to.
+    if (selectedAnswers || (!wanted && role === 'assistant')) return []
+    const answers = message.questions ? Object.values(messages[at + 1]?.selectedAnswers ?? {}) : []
+    const text = textsOf(message, answers.flat()).replace(/\s+/g, ' ')
+    const start = text.toLowerCase().indexOf(wanted)
+    if (start < 0) return []
+    const end = start + wanted.length
+    const before = text.slice(Math.max(0, start - 10), start)
+    return [
+      {
+        id,
+        role,
+        before: start > 10 ? `…${before}` : before,
+        hit: text.slice(start, end),
+        after: text.slice(end, end + 80),
+      },
+    ]
+  })
+  return found.reverse()
+}

@@ -1,0 +1,309 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { AssistantMessage, DataflowNode } from '../../src/model/types'
+import { accessibilityFaults } from './accessibility'
+import { openPage } from './chromium'
+import { startDevServer } from './dev-server'
+import { type Call, type PlayedCanvas, playCanvas } from './played-canvas'
+
+/** The assistant on the real canvas. The API is played here, so that every answer comes when the test wants it. */
+const addressOf = startDevServer()
+let page: Page & { problems: string[] }
+let played: PlayedCanvas
+/** What the assistant was asked, and the generations that were ordered. */
+let turns: Turn[]
+let orders: number
+/** What it answers next; the last one again and again. */
+let replies: (string | object)[]
+let generation: object
+
+interface Turn {
+  clientRequestId: string
+  messages: { role: string; content: string }[]
+  imageAssetIds?: string[]
+  workflow?: { focusOnly: boolean; selectedNodeIds: string[] }
+}
+
+const service = (id: string) => ({
+  modelIds: [id],
+  defaultModelId: id,
+  models: [{ id, label: id }],
+})
+const prices = { '1K': 0.2 }
+const models = {
+  models: [
+    {
+      id: 'gpt-image-2',
+      label: 'GPT Image 2',
+      series: 'openai',
+      providerProtocol: 'openai-v1-images-generations',
+      resolutions: ['1K'],
+      imagePricesYuan: prices,
+    },
+  ],
+  assistantModels: { chat: service('chat'), mark: service('mark') },
+  modelDefaults: { image: 'gpt-image-2' },
+}
+
+function answerTo({ path, request }: Call): object | undefined {
+  if (path.endsWith('/dataflow-models')) return models
+  if (path.endsWith('/progress')) return { phase: 'generating' }
+  if (path.endsWith('/dataflow-mark-label')) return { label: '白瓷碗' }
+  if (path === '/api/generate') orders += 1
+  if (path.startsWith('/api/generate')) return generation
+  if (path.endsWith('/dataflow-results')) return { assets: [{ id: `result${orders}` }] }
+  if (!path.endsWith('/assistant')) return undefined
+  turns.push(request.postDataJSON())
+  const [reply] = replies.length > 1 ? replies.splice(0, 1) : replies
+  return { reply: typeof reply === 'string' ? reply : JSON.stringify(reply) }
+}
+
+const node = (id: string, kind: string, x: number, fields = {}) =>
+  ({ id, kind, x, y: 80, width: 320, height: 200, collapsed: false, ...fields }) as DataflowNode
+const picture = (at: number) => {
+  const id = `11111111-1111-4111-8111-${String(at).padStart(12, '0')}`
+  const shown = { assetId: `p${at}`, assetIds: [`p${at}`], title: `照片 ${at}`, status: 'ready' }
+  return node(id, 'image-display', at * 400, shown)
+}
+
+/** A picture, drawn by a node that the assistant makes. */
+const drawing = {
+  reply: '好的，画一只猫。',
+  nodes: [{ id: 'cat', kind: 'ai-image-openai', title: '猫', prompt: '一只猫' }],
+  run: ['cat'],
+}
+
+beforeEach(async () => {
+  page = await openPage()
+  turns = []
+  orders = 0
+  replies = ['清茶一盏']
+  generation = { state: 'completed', generation: { id: 'g' } }
+  played = await playCanvas(page, answerTo)
+})
+
+async function open(nodes: DataflowNode[] = [], messages: AssistantMessage[] = []) {
+  played.graph = { nodes, links: [], ...(messages.length > 0 && { assistant: { messages } }) }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  await field().waitFor()
+}
+const field = () => page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+async function say(text: string) {
+  await field().fill(text)
+  await page.keyboard.press('Enter')
+}
+async function choose(name: string, option: string) {
+  await page.getByRole('combobox', { name }).click()
+  await page.getByRole('option', { name: option }).click()
+}
+const stored = () => played.graph.assistant?.messages ?? []
+const kinds = () => played.graph.nodes.map(({ kind }) => kind)
+
+test('a wish that costs money waits for the user, then leads to its results', async () => {
+  replies = [drawing]
+  await open()
+  await say('画一只猫')
+  await page.getByText('¥0.20').first().waitFor()
+  expect([orders, kinds()]).toEqual([0, []])
+  await button('确认生成').click()
+  await page.getByText('已完成 1 个任务，结果已放入画布。').waitFor()
+  expect(orders).toBe(1)
+  expect(kinds()).toEqual(['ai-image-openai', 'image-display'])
+  expect(stored()[1].plan?.steps.map(({ status }) => status)).toEqual(['done', 'done'])
+  await button('查看结果').click()
+  await expect.poll(() => page.locator('.card.is-selected').count()).toBe(1)
+
+  await button('展开长对话').click()
+  expect(await accessibilityFaults(page)).toEqual([])
+  expect(page.problems).toEqual([])
+})
+
+test('each way to talk goes just as far as it says', async () => {
+  const question = {
+    reply: '先选风格。',
+    questions: [
+      {
+        id: 'style',
+        prompt: '想要哪种风格？',
+        options: [{ label: '水彩：轻' }, { label: '线稿' }],
+      },
+    ],
+  }
+  const old = picture(1)
+  const removal = { reply: '删掉照片。', deleteNodes: [old.id] }
+  replies = ['先想想光线。', question, drawing, drawing, removal]
+  await open([old])
+
+  await choose('对话模式', '只讨论')
+  await say('画一只猫')
+  await page.getByText('先想想光线。').waitFor()
+  expect(turns[0].workflow).toBeUndefined()
+
+  await choose('对话模式', '先看计划')
+  await say('画一只猫')
+  await page.getByText('想要哪种风格？').waitFor()
+  await page.keyboard.press('1')
+  await page.keyboard.press('Enter')
+  await button('执行计划').waitFor()
+  expect(turns[2].messages.at(-1)?.content).toContain('想要哪种风格？：水彩：轻')
+  await button('取消').click()
+  expect([orders, kinds()]).toEqual([0, ['image-display']])
+
+  await choose('对话模式', '直接执行')
+  await say('画一只猫')
+  await page.getByText('已完成 1 个任务').waitFor()
+  expect(orders).toBe(1)
+  await say('删掉这个节点')
+  await button('执行计划').waitFor()
+  expect(played.graph.nodes.some(({ id }) => id === old.id)).toBe(true)
+  await button('执行计划').click()
+  await expect.poll(() => played.graph.nodes.some(({ id }) => id === old.id)).toBe(false)
+})
+
+test('pictures and nodes are named, pasted and taken back, eight at most', async () => {
+  await open([...Array.from({ length: 8 }, (_, at) => picture(at)), node('t', 'text-display', 0)])
+  const references = page.getByRole('list', { name: '本次引用' })
+  const pictures = () => references.getByRole('button', { name: /^定位参考图/ })
+  for (let at = 0; at < 7; at++) {
+    await field().pressSequentially(`@照片 ${at}`)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => pictures().count()).toBe(at + 1)
+  }
+  expect(await field().inputValue()).toBe('')
+  await field().evaluate(element => {
+    const data = new DataTransfer()
+    const pixel = Uint8Array.from(
+      atob(
+        'iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAIAAAB7QOjdAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC',
+      ),
+      letter => letter.charCodeAt(0),
+    )
+    data.items.add(new File([pixel], '猫.png', { type: 'image/png' }))
+    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
+  })
+  await expect.poll(() => pictures().count()).toBe(8)
+  await field().pressSequentially('@照片 7')
+  await page.keyboard.press('Enter')
+  await page.getByText('一次最多引用 8 张图片').waitFor()
+  await references.getByRole('button', { name: '移除引用 1' }).click()
+  await expect.poll(() => pictures().count()).toBe(7)
+
+  await field().fill('')
+  await say('讨论一下这些画面')
+  await page.getByText('清茶一盏').waitFor()
+  expect(turns[0].imageAssetIds).toEqual(['p1', 'p2', 'p3', 'p4', 'p5', 'p6', 'new0'])
+})
+
+test('a canvas that was changed meanwhile refuses the plan and stays as it is', async () => {
+  replies = [drawing]
+  await open([node('t', 'text-display', 120, { prompt: '旧' })])
+  await say('画一只猫')
+  await button('确认生成').waitFor()
+  await page.locator('[data-id="t"]').dblclick()
+  await page.keyboard.type('新')
+  await page.keyboard.press('Control+Enter')
+  await button('确认生成').click()
+  await page.getByText('画布已有变化，请重新规划。').waitFor()
+  expect([orders, kinds()]).toEqual([0, ['text-display']])
+})
+
+test('marked places are edited without a call that plans', async () => {
+  const photo = picture(1)
+  const body = readFileSync(join(import.meta.dirname, '../pictures/vase2.jpg'))
+  played.files.set('p1', { body, contentType: 'image/jpeg' })
+  await open([photo])
+  await page.locator(`[data-id="${photo.id}"] .face`).click()
+  await button('局部修改').click()
+  await page.locator('.picture-points').click({ position: { x: 60, y: 40 } })
+  await page.getByRole('button', { name: '编辑标记 1：白瓷碗' }).waitFor()
+  await page.getByRole('textbox', { name: '标记 1 修改要求' }).fill('换成青瓷')
+  await page.keyboard.press('Enter')
+  await button('确认生成').click()
+  await page.getByText('已完成 1 个任务').waitFor()
+  expect([turns.length, orders]).toEqual([0, 1])
+  const edit = played.graph.nodes.find(({ title }) => title === '标记改图')
+  expect(edit?.prompt).toMatch(/只修改第 1 张图.*\n标记 1：白瓷碗（\d+,\d+）换成青瓷$/s)
+  const [link] = played.graph.links
+  expect([link.from.nodeId, link.to]).toEqual([photo.id, { nodeId: edit?.id, portId: 'reference' }])
+})
+
+test('stopping keeps the request of the node that was ordered', async () => {
+  replies = [drawing]
+  generation = { state: 'pending' }
+  await open()
+  await choose('对话模式', '直接执行')
+  await say('画一只猫')
+  await page.getByText('正在执行 1/1').waitFor()
+  await expect.poll(() => orders).toBe(1)
+  await page.getByRole('complementary').getByRole('button', { name: '停止等待' }).click()
+  await page.getByText('已停止等待。已提交的任务可在节点中查询，后续步骤未执行。').waitFor()
+  await expect.poll(() => played.graph.nodes[0].status).toBe('queued')
+  expect(played.graph.nodes[0].data?.requestId).toBeTruthy()
+  await expect.poll(() => stored()[1].plan?.steps.at(-1)?.status).toBe('stopped')
+  await page.getByRole('button', { name: '查询已有任务' }).waitFor()
+})
+
+test('a reply that breaks the contract changes nothing, and can be asked for again', async () => {
+  const half = { ...drawing, nodes: [...drawing.nodes, { id: 'x', kind: 'teapot' }] }
+  replies = [half, { ...drawing, run: ['cat', 'dog'] }, '{"reply":"清茶"}']
+  await open()
+  await choose('对话模式', '直接执行')
+  await say('画一只猫')
+  await page.getByText('AI 返回的工作流无效，请重新发送').waitFor()
+  expect(kinds()).toEqual([])
+  await button('重试').click()
+  await page.getByText('工作流只能执行生图、视频和语音节点').waitFor()
+  expect([orders, kinds()]).toEqual([0, []])
+  expect(turns[1].clientRequestId).toBe(turns[0].clientRequestId)
+  expect(stored().filter(({ role }) => role === 'user')).toHaveLength(1)
+})
+
+test('the conversation outlives a reload, is searched, and ends with a new topic', async () => {
+  await open()
+  await say('什么茶配晨雾？')
+  await page.getByText('清茶一盏').waitFor()
+  await field().fill('还没写完')
+  await page.reload()
+  await expect.poll(() => field().inputValue()).toBe('还没写完')
+  await button('展开长对话').click()
+  await page.getByText('清茶一盏').waitFor()
+  await button('查找对话').click()
+  await page.getByRole('textbox', { name: '查找对话' }).fill('晨雾')
+  await page.keyboard.press('Enter')
+  await page.getByText('什么茶配晨雾？').waitFor()
+
+  await button('新话题').first().click()
+  await say('什么酒配月亮？')
+  await expect.poll(() => turns.length).toBe(2)
+  expect(turns[1].messages.map(({ content }) => content)).toEqual(['什么酒配月亮？'])
+})
+
+test('typing stays smooth beside five hundred long messages', async () => {
+  const long = '- **茶** 山间晨雾里的一盏清茶\n'.repeat(400)
+  const messages = Array.from({ length: 500 }, (_, at) => ({
+    id: `m${at}`,
+    role: at % 2 ? ('assistant' as const) : ('user' as const),
+    content: long,
+  }))
+  await open([], messages)
+  await button('展开长对话').click()
+  await field().click()
+  const slowest = await field().evaluate(async element => {
+    const area = element as HTMLTextAreaElement
+    const setText = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set
+    const times: number[] = []
+    for (let length = 1; length <= 30; length++) {
+      const start = performance.now()
+      setText?.call(area, '茶'.repeat(length))
+      area.dispatchEvent(new InputEvent('input', { bubbles: true }))
+      void area.offsetHeight
+      times.push(performance.now() - start)
+      await new Promise(requestAnimationFrame)
+    }
+    return times.sort((a, b) => b - a)[3]
+  })
+  expect(slowest).toBeLessThan(16)
+})
