@@ -4,6 +4,7 @@
 #include <array>
 #include <set>
 
+#include "base/describe_failure.h"
 #include "base/error.h"
 #include "base/ids.h"
 #include "records/generations.h"
@@ -152,7 +153,8 @@ const Json& RegionReader::find_generation(std::string_view id)
 void RegionReader::set_base(const Json& generation, const Json& source, std::size_t region_count)
 {
     base_ = &generation;
-    source_digest_ = state_.shared<DigestTable>().digest(count(source));
+    count(source);
+    source_digest_ = digest(source);
     same_source_.insert(get_json_str(generation, "id"));
     region_count_ = region_count;
 }
@@ -247,14 +249,12 @@ void RegionReader::check_source(const Json& generation)
     if (same_source_.contains(id)) return;
     const Json* const source = find_input_file(generation, 0, "");
     if (!source) throw ApiError(409, "区域原图不存在");
-    const auto path = count(*source);
     const bool same_size
         = std::ranges::all_of(std::array{"sourceWidth", "sourceHeight"}, [&](const char* key) {
               return json_equal(
                   get_json_member(generation["localEdit"], key), get_json_member((*base_)["localEdit"], key));
           });
-    if (!same_size || state_.shared<DigestTable>().digest(path) != source_digest_)
-        throw ApiError(400, "所有区域必须使用同一张原图");
+    if (!same_size || digest(*source) != source_digest_) throw ApiError(400, "所有区域必须使用同一张原图");
     same_source_.insert(id);
 }
 
@@ -288,12 +288,18 @@ std::uint64_t RegionReader::add_file(const Json& file)
     return region_count_ + others_.size();
 }
 
-std::filesystem::path RegionReader::count(const Json& file)
+void RegionReader::count(const Json& file)
 {
-    auto path = resolve_asset_file(state_, require_str_field(file, "filePath"));
-    const auto found = identify_file(path);
+    const auto found = identify_file(resolve_asset_file(state_, require_str_field(file, "filePath")));
     if (!found) throw ApiError(400, "生成素材无法读取");
     bytes_ += found->size;
     if (bytes_ > most_bytes) throw ApiError(413, "本次版本素材过大，未保存；原图和已有版本仍已保留");
-    return path;
+}
+
+/// Read as a stream and known afterwards, so it does not count: each generation has a copy of the same large
+/// source.
+std::string RegionReader::digest(const Json& file) const
+{
+    const auto path = resolve_asset_file(state_, require_str_field(file, "filePath"));
+    return describe_failure("生成素材无法读取", [&] { return state_.shared<DigestTable>().digest(path); });
 }

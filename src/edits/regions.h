@@ -58,7 +58,8 @@ private:
     Place add_version(const Version& version);
     Json add_references(const Version& version);
     std::uint64_t add_file(const Json& file);
-    std::filesystem::path count(const Json& file);
+    void count(const Json& file);
+    std::string digest(const Json& file) const;
 
     AppState& state_;
     SharedWorks works_;

@@ -62,21 +62,21 @@ SharedJson load_and_migrate_model_settings(const DataLock& lock)
     if (checked.migrated.lock() == document && checked.markers == identify_file(marker_folder))
         return document;
 
+    Json current = load_app_data_with_locked_keys(lock);
     Json settings = Json::object();
     for (const char* key : older_keys) {
-        if (document->contains(key)) settings[key] = document->at(key);
+        if (current.contains(key)) settings[key] = current[key];
     }
     const bool has_v2_settings = is_api_settings_v2(get_json_member(*document, "apiSettingsV2"));
     const auto markers = migrate_legacy_settings(lock.state().data_root, settings, has_v2_settings);
 
     const bool changed = std::ranges::any_of(older_keys, [&](const char* key) {
-        return !json_equal(get_json_member(*document, key), get_json_member(settings, key));
+        return !json_equal(get_json_member(current, key), get_json_member(settings, key));
     });
     if (changed) {
-        Json migrated = *document;
-        for (const char* key : older_keys) migrated.erase(key);
-        migrated.update(settings);
-        document = save(lock, std::move(migrated));
+        for (const char* key : older_keys) current.erase(key);
+        current.update(settings);
+        document = save(lock, std::move(current));
     }
     for (const fs::path& marker : markers) write_json_file(marker, {{"completedAt", format_now_rfc3339()}});
     checked.migrated = document;
@@ -89,7 +89,8 @@ SharedJson ensure_api_settings_v2(const DataLock& lock, SharedJson document)
     auto& repaired = lock.state().shared<CheckedDocuments>().repaired;
     if (repaired.lock() == document) return document;
 
-    const Json& stored = get_json_member(*document, "apiSettingsV2");
+    Json current = load_app_data_with_locked_keys(lock);
+    const Json& stored = get_json_member(current, "apiSettingsV2");
     Json settings;
     if (is_api_settings_v2(stored)) {
         settings = stored;
@@ -100,9 +101,8 @@ SharedJson ensure_api_settings_v2(const DataLock& lock, SharedJson document)
         settings["updatedAt"] = format_now_rfc3339();
     } else {
         keep_older_document(lock, *document);
-        settings = build_api_settings_from_legacy(*document);
+        settings = build_api_settings_from_legacy(current);
     }
-    Json current = *document;
     current["apiSettingsV2"] = std::move(settings);
     return save(lock, std::move(current));
 }

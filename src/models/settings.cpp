@@ -137,13 +137,14 @@ bool normalize_settings_models(Json& settings)
 {
     Json& models = settings["models"];
     if (!models.is_array()) models = Json::array();
-    if (!get_json_member(settings, "routes").is_object()) settings["routes"] = Json::object();
+    const bool has_routes = get_json_member(settings, "routes").is_object();
+    if (!has_routes) settings["routes"] = Json::object();
 
     const Json before = models;
     add_missing_builtin_models(models);
     for (Json& model : models) repair_model(model);
     sort_builtin_image_models(models);
-    return !json_equal(models, before);
+    return !has_routes || !json_equal(models, before);
 }
 
 bool clean_connection_copy_names(Json& settings)

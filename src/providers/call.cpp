@@ -64,8 +64,16 @@ std::optional<Json> read_event_stream(std::string body)
     return Json{{"events", std::move(events)}, {"streamContent", std::move(content)}};
 }
 
+/// A value takes some 30 times the memory of its text. Pictures in Base64 have none of these characters.
+bool has_too_many_values(std::string_view body)
+{
+    constexpr std::ptrdiff_t most_values = 1'000'000;
+    return std::ranges::count_if(body, [](char c) { return c == ',' || c == '{' || c == '['; }) > most_values;
+}
+
 std::optional<Json> parse_reply(std::string body)
 {
+    if (has_too_many_values(body)) throw ApiError(502, "上游响应超过大小限制");
     try {
         return parse_json(body);
     } catch (const InternalError&) {

@@ -14,9 +14,9 @@
 
 namespace {
 
-constexpr std::size_t most_connections = 150;
+constexpr std::size_t most_connections = 500;
 constexpr std::size_t most_profiles = 200;
-constexpr std::size_t most_models = 400;
+constexpr std::size_t most_models = 2000;
 
 void require(bool valid, const char* message)
 {

@@ -200,6 +200,7 @@ void save(const DataLock& lock, std::optional<Json> document, const WorksChange&
     // Loaded first: that tells which stored keys are locked, and never lets a damaged file be overwritten.
     KeptAppData next = load(lock);
     if (document) {
+        next.locked.merge(unprotect_keys(*document));
         next.text = write_document(*document, next.locked);
         add_missing_lists(*document);
         next.document = std::make_shared<const Json>(std::move(*document));
@@ -247,6 +248,14 @@ SharedJson load_app_data(AppState& state)
 SharedWorks load_works(AppState& state)
 {
     return load_works(DataLock(state));
+}
+
+Json load_app_data_with_locked_keys(const DataLock& lock)
+{
+    const KeptAppData& kept = load(lock);
+    Json document = *kept.document;
+    if (!kept.locked.empty()) restore_locked_keys(document, kept.locked);
+    return document;
 }
 
 void save_app_data(const DataLock& lock, Json document)

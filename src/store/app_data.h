@@ -24,6 +24,10 @@ SharedWorks load_works(const DataLock& lock);
 SharedJson load_app_data(AppState& state);
 SharedWorks load_works(AppState& state);
 
+/// A copy in which keys that another user has protected are not empty, but as they are stored: for who moves
+/// keys to other places. Saving it keeps them there.
+Json load_app_data_with_locked_keys(const DataLock& lock);
+
 using WorksChange = std::function<void(Works& works)>;
 
 /// Write app-data.json and its last-good copy, keys protected. Throw InternalError; a document without the

@@ -145,6 +145,15 @@ LockedKeys unprotect_keys(Json& document)
     return locked;
 }
 
+void restore_locked_keys(Json& document, const LockedKeys& locked)
+{
+    visit_keys(document, [&](std::string& text, const Place& place) {
+        const auto name = text.empty() ? name_key(place) : std::nullopt;
+        if (const auto known = name ? locked.find(*name) : locked.end(); known != locked.end())
+            text = known->second;
+    });
+}
+
 bool has_plain_keys(Json& document)
 {
     bool found = false;

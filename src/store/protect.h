@@ -23,6 +23,9 @@ using LockedKeys = std::map<std::string, std::string>;
 /// Makes every protected key of outside services in the document plain again.
 LockedKeys unprotect_keys(Json& document);
 
+/// Puts the locked ones back into their places, as they are stored.
+void restore_locked_keys(Json& document, const LockedKeys& locked);
+
 /// True when the document, as read from a file, holds a key in plain text. Older versions wrote them so.
 bool has_plain_keys(Json& document);
 

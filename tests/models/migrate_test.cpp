@@ -181,6 +181,43 @@ TEST_F(Migrate, TheCopyOfTheOlderFileHoldsNoPlainKey)
     EXPECT_EQ(file_text(state.data_root / "app-data.v1.bak.json"), copy) << "the first copy stays";
 }
 
+/// The data lies on a disk that two accounts use.
+TEST_F(Migrate, AnotherUserHandsTheOwnersKeysOn)
+{
+    store(
+        R"({"modelConfigs":[{"id":"mine","mediaKind":"video","baseUrl":"https://v.example","apiKey":"own-key"}],
+        "upstreamApiKeys":{"peak":"old-key"},
+        "globalProviderSettings":{"relayPool":{"legacyImported":true,"profiles":[
+            {"id":"p","name":"P","baseUrl":"https://p.example","apiKey":"pool-key","modelIds":["gpt-image-2"]}]}}})");
+    {
+        const DataLock lock(state);
+        save_app_data(lock, *load_app_data(lock));
+    }
+    const auto open_as = [&](const char* user) {
+        state.use_key_file_in(user);
+        AppState opened;
+        opened.data_root = state.data_root;
+        const DataLock lock(opened);
+        const SharedJson document = ensure_api_settings_v2(lock, load_and_migrate_model_settings(lock));
+        std::string keys;
+        for (const Json& connection : (*document)["apiSettingsV2"]["connections"])
+            keys += get_json_str(connection, "name") + "=" + get_json_str(connection, "apiKey") + " ";
+        return keys;
+    };
+    EXPECT_EQ(open_as("another"), "P= v.example= adai.invalid= suxi.invalid= ");
+    EXPECT_EQ(open_as("config"), "P=pool-key v.example=own-key adai.invalid=old-key suxi.invalid=old-key ");
+}
+
+TEST_F(Migrate, ARepairedTableOfRoutesIsSaved)
+{
+    store(R"({"apiSettingsV2":{"version":2,"connections":[]}})");
+    Json document = *load_settings();
+    document["apiSettingsV2"]["routes"] = 5;
+    store(document);
+    EXPECT_EQ((*load_settings())["apiSettingsV2"]["routes"], Json::object());
+    EXPECT_EQ(stored()["apiSettingsV2"]["routes"], Json::object());
+}
+
 TEST_F(Migrate, StoredSettingsAreRepairedAndSavedOnce)
 {
     store(R"({"apiSettingsV2":{"version":2,"updatedAt":"then","more":1,

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text.h"
 #include "providers/fetch.h"
 #include "support/impatient_server.h"
 #include "support/refusal.h"
@@ -44,6 +45,8 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
         {{{"text", ""}}, "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
         {{{"text", std::string(200, '[') + std::string(200, ']')}},
             "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
+        {{{"text", "[" + replace_all(std::string(1'000'000, ' '), " ", "{},") + "0]"}},
+            "502  上游响应超过大小限制"},
         {{{"json", {{"a", 1}}}, {"breaksOff", true}},
             "502 UPSTREAM_UNCERTAIN 上游响应中断，请恢复原任务，避免重复提交"},
         {{{"status", 429},

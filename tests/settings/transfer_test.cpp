@@ -161,7 +161,7 @@ TEST_F(Transfer, NamesTheFirstFaultOfAFile)
     const char* const version = "400 配置文件版本不支持，请更新软件后重试";
     const char* const count = "400 配置文件条目数量超出限制";
     Json many_routes = Json::object();
-    for (int i = 0; i < 401; ++i) many_routes[std::to_string(i)] = Json::array();
+    for (int i = 0; i < 2001; ++i) many_routes[std::to_string(i)] = Json::array();
     const std::pair<Json, std::string> cases[] = {
         {with("format", "Lumetra-api-settings"), "400 配置文件格式无效，请选择澄岚云笺导出的配置文件"},
         {with("version", 2.0), version},
@@ -170,7 +170,7 @@ TEST_F(Transfer, NamesTheFirstFaultOfAFile)
         {with("connections", nullptr), "400 配置文件缺少有效的 connections 字段"},
         {with("models", 1), "400 配置文件缺少有效的 models 字段"},
         {with("routes", Json::array()), "400 配置文件缺少有效的 routes 字段"},
-        {with("connections", std::vector<int>(151)), count},
+        {with("connections", std::vector<int>(501)), count},
         {with("routes", many_routes), count},
         {file({3}), "400 API 连接配置项无效"},
         {file({connection({{"id", " "}})}), "400 API 连接缺少 ID"},
