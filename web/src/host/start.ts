@@ -21,8 +21,17 @@ export async function prepareHost(): Promise<void> {
   })
   window.marvellumMediaUrl = mediaUrlMaker(pageOrigin, connection)
   guardHistory()
+  refuseStrayFiles()
   if (window.lumetraShell) await connectShell(window.lumetraShell, onMediaRequired)
   applyTheme(storedTheme())
+}
+
+/** A file dropped beside what takes it would replace the whole page. */
+function refuseStrayFiles(): void {
+  const refuse = (event: DragEvent) => {
+    if (event.dataTransfer?.types.includes('Files')) event.preventDefault()
+  }
+  for (const name of ['dragover', 'drop'] as const) window.addEventListener(name, refuse, true)
 }
 
 async function connectShell(shell: Shell, onMediaRequired: () => void): Promise<void> {

@@ -3,6 +3,7 @@ import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { messageOf } from '../api/request'
 import { indexOf } from '../model/flow/graph-index'
 import { linkedText } from '../model/flow/run-inputs'
+import type { Measures } from '../model/geometry/items'
 import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
@@ -41,6 +42,8 @@ interface Options {
   catalog: ModelCatalog
   request: typeof fetch
   isEditable(): boolean
+  /** The sizes of what is drawn, so that results find a free place. */
+  measures?(): Measures
   /** Work on pixels, which needs a browser. */
   pixels?: {
     buildOutpaintFrame: typeof buildOutpaintFrame
@@ -56,7 +59,7 @@ interface Run extends Task {
 }
 
 export function createNodeRunner(options: Options): NodeRunner {
-  const { session, work, catalog, request, isEditable } = options
+  const { session, work, catalog, request, isEditable, measures } = options
   const { pixels = { buildOutpaintFrame, stitchLocalEdit } } = options
   const progress = createProgressFeed(request)
   const graphNow = () => session.state.getState().graph
@@ -73,7 +76,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     const known = dataText(nodeNow(nodeId), 'requestId')
     const begun = { requestId: known || newId(), now: Date.now(), ...model }
     run.isSent = known !== ''
-    const storing = session.edit(graph => beginRun(graph, nodeId, begun, makeIds()), {
+    const storing = session.edit(graph => beginRun(graph, nodeId, begun, makeIds(), measures?.()), {
       record: false,
     })
     run.requestId = dataText(nodeNow(nodeId), 'requestId')
@@ -84,7 +87,9 @@ export function createNodeRunner(options: Options): NodeRunner {
   async function finish(nodeId: Id, results: Omit<FinishedRun, 'now'>): Promise<void> {
     nodeNow(nodeId)
     const finished = { ...results, now: Date.now() }
-    const isStored = await session.edit(graph => finishRun(graph, nodeId, finished, makeIds()))
+    const isStored = await session.edit(graph =>
+      finishRun(graph, nodeId, finished, makeIds(), measures?.()),
+    )
     if (!isStored) throw new Error('生成结果尚未保存，请重试保存')
   }
 

@@ -1,4 +1,5 @@
 import { indexOf } from '../flow/graph-index'
+import type { Measures } from '../geometry/items'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id } from '../types'
@@ -16,7 +17,13 @@ export interface BegunRun {
 }
 
 /** Marks a node, and the card that will take its images, as running. Throws when the canvas is full. */
-export function beginRun(graph: Dataflow, nodeId: Id, run: BegunRun, ids: NewIds): Dataflow {
+export function beginRun(
+  graph: Dataflow,
+  nodeId: Id,
+  run: BegunRun,
+  ids: NewIds,
+  measures?: Measures,
+): Dataflow {
   const { requestId, now, modelId, modelSeries } = run
   const marked = updateNode(graph, nodeId, node => {
     const isResumed = dataText(node, 'requestId') === requestId
@@ -31,7 +38,7 @@ export function beginRun(graph: Dataflow, nodeId: Id, run: BegunRun, ids: NewIds
       { status: 'running', error: undefined, ...(modelId && { modelId }) },
     )
   })
-  return reserveResultNode(marked, nodeId, ids)
+  return reserveResultNode(marked, nodeId, ids, measures)
 }
 
 export interface EndedRun {
@@ -84,8 +91,9 @@ export function finishRun(
   nodeId: Id,
   { assetIds, generationId, modelLabel, now }: FinishedRun,
   ids: NewIds,
+  measures?: Measures,
 ): Dataflow {
-  const delivered = deliverResults(graph, nodeId, assetIds, ids, modelLabel, now)
+  const delivered = deliverResults(graph, nodeId, assetIds, ids, modelLabel, now, measures)
   return updateNode(delivered, nodeId, node =>
     withData(node, { requestId: null, ...(generationId && { generationId }) }),
   )

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { removeEmptyNote } from '../../canvas/commands/create'
 import { useEditor } from '../../canvas/editor'
 import { keepNoteTypography } from '../../host/note-typography'
 import { updateNote } from '../../model/graph/notes'
@@ -50,7 +51,10 @@ export function NoteText({ note }: { note: DataflowNote }) {
           event.stopPropagation()
           if (isComposing(event)) return
           const isDone = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
-          if (event.key === 'Escape') discard()
+          if (event.key === 'Escape') {
+            discard()
+            removeEmptyNote(editor, note.id)
+          }
           if (event.key === 'Escape' || isDone) editor.close(note.id)
         }}
       />
