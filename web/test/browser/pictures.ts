@@ -78,6 +78,11 @@ const pictures: Picture[] = [
     },
   },
   {
+    name: 'canvas-not-found',
+    path: '/playground/ai-edit?id=00000000-0000-4000-8000-000000000000',
+    prepare: page => page.getByRole('button', { name: '上传图片' }).waitFor(),
+  },
+  {
     name: 'cards',
     path: '/',
     prepare: async page => {
