@@ -2,7 +2,7 @@ import type { BoardModel } from '../model/board/modules'
 import type { EditRegion } from '../model/board/regions'
 import type { Size } from '../model/geometry/box'
 import type { Box, CanvasDocument, Id, Point } from '../model/types'
-import { jsonBody, requestJson } from './request'
+import { jsonBody, requestJson, requestLongJson } from './request'
 
 /** Calls of the older board. Its pictures are told by the layer and the file that the page knows. */
 export interface PictureRef {
@@ -20,7 +20,7 @@ function post<T>(
   body: object,
   failure: string,
 ): Promise<T> {
-  return requestJson(request, addressOf(canvasId, part), jsonBody('POST', body), failure)
+  return requestLongJson(request, addressOf(canvasId, part), jsonBody('POST', body), failure)
 }
 
 /** The models that edit pictures, with the protocol under one name. */

@@ -13,11 +13,11 @@ import { useSession } from '../store/use-session'
 import '../stage/stage.css'
 import { classes } from '../ui/classes'
 import { useBoard, useBoardEditor, useBoardState } from './board-editor'
-import { zoomBoard } from './commands/upload'
 import { followPress } from './drag'
 import { ExpansionFrame } from './ExpansionFrame'
 import { Objects } from './Objects'
 import { SelectionLayer } from './SelectionLayer'
+import { zoomBoard } from './view-commands'
 
 const wheelStep = 1.12
 

@@ -1,5 +1,5 @@
 import { useBoard, useBoardEditor, useBoardState } from './board-editor'
-import { showBoard } from './commands/upload'
+import { showBoard } from './view-commands'
 
 /** All pictures of the board; one of them can be looked for here. */
 export function Filmstrip() {

@@ -35,7 +35,13 @@ export function Inspector() {
   const { request, session } = useBoardEditor()
   const canvasId = useSession(session, state => state.canvasId)
   const item = useSelectedItem()
-  if (!item || !canvasId) return null
+  if (!item || !canvasId) {
+    return (
+      <aside className="board-inspector" aria-label="图片属性">
+        <p className="muted">请先选择图片</p>
+      </aside>
+    )
+  }
   const { id, kind, operation, prompt, modelLabel, modelId } = item
   const { width, height } = pictureSize(item)
   return (

@@ -16,7 +16,7 @@ import {
   Undo2,
   WandSparkles,
 } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { pickFiles } from '../canvas/commands/import'
 import { addresses } from '../host/addresses'
 import { newNote } from '../model/board/objects'
@@ -27,6 +27,7 @@ import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Button, ButtonLink, IconButton, Tile } from '../ui/Button'
 import { ErrorLine } from '../ui/Field'
+import '../editors/room/room.css'
 import './board.css'
 import { BoardStage } from './BoardStage'
 import {
@@ -37,13 +38,14 @@ import {
   useBoardEditor,
   useBoardState,
 } from './board-editor'
-import { showBoard, uploadPictures, zoomBoard } from './commands/upload'
+import { uploadPictures } from './commands/upload'
 import { Filmstrip } from './Filmstrip'
 import { Header } from './Header'
 import { Inspector } from './Inspector'
 import { listenToBoard } from './keys'
 import { ObjectBar } from './ObjectBar'
 import { OrderBar } from './OrderBar'
+import { showBoard, zoomBoard } from './view-commands'
 
 interface Props {
   session: CanvasSession
@@ -61,15 +63,18 @@ export function ItemBoard({ session, request, onUploaded }: Props) {
   const hasPictures = useSession(session, state => state.board.items.length > 0)
   const uploaded = useRef(onUploaded)
   uploaded.current = onUploaded
-  const upload = async (files: readonly File[], at?: Point) => {
-    if (await uploadPictures(board, files, at)) uploaded.current?.()
-  }
+  const upload = useCallback(
+    async (files: readonly File[], at?: Point) => {
+      if (await uploadPictures(board, files, at)) uploaded.current?.()
+    },
+    [board],
+  )
   const pick = async () => {
     const files = await pickFiles('image/*', true)
     if (files.length > 0) await upload(files)
   }
 
-  useEffect(() => listenToBoard(board, upload))
+  useEffect(() => listenToBoard(board, upload), [board, upload])
   useEffect(() => board.work.dispose, [board])
   useEffect(() => {
     if (hasPictures) board.loadModels()
@@ -96,8 +101,8 @@ export function ItemBoard({ session, request, onUploaded }: Props) {
           {hasPictures ? <ViewBar /> : <EmptyBoard onUpload={pick} />}
           <ObjectBar />
           <OrderBar />
-          <Inspector />
         </div>
+        {hasPictures && <Inspector />}
         <Filmstrip />
       </main>
     </BoardProvider>
@@ -155,7 +160,7 @@ function Rail({ onUpload }: { onUpload: () => void }) {
   const isPrecise = useBoardState(state => state.module === 'precision')
   const offered = tools.filter(({ id }) => isPrecise || ['move', 'hand', 'line'].includes(id))
   return (
-    <div className="bar board-rail" role="toolbar" aria-label="画布工具">
+    <div className="bar room-tools" role="toolbar" aria-label="画布工具">
       <Tile icon={ImagePlus} label="上传" onClick={onUpload} />
       {hasPictures &&
         offered.map(({ id, ...tool }) => (

@@ -5,12 +5,19 @@ import { canSelect, clearSelection, featherSteps, pictureSize } from '../model/b
 import type { BoardItem } from '../model/document/board-schema'
 import { closedLayout, targetSize } from '../model/edits/expand-layout'
 import { Button } from '../ui/Button'
+import { OneOf } from '../ui/OneOf'
 import { Select } from '../ui/Select'
 import { Slider } from '../ui/Slider'
 import { TextField } from '../ui/TextField'
 import { modelOf, useBoardEditor, useBoardState, useSelectedItem } from './board-editor'
 import { orderEdit, orderErase } from './commands/order'
 import { cropItem } from './commands/pictures'
+import { showBoard } from './view-commands'
+
+const modes = [
+  { id: 'add', label: '加选', title: '按住 Shift 加选' },
+  { id: 'subtract', label: '减选', title: '按住 Ctrl 减选' },
+] as const
 
 const acts = { precision: '开始编辑', expand: '开始扩图', enhance: '开始修复' } as const
 
@@ -51,7 +58,7 @@ export function OrderBar() {
       />
     ) : undefined
   return (
-    <Order heading={heading}>
+    <Order heading={heading && <div className="board-wish">{heading}</div>}>
       <Select
         look="plain"
         label="编辑模型"
@@ -89,20 +96,14 @@ function SelectionSettings({ item }: { item: BoardItem }) {
     board.edit(now => updateItem(now, item.id, it => ({ ...it, featherPx: Number(value) })))
   return (
     <>
-      <span className="board-modes">
-        {(['add', 'subtract'] as const).map(each => (
-          <button
-            key={each}
-            type="button"
-            aria-pressed={mode === each}
-            onClick={() => setState({ mode: each })}
-          >
-            {each === 'add' ? '加选' : '减选'}
-          </button>
-        ))}
-      </span>
+      <OneOf
+        label="选区方式"
+        options={modes}
+        value={mode}
+        onChange={value => setState({ mode: value })}
+      />
       {tool === 'brush' && (
-        <span className="board-setting">
+        <span className="room-setting">
           笔刷
           <Slider
             label="笔刷"
@@ -128,9 +129,7 @@ function SelectionSettings({ item }: { item: BoardItem }) {
       >
         清空
       </Button>
-      <Button kind="outline" onClick={() => setState({ tool: 'move' })}>
-        完成选区
-      </Button>
+      <Button onClick={() => setState({ tool: 'move' })}>完成选区</Button>
     </>
   )
 }
@@ -143,6 +142,9 @@ function Expansion({ item }: { item: BoardItem }) {
     const ratio = boardRatios.find(preset => preset.label === label)?.value
     const outpaintOffsets = expandTo(size, ratio)
     board.edit(now => updateItem(now, item.id, it => ({ ...it, outpaintOffsets })))
+    const scale = item.width / size.width
+    const { width, height } = targetSize(size, outpaintOffsets)
+    showBoard(board, [{ ...item, width: width * scale, height: height * scale }])
   }
   return (
     <>

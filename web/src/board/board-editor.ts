@@ -14,6 +14,7 @@ import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
 import { createRunningWork, type RunningWork } from '../runs/running-work'
 import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
+import { showBoard } from './view-commands'
 
 export type BoardTool = 'move' | 'hand' | 'subject' | 'box' | 'brush' | 'pen' | 'lasso' | 'line'
 
@@ -103,13 +104,22 @@ export function createBoardEditor(session: CanvasSession, request: typeof fetch)
   const notify = (message: string) => session.setStatus(message)
   const select = (selectedId: Id | null) => set({ selectedId, objectIds: new Set(), crop: null })
 
-  return {
+  const board: BoardEditor = {
     session,
     request,
     state,
     viewport: createViewport(session),
     work,
-    jobs: createCanvasJobs({ session, work, request, onPlaced: select }),
+    jobs: createCanvasJobs({
+      session,
+      work,
+      request,
+      onPlaced(id) {
+        select(id)
+        const item = itemOfBoard(boardNow(), id)
+        if (item) showBoard(board, [item])
+      },
+    }),
     edit(...change) {
       set({ past: [...get().past, boardNow()].slice(-undoSteps), future: [] })
       return session.editBoard(...change)
@@ -155,6 +165,7 @@ export function createBoardEditor(session: CanvasSession, request: typeof fetch)
       }
     },
   }
+  return board
 }
 
 const Context = createContext<BoardEditor | null>(null)

@@ -2,7 +2,7 @@ import { removeLayers } from '../model/board/board'
 import { isComposing, takesKeys } from '../ui/keys'
 import type { BoardEditor, BoardTool } from './board-editor'
 import { orderEdit } from './commands/order'
-import { showBoard } from './commands/upload'
+import { showBoard } from './view-commands'
 
 const tools: Readonly<Record<string, BoardTool>> = {
   v: 'move',
@@ -42,7 +42,8 @@ function actOn(board: BoardEditor, event: KeyboardEvent): boolean {
   }
   if (event.altKey) return false
   const { tool } = state.getState()
-  if (tools[key]) state.setState({ tool: tools[key] })
+  if (key === 'v' || key === 'h') state.setState({ tool: tools[key] })
+  else if (tools[key]) state.setState({ tool: tools[key], module: 'precision' })
   else if (key === 'arrowleft' || key === 'arrowright')
     stepPicture(board, key === 'arrowleft' ? -1 : 1)
   else if (key === 'delete' || key === 'backspace') removeSelected(board)

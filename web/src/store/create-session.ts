@@ -75,7 +75,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   /** Makes an answer the saved copy, and shows it unless the user has gone on in the meantime. */
   function take(canvas: CanvasDocument, isNewest: boolean): void {
     saved = canvas
-    set({ revision: canvas.revision, board: currentBoard(canvas) })
+    set({ revision: canvas.revision, board: reuseEqual(get().board, currentBoard(canvas)) })
     if (!isNewest) return
     const { dataflow: graph = empty, background = 'dots' } = canvas.state
     set({ title: canvas.title, graph, background })

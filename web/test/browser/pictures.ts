@@ -22,6 +22,15 @@ interface Picture {
   prepare: (page: Page) => Promise<unknown>
 }
 
+/** Opens a canvas with one picture and chooses what shall be done with it. */
+async function choosePictureWord(page: Page, canvas: string, word: string): Promise<void> {
+  await page.getByRole('link', { name: `打开画布 ${canvas}` }).click()
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  await page.locator('.face').first().click()
+  await page.getByRole('button', { name: '更多图片操作' }).click()
+  await page.getByRole('menuitem', { name: word, exact: true }).click()
+}
+
 /** Add a page here as soon as it is finished. */
 const pictures: Picture[] = [
   {
@@ -69,6 +78,11 @@ const pictures: Picture[] = [
     },
   },
   {
+    name: 'canvas-not-found',
+    path: '/playground/ai-edit?id=00000000-0000-4000-8000-000000000000',
+    prepare: page => page.getByRole('button', { name: '上传图片' }).waitFor(),
+  },
+  {
     name: 'cards',
     path: '/',
     prepare: async page => {
@@ -111,17 +125,57 @@ const pictures: Picture[] = [
     name: 'mask-editor',
     path: '/',
     prepare: async page => {
-      await page.getByRole('link', { name: '打开画布 陶器上新详情页' }).click()
-      await page.getByRole('button', { name: '适应全部对象' }).click()
-      await page.locator('.face').click()
-      await page.getByRole('button', { name: '更多图片操作' }).click()
-      await page.getByRole('menuitem', { name: '蒙版' }).click()
+      await choosePictureWord(page, '陶器上新详情页', '蒙版')
       await page.locator('.picture-surface img').waitFor()
       await page.getByRole('button', { name: '椭圆' }).click()
       await page.mouse.move(452, 400)
       await page.mouse.down()
       await page.mouse.move(718, 712, { steps: 4 })
       await page.mouse.up()
+    },
+  },
+  {
+    name: 'cutout',
+    path: '/',
+    prepare: async page => {
+      await choosePictureWord(page, '陶器上新详情页', '抠图')
+      await page.mouse.click(680, 430)
+      await page.mouse.click(820, 460)
+      await page.getByLabel('要保留的主体').fill('连同瓶里的枝条和果实')
+    },
+  },
+  {
+    name: 'erase',
+    path: '/',
+    prepare: async page => {
+      await choosePictureWord(page, '陶器上新详情页', '擦除')
+      await page.locator('.picture-surface img').waitFor()
+      // The other theme's picture has left its draft behind.
+      const clear = page.getByRole('button', { name: '清空选区' })
+      if (await clear.isEnabled()) await clear.click()
+      await page.getByLabel('画笔大小').fill('130')
+      await page.mouse.move(840, 600)
+      await page.mouse.down()
+      await page.mouse.move(900, 620, { steps: 4 })
+      await page.mouse.up()
+    },
+  },
+  {
+    name: 'layers',
+    path: '/',
+    prepare: async page => {
+      await choosePictureWord(page, '陶器上新详情页', '分图层')
+      await page.locator('.picture-surface img').first().waitFor()
+    },
+  },
+  {
+    name: 'region',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 远山局部重画' }).click()
+      await page.getByTitle('双击框选局部区域').dblclick()
+      await page.getByText('X:').waitFor()
+      await page.getByLabel('边缘柔和度').fill('12')
     },
   },
   {

@@ -111,13 +111,17 @@ function orderExpansion(board: BoardEditor, item: BoardItem): Promise<void> | un
     'order',
     async () => {
       const { id: canvasId } = await savedCanvas(board)
-      await orderOutpaint(board.request, canvasId, {
-        requestId: newId(),
-        sourceItemId: item.id,
-        offsets: margins,
-        modelId: model.id,
-      })
-      await board.jobs.resume()
+      try {
+        await orderOutpaint(board.request, canvasId, {
+          requestId: newId(),
+          sourceItemId: item.id,
+          offsets: margins,
+          modelId: model.id,
+        })
+      } finally {
+        // An order whose answer was lost may have been taken all the same.
+        await board.jobs.resume()
+      }
     },
     '扩图提交失败',
   )

@@ -1,19 +1,19 @@
-import { ArrowLeftRight, RotateCcw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { messageOf } from '../../api/request'
 import { useEditor } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
 import { centredFrame } from '../../model/geometry/crop'
+import { growBy } from '../../model/geometry/magnify'
 import { maxPixels } from '../../model/limits'
 import { defaultFeather, readLocalEdit } from '../../model/nodes/local-edit'
 import type { Box } from '../../model/types'
 import { loadImage } from '../../runs/draw'
-import { Button, IconButton } from '../../ui/Button'
+import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
-import { Select } from '../../ui/Select'
 import { Slider } from '../../ui/Slider'
 import { CropFrame } from '../crop/CropFrame'
-import { free, ratioOf, ratioOptions } from '../crop/ratios'
+import { RatioTools } from '../crop/RatioTools'
+import { free, ratioOf } from '../crop/ratios'
 import { Order } from '../room/Order'
 import { Room } from '../room/Room'
 import { ViewBar } from '../room/ViewBar'
@@ -22,8 +22,6 @@ import { createSurface } from '../surface/surface'
 import type { SurfaceTask } from '../surface/task'
 import { firstRegion, publishRegion } from './region'
 import './region.css'
-
-const wheelGrowth = ({ deltaY }: WheelEvent) => (deltaY < 0 ? 1.15 : 1 / 1.15)
 
 /** Frames the region of a picture that a local-edit node gives on. */
 export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
@@ -81,7 +79,11 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
     }
   }
 
-  const task: SurfaceTask | undefined = picture && { picture, wheelGrowth, rightMoves: true }
+  const task: SurfaceTask | undefined = picture && {
+    picture,
+    wheelGrowth: growBy(1.15),
+    rightMoves: true,
+  }
   const status = region
     ? `X:${region.x} Y:${region.y} · ${region.width} × ${region.height}`
     : '载入中…'
@@ -107,21 +109,14 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
       )}
       {task && <ViewBar surface={surface} zoomLabel="选区缩放比例" />}
       <Order isWide>
-        <Select
-          look="plain"
+        <RatioTools
           label="选区比例"
+          resetLabel="重置选区"
+          shape={shape}
+          ratio={ratio}
           preferAbove
-          options={ratioOptions}
-          value={shape.id}
-          onChange={id => reshape({ id, isTurned: false })}
+          onFit={reshape}
         />
-        <IconButton
-          icon={ArrowLeftRight}
-          label="切换横竖比例"
-          disabled={!ratio || ratio === 1}
-          onClick={() => reshape({ ...shape, isTurned: !shape.isTurned })}
-        />
-        <IconButton icon={RotateCcw} label="重置选区" onClick={() => reshape(shape)} />
         <hr />
         <Softness value={feather} onChange={setFeather} />
         <span className="gap" />

@@ -12,11 +12,11 @@ import { drawStroke } from '../surface/stroke'
 import { createSurface } from '../surface/surface'
 import type { SurfaceTask } from '../surface/task'
 import { useHeldKey } from '../surface/use-held-key'
+import { type BenchProps, wheelGrowth } from './bench'
 import { LocalBench } from './LocalBench'
 import { createStrokeMask, useSoftEdge } from './selection-mask'
 import { useEditDraft } from './use-edit-draft'
 import { usePreview } from './use-preview'
-import type { BenchProps } from './Workbench'
 
 const tools = [
   { id: 'brush', label: '画笔', icon: Brush, key: 'b' },
@@ -67,9 +67,10 @@ export function EraseBench(props: BenchProps) {
     rightMoves: true,
     brush: tool === 'brush' && !preview.isShown ? brush * scale : undefined,
     subtracts: isAltHeld || operation === 'subtract',
-    wheelGrowth({ altKey, deltaY }) {
-      if (altKey) stepBrush(deltaY < 0 ? brushes.step : -brushes.step)
-      return altKey ? 1 : deltaY < 0 ? 1.1 : 1 / 1.1
+    wheelGrowth(turn) {
+      if (!turn.altKey) return wheelGrowth(turn)
+      stepBrush(turn.deltaY < 0 ? brushes.step : -brushes.step)
+      return 1
     },
     draw(layer) {
       if (strokes.length > 0 && !preview.isShown) film.shade(layer, maskOf(strokes), soft)

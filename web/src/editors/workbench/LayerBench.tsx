@@ -18,12 +18,11 @@ import { ViewBar } from '../room/ViewBar'
 import { PictureSurface } from '../surface/PictureSurface'
 import { createSurface } from '../surface/surface'
 import type { SurfaceTask } from '../surface/task'
+import { type BenchProps, titles, wheelGrowth } from './bench'
 import { LayerList } from './LayerList'
 import { ModelChoice } from './ModelChoice'
 import { newTask } from './order-edit'
-import { titles } from './titles'
 import { useEditModel } from './use-edit-model'
-import type { BenchProps } from './Workbench'
 import './workbench.css'
 
 /** Sharp enough for a window; ten whole pictures over each other would fill the memory. */
@@ -124,7 +123,7 @@ export function LayerBench({ node, assetId, picture, mode: wanted }: BenchProps)
     picture,
     listWidth: stack && listWidth,
     rightMoves: true,
-    wheelGrowth: ({ deltaY }) => (deltaY < 0 ? 1.1 : 1 / 1.1),
+    wheelGrowth,
   }
   const hint = isLayers
     ? `${picture.width} × ${picture.height}`

@@ -7,12 +7,12 @@ import { newId } from '../../model/new-id'
 import type { Point } from '../../model/types'
 import { createSurface } from '../surface/surface'
 import type { SurfaceTask } from '../surface/task'
+import { type BenchProps, wheelGrowth } from './bench'
 import { LocalBench } from './LocalBench'
 import { MarkList } from './MarkList'
 import { MarkNote } from './MarkNote'
 import { useEditDraft } from './use-edit-draft'
 import { usePreview } from './use-preview'
-import type { BenchProps } from './Workbench'
 import '../../ui/points.css'
 
 const maxMarks = 40
@@ -58,7 +58,7 @@ export function MarkBench(props: BenchProps) {
     picture,
     listWidth: marks.length > 0 ? listWidth : undefined,
     rightMoves: true,
-    wheelGrowth: ({ deltaY }) => (deltaY < 0 ? 1.1 : 1 / 1.1),
+    wheelGrowth,
     press(point) {
       if (preview.isShown) return undefined
       // The first click beside an open note only closes it.

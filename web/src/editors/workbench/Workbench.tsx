@@ -1,18 +1,15 @@
 import { useEditor } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
-import type { Size } from '../../model/geometry/box'
 import { maxPixels } from '../../model/limits'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Order } from '../room/Order'
 import { Room } from '../room/Room'
 import { usePicture } from '../use-picture'
+import { titles } from './bench'
 import { EraseBench } from './EraseBench'
 import { LayerBench } from './LayerBench'
 import { MarkBench } from './MarkBench'
-import { titles } from './titles'
-
-export type BenchProps = EditorProps<'workbench'> & { picture: Size }
 
 const benches = {
   annotate: MarkBench,

@@ -15,11 +15,18 @@ export interface Board {
 
 export const emptyBoard: Board = { title: '', items: [], objects: [], connections: [] }
 
+/** Results come with null for whatever their source did not have. */
+const withoutNulls = <Layer>(layers: Record<string, unknown>[] = []): Layer[] =>
+  layers.map(
+    layer =>
+      Object.fromEntries(Object.entries(layer).filter(([, value]) => value !== null)) as Layer,
+  )
+
 export const boardOf = ({ title, state }: CanvasDocument): Board => ({
   title,
-  items: state.items as BoardItem[],
-  objects: (state.objects ?? []) as BoardObject[],
-  connections: (state.connections ?? []) as BoardConnection[],
+  items: withoutNulls(state.items),
+  objects: withoutNulls(state.objects),
+  connections: withoutNulls(state.connections),
 })
 
 /** Whether the layer that is stored as selected is still there. */

@@ -39,15 +39,9 @@ export function fitArea(area: Box, { width, height }: Size): Box {
 }
 
 function boxOfPath({ points, shape, size }: MaskPath): Box | undefined {
-  const margin = shape === 'brush' ? size / 2 : 0
-  const box = boundsOf(points.map(point => ({ ...point, width: 0, height: 0 })))
-  return (
-    box && {
-      x: box.x - margin,
-      y: box.y - margin,
-      width: box.width + 2 * margin,
-      height: box.height + 2 * margin,
-    }
+  const width = shape === 'brush' ? size : 0
+  return boundsOf(
+    points.map(({ x, y }) => ({ x: x - width / 2, y: y - width / 2, width, height: width })),
   )
 }
 
