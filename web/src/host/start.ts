@@ -1,4 +1,5 @@
 import { answerCloseQuestions } from './close-check'
+import { keepComposedWords } from './composed-words'
 import { findConnection } from './connection'
 import { saveExportLinks } from './export-links'
 import { wrapFetch } from './fetch'
@@ -22,6 +23,7 @@ export async function prepareHost(): Promise<void> {
   window.marvellumMediaUrl = mediaUrlMaker(pageOrigin, connection)
   guardHistory()
   refuseStrayFiles()
+  keepComposedWords()
   if (window.lumetraShell) await connectShell(window.lumetraShell, onMediaRequired)
   applyTheme(storedTheme())
 }

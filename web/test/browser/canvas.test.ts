@@ -205,7 +205,7 @@ test('notes and groups are written on, and move as one', async () => {
   await page.getByRole('button', { name: '展开侧栏' }).hover()
   await page.getByRole('button', { name: '标注' }).click()
   await page.keyboard.type('先给 4:5')
-  await page.getByRole('textbox', { name: '注释字号' }).fill('300')
+  await page.getByRole('textbox', { name: '标注字号' }).fill('300')
   await page.keyboard.press('Enter')
   await page.mouse.click(1200, 300)
   const [note] = (await stored(id)).notes ?? []

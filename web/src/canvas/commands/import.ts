@@ -143,6 +143,9 @@ function showImported(
   else viewport.move(view)
 }
 
+/** By type and by ending: engines differ in what they go by. */
+const everything = 'image/*,video/*,audio/*,text/plain,text/markdown,application/pdf,.txt,.md,.pdf'
+
 const extensions: Readonly<Record<string, string>> = {
   image: 'image/*',
   video: 'video/*',
@@ -170,7 +173,7 @@ export async function pickAndImport(editor: Editor, target?: ImportTarget): Prom
   const { graph } = editor.session.state.getState()
   const node = target && indexOf(graph).nodes.get(target.nodeId)
   const media = acceptedMedia(node, target?.isReference)
-  const accept = media ? extensions[media] : 'image/*,video/*,audio/*,.txt,.md,.pdf'
+  const accept = media ? extensions[media] : everything
   const files = await pickFiles(accept, !target || target.isReference === true)
   if (files.length === 0) return
   const ids = await importFiles(editor, files, { target })

@@ -37,12 +37,12 @@ export function NoteText({ note }: { note: DataflowNote }) {
   return (
     // The text below the field gives it its height.
     <div className="note-text is-edited">
-      <p aria-hidden="true">{`${text || '输入注释…'}\u200b`}</p>
+      <p aria-hidden="true">{`${text || '输入标注…'}\u200b`}</p>
       <textarea
         // biome-ignore lint/a11y/noAutofocus: it takes the place of the text that was double-clicked
         autoFocus
-        aria-label="注释"
-        placeholder="输入注释…"
+        aria-label="标注"
+        placeholder="输入标注…"
         value={text}
         onFocus={event => event.target.setSelectionRange(text.length, text.length)}
         onChange={event => setText(cutText(event.target.value, maxLength))}
