@@ -3,6 +3,7 @@ import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { messageOf } from '../api/request'
 import { indexOf } from '../model/flow/graph-index'
 import { linkedText } from '../model/flow/run-inputs'
+import { unique } from '../model/flow/values'
 import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
@@ -121,7 +122,8 @@ export function createNodeRunner(options: Options): NodeRunner {
       const assetIds = await collectResults(tools, canvasId, generation.id, node, inputs, signal)
       signal.throwIfAborted()
       const modelLabel = generation.modelName || model?.label || model?.id || ''
-      await finish(node.id, { assetIds, generationId: generation.id, modelLabel })
+      const failure = kind === 'image' ? missingText(generation, assetIds.length) : undefined
+      await finish(node.id, { assetIds, generationId: generation.id, modelLabel, failure })
     } finally {
       unwatch?.()
     }
@@ -196,6 +198,16 @@ export function createNodeRunner(options: Options): NodeRunner {
     },
     progress,
   }
+}
+
+/** What to say when fewer pictures came than were ordered. */
+function missingText(
+  { quantity = 0, errorMessage }: NonNullable<GenerationAnswer['generation']>,
+  arrived: number,
+): string | undefined {
+  if (arrived >= quantity) return undefined
+  const reasons = unique((errorMessage || '未收到结果').split('\n')).join('；')
+  return `${quantity} 张中有 ${quantity - arrived} 张失败：${reasons}`
 }
 
 const stopText = ({ isSent }: Run) => (isSent ? '已停止等待，稍后可查询已提交的任务' : '已停止等待')

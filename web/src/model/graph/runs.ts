@@ -75,6 +75,8 @@ export interface FinishedRun {
   assetIds: readonly Id[]
   generationId?: Id
   modelLabel: string
+  /** Why some of what was ordered is missing. */
+  failure?: string
   now: number
 }
 
@@ -82,11 +84,15 @@ export interface FinishedRun {
 export function finishRun(
   graph: Dataflow,
   nodeId: Id,
-  { assetIds, generationId, modelLabel, now }: FinishedRun,
+  { assetIds, generationId, modelLabel, failure, now }: FinishedRun,
   ids: NewIds,
 ): Dataflow {
   const delivered = deliverResults(graph, nodeId, assetIds, ids, modelLabel, now)
   return updateNode(delivered, nodeId, node =>
-    withData(node, { requestId: null, ...(generationId && { generationId }) }),
+    withData(
+      node,
+      { requestId: null, ...(generationId && { generationId }) },
+      { error: failure && cutText(failure, errorLength) },
+    ),
   )
 }
