@@ -356,6 +356,16 @@ describe('edits while a node runs', () => {
     expect(canvas.node().assetIds).toBeUndefined()
   })
 
+  test('put the results out of date when they change the prompt', async () => {
+    const canvas = await openCanvas(graphOf([generator()]), slow)
+    const run = canvas.runner.run('n')
+    await vi.advanceTimersByTimeAsync(100)
+    canvas.session.edit(graph => updateNode(graph, 'n', item => ({ ...item, prompt: '海' })))
+    await runToEnd(run)
+    expect(canvas.node()).toMatchObject({ status: 'stale', assetIds: ['r'] })
+    expect(canvas.result().status).toBe('ready')
+  })
+
   test('an undo does not forget the request', async () => {
     const canvas = await openCanvas(graphOf([generator()]), slow)
     canvas.session.edit(moved)

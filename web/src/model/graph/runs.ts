@@ -1,4 +1,5 @@
 import { indexOf } from '../flow/graph-index'
+import { runPrompt } from '../flow/run-inputs'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id } from '../types'
@@ -75,6 +76,8 @@ export interface FinishedRun {
   assetIds: readonly Id[]
   generationId?: Id
   modelLabel: string
+  /** The words that the node worked with; others by now put the results out of date. */
+  prompt: string
   /** Why some of what was ordered is missing. */
   failure?: string
   now: number
@@ -84,7 +87,7 @@ export interface FinishedRun {
 export function finishRun(
   graph: Dataflow,
   nodeId: Id,
-  { assetIds, generationId, modelLabel, failure, now }: FinishedRun,
+  { assetIds, generationId, modelLabel, prompt, failure, now }: FinishedRun,
   ids: NewIds,
 ): Dataflow {
   const delivered = deliverResults(graph, nodeId, assetIds, ids, modelLabel, now)
@@ -92,7 +95,10 @@ export function finishRun(
     withData(
       node,
       { requestId: null, ...(generationId && { generationId }) },
-      { error: failure && cutText(failure, errorLength) },
+      {
+        status: runPrompt(graph, node) === prompt ? node.status : 'stale',
+        error: failure && cutText(failure, errorLength),
+      },
     ),
   )
 }
