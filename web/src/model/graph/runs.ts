@@ -1,4 +1,5 @@
 import { indexOf } from '../flow/graph-index'
+import { runPrompt } from '../flow/run-inputs'
 import type { Measures } from '../geometry/items'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
@@ -82,6 +83,10 @@ export interface FinishedRun {
   assetIds: readonly Id[]
   generationId?: Id
   modelLabel: string
+  /** The words that the node worked with; others by now put the results out of date. */
+  prompt: string
+  /** Why some of what was ordered is missing. */
+  failure?: string
   now: number
 }
 
@@ -89,12 +94,19 @@ export interface FinishedRun {
 export function finishRun(
   graph: Dataflow,
   nodeId: Id,
-  { assetIds, generationId, modelLabel, now }: FinishedRun,
+  { assetIds, generationId, modelLabel, prompt, failure, now }: FinishedRun,
   ids: NewIds,
   measures?: Measures,
 ): Dataflow {
   const delivered = deliverResults(graph, nodeId, assetIds, ids, modelLabel, now, measures)
   return updateNode(delivered, nodeId, node =>
-    withData(node, { requestId: null, ...(generationId && { generationId }) }),
+    withData(
+      node,
+      { requestId: null, ...(generationId && { generationId }) },
+      {
+        status: runPrompt(graph, node) === prompt ? node.status : 'stale',
+        error: failure && cutText(failure, errorLength),
+      },
+    ),
   )
 }
