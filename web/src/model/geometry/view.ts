@@ -69,14 +69,14 @@ export function fitBox(
   return scale > 0 ? centred(box, clampScale(scale), area) : undefined
 }
 
-/** Shows everything. A canvas without pictures may use the whole stage, unless a tall panel hides a part of it. */
+/** Shows everything. A canvas without pictures may use the whole stage where no panel lies over it. */
 export function fitAll(
   bounds: Box,
   stage: Size,
   hasPictures: boolean,
   panel?: PanelSize,
 ): View | undefined {
-  if (hasPictures || panel?.widened) return fitBox(bounds, stage, 1.2, panel)
+  if (hasPictures || panel) return fitBox(bounds, stage, 1.2, panel)
   const scale = Math.min(
     1.2,
     (stage.width - 80) / bounds.width,

@@ -1,0 +1,99 @@
+import type { Locator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openPage } from './chromium'
+import { startDevServer } from './dev-server'
+import { type Call, playCanvas } from './played-canvas'
+
+/** What somebody does who opens the first canvas, with mouse and keys. */
+const addressOf = startDevServer()
+
+const model = {
+  id: 'gpt-image-2',
+  label: 'GPT Image 2',
+  series: 'openai',
+  resolutions: ['1K'],
+  imagePricesYuan: { '1K': 0.2 },
+}
+
+function answerTo({ path }: Call): object | undefined {
+  if (path.endsWith('/dataflow-models')) return { models: [model], assistantModels: {} }
+  if (path.endsWith('/progress')) return { phase: 'generating' }
+  if (path === '/api/desktop/media') return { ready: true, status: 'ready' }
+  if (path.startsWith('/api/generate')) return { state: 'completed', generation: { id: 'g' } }
+  if (path.endsWith('/dataflow-results')) return { assets: [{ id: 'result' }] }
+  return undefined
+}
+
+async function boxOf(target: Locator) {
+  const box = await target.boundingBox()
+  if (!box) throw new Error('nothing there')
+  return { ...box, middle: [box.x + box.width / 2, box.y + box.height / 2] as const }
+}
+
+async function drag(page: Page, from: Locator, to: Locator): Promise<void> {
+  // Waits until the view rests.
+  await from.hover()
+  await page.mouse.down()
+  await page.mouse.move(...(await boxOf(to)).middle, { steps: 4 })
+  await page.mouse.up()
+}
+
+const dropPictures = (page: Page, count: number) =>
+  page.locator('.stage').evaluate((stage, files) => {
+    const png =
+      'iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAIAAAB7QOjdAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC'
+    const bytes = Uint8Array.from(atob(png), letter => letter.charCodeAt(0))
+    const dataTransfer = new DataTransfer()
+    for (let i = 0; i < files; i += 1) {
+      dataTransfer.items.add(new File([bytes], `茶 ${i}.png`, { type: 'image/png' }))
+    }
+    const place = { bubbles: true, cancelable: true, clientX: 300, clientY: 200 }
+    for (const name of ['dragover', 'drop']) {
+      stage.dispatchEvent(new DragEvent(name, { ...place, dataTransfer }))
+    }
+  }, count)
+
+test('the first canvas: add, type, wire, run, drop pictures, undo once', async () => {
+  const page = await openPage()
+  const played = await playCanvas(page, answerTo)
+  await page.goto(addressOf('/playground/ai-edit'))
+  const cards = page.locator('.card')
+
+  const bar = page.getByRole('navigation', { name: '添加到画布' })
+  const plus = await boxOf(bar.getByRole('button', { name: '展开侧栏' }))
+  await page.mouse.move(...plus.middle)
+  await bar.getByRole('button', { name: '文本' }).waitFor()
+  await page.mouse.down()
+  await page.mouse.up()
+  expect(await cards.count()).toBe(0)
+  await bar.getByRole('button', { name: '文本' }).click()
+  await bar.getByRole('button', { name: 'AI 生图' }).click()
+  const text = cards.nth(0)
+  const maker = cards.nth(1)
+
+  await text.getByTitle('双击输入文本').dblclick()
+  await page.keyboard.type('晨雾里的茶山')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  await drag(page, text.locator('[data-port="output"]'), maker.locator('[data-port="prompt"]'))
+  await expect.poll(() => played.graph.links.length).toBe(1)
+
+  await maker.getByRole('button', { name: '运行' }).click()
+  const result = page.getByRole('img', { name: '生成结果' })
+  await result.waitFor()
+  const seen = await boxOf(result)
+  expect(seen.x).toBeGreaterThanOrEqual(0)
+  expect(seen.x + seen.width).toBeLessThanOrEqual(1440)
+  const own = await boxOf(maker)
+  expect(seen.x).toBeGreaterThan(own.x + own.width)
+
+  await dropPictures(page, 10)
+  await expect.poll(() => cards.count()).toBe(13)
+  const rows = played.graph.nodes.slice(3).map(({ y }) => y)
+  expect(new Set(rows).size).toBe(3)
+  await page.getByRole('button', { name: '撤销' }).click()
+  await expect.poll(() => cards.count()).toBe(3)
+  await page.keyboard.press('Space')
+  expect(await cards.count()).toBe(3)
+  expect(page.problems).toEqual([])
+})
