@@ -74,8 +74,7 @@ test.each([
   ],
   ['请先连接一张原图', gpt, image({ data: { operation: 'outpaint' } })],
   ['当前模型不支持扩图', { id: 'flux' }, image({ data: { operation: 'outpaint' } }, { source: 1 })],
-  ['选区编辑和图层拆分仅支持单次输出', gpt, masked({ data: { quantity: 3 } })],
-  [undefined, gpt, masked({})],
+  [undefined, gpt, masked({ data: { quantity: 3 } })],
   ['视频输入方式无效，请重新选择', h3, video({ data: { videoInputMode: 'x' } })],
   ['请切换到“多模态参考”模式后接入参考图像或参考视频', h3, video({}, { 'reference-images': 1 })],
   ['当前模型最多接入 3 个参考视频', h3, video(references, { 'reference-videos': 4 })],
@@ -134,7 +133,9 @@ describe('form', () => {
       ['referenceFiles', 'reference0.png image/png'],
       ['referenceFiles', 'reference1.png image/png'],
     ])
-    expect((await formOf(masked({}), gpt)).at(-1)).toEqual(['canvasNodeMask', 'mask.png image/png'])
+    const withMask = await formOf(masked({ data: { quantity: 3 } }), gpt)
+    expect(withMask.at(-1)).toEqual(['canvasNodeMask', 'mask.png image/png'])
+    expect(withMask).toContainEqual(['quantity', '1'])
   })
 
   test('for layers needs no prompt', async () => {

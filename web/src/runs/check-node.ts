@@ -4,6 +4,7 @@ import {
   runPrompt,
   videoRunInputs,
 } from '../model/flow/run-inputs'
+import { inputAssets } from '../model/flow/values'
 import {
   canOutpaint,
   checkImageOptions,
@@ -28,6 +29,13 @@ export const isOutpaint = (node: DataflowNode): boolean =>
 /** The images of an image node as they are sent: the source first. */
 export const sentImages = ({ source, images }: ImageRunInputs): Id[] =>
   source ? [source, ...images] : images
+
+/** How many pictures are ordered: one for a selection or for layers, whatever was chosen before. */
+export function orderedCount(graph: Dataflow, node: DataflowNode): number {
+  const isSingle =
+    imageOptionsOf(node).operation !== undefined || inputAssets(graph, node.id, 'mask').length > 0
+  return isSingle ? 1 : (dataNumber(node, 'quantity') ?? 1)
+}
 
 /** Throws the message for the first thing that keeps a node from running with this model. */
 export function checkNodeRunnable(graph: Dataflow, node: DataflowNode, model: ModelEntry): void {
@@ -58,13 +66,7 @@ function imageRefusal(
     if (referenceCount === 0) return '请先连接一张原图'
     if (!canOutpaint(model)) return '当前模型不支持扩图'
   }
-  const refusal = checkImageOptions(model, { referenceCount, hasSelection, options })
-  if (refusal) return refusal
-  const isSingle = hasSelection || options.operation !== undefined
-  if (isSingle && (dataNumber(node, 'quantity') ?? 1) !== 1) {
-    return '选区编辑和图层拆分仅支持单次输出'
-  }
-  return undefined
+  return checkImageOptions(model, { referenceCount, hasSelection, options })
 }
 
 function videoRefusal(graph: Dataflow, node: DataflowNode, model: ModelEntry): string | undefined {

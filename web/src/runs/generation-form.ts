@@ -6,7 +6,7 @@ import { nodeResolution } from '../model/models/traits'
 import { isVideoKind } from '../model/nodes/kinds'
 import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
-import { isOutpaint, sentImages, takesVideoModes, videoModeOf } from './check-node'
+import { isOutpaint, orderedCount, sentImages, takesVideoModes, videoModeOf } from './check-node'
 import type { buildOutpaintFrame } from './outpaint'
 import { pngFile, readFile } from './picture-files'
 
@@ -102,7 +102,7 @@ function textFields(
     ['canvasEditMode', editMode],
     ['aspectRatio', dataText(node, 'aspectRatio') || 'auto'],
     ['resolution', nodeResolution(node, model)],
-    ['quantity', String(dataNumber(node, 'quantity') ?? 1)],
+    ['quantity', String(orderedCount(graph, node))],
     ['videoInputMode', isVideo ? (hasModes ? videoModeOf(node) : 'frames') : undefined],
     ['videoQuality', (hasModes && dataText(node, 'videoQuality')) || undefined],
     ['imageQuality', dataText(node, 'imageQuality') || undefined],

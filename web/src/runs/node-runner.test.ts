@@ -352,7 +352,7 @@ describe('edits while a node runs', () => {
     await runToEnd(run)
     expect(canvas.node()).toMatchObject({ x: 50, assetIds: ['r'] })
     canvas.session.undo()
-    expect(canvas.node()).toMatchObject({ x: 50, data: { requestId: null } })
+    expect(canvas.node()).toMatchObject({ x: 50, status: 'idle', data: { requestId: null } })
     expect(canvas.node().assetIds).toBeUndefined()
   })
 

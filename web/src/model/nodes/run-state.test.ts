@@ -24,7 +24,7 @@ test('undo takes back the edit and keeps the paid request', () => {
 test('undo of a delivery does not start waiting again', () => {
   const earlier = { status: 'running' as const, data: { requestId: 'r' } }
   const now = { status: 'ready' as const, assetIds: ['x'], data: { requestId: null } }
-  expect(undo(earlier, now)).toMatchObject({ status: 'ready', data: { requestId: null } })
+  expect(undo(earlier, now)).toMatchObject({ status: 'idle', data: { requestId: null } })
   expect(undo(earlier, now).assetIds).toBeUndefined()
   const started = { generationStartedAt: 5 }
   expect(undo({ data: started }, { ...now, data: started }).data).toEqual({

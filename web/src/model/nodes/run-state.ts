@@ -61,7 +61,8 @@ function keptInNode(restored: DataflowNode, current: DataflowNode): DataflowNode
     imageWorkbenchPreview: current.imageWorkbenchPreview ?? restored.imageWorkbenchPreview,
   }
   if (hasRun(restored) || hasRun(current)) {
-    fields.status = current.status
+    const isEmptied = ownAssets(restored).length === 0 && ownAssets(current).length > 0
+    fields.status = isEmptied && current.status === 'ready' ? 'idle' : current.status
     fields.error = current.error
   }
   const sameFields = Object.entries(fields).every(

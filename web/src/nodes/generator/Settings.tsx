@@ -1,11 +1,14 @@
 import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
+import { useEditor } from '../../canvas/editor'
 import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
 import { nodeResolution } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
-import { dataNumber, dataText } from '../../model/nodes/node-data'
+import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
+import { orderedCount } from '../../runs/check-node'
+import { useGraph } from '../../store/use-session'
 import { Icon } from '../../ui/Icon'
 
 interface Props {
@@ -15,9 +18,8 @@ interface Props {
 }
 
 /** What the folded settings say, in few words. */
-function summary(node: DataflowNode, model?: ModelEntry): string {
+function summary(node: DataflowNode, quantity: number, model?: ModelEntry): string {
   if (!model) return ''
-  const quantity = dataNumber(node, 'quantity') ?? 1
   const aspect = dataText(node, 'aspectRatio') || 'auto'
   const parts = isImageKind(node.kind)
     ? [
@@ -32,6 +34,7 @@ function summary(node: DataflowNode, model?: ModelEntry): string {
 export function Settings({ node, model, children }: Props) {
   const [isOpen, setOpen] = useState(false)
   const id = useId()
+  const quantity = useGraph(useEditor().session, graph => orderedCount(graph, node))
   return (
     <>
       <button
@@ -43,7 +46,7 @@ export function Settings({ node, model, children }: Props) {
       >
         <Icon of={ChevronDown} />
         参数与高级设置
-        {!isOpen && <span className="num clip">{summary(node, model)}</span>}
+        {!isOpen && <span className="num clip">{summary(node, quantity, model)}</span>}
       </button>
       {isOpen && <div id={id}>{children}</div>}
     </>
