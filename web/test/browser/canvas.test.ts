@@ -288,7 +288,7 @@ test('files arrive by drop, clipboard and picker, and say why when they cannot',
     mimeType: 'text/plain',
     buffer: Buffer.from('好'),
   })
-  await page.getByText('稿.txt').waitFor()
+  await page.getByRole('article', { name: '稿.txt' }).waitFor()
   expect((await stored(id)).nodes.at(-1)).toMatchObject({ kind: 'file-link', transcript: '好' })
 
   await send('drop', '表.xlsx', 'application/zip', Buffer.from('PK'))
