@@ -5,7 +5,10 @@ import { requestJson } from './request'
 
 const pathOf = (canvasId: Id) => `/api/ai-canvases/${encodeURIComponent(canvasId)}/assets`
 
-/** The address of a canvas file, ready for a media element; with `width` a thumbnail of that width. */
+/**
+ * The address of a canvas file, ready for a media element; with `width` a thumbnail of that width, with `cover` the
+ * poster of a film, which is refused while the media tools are missing.
+ */
 export function canvasAssetUrl(
   canvasId: Id,
   assetId: Id,
@@ -17,10 +20,9 @@ export function canvasAssetUrl(
 ): string {
   const query = new URLSearchParams()
   if (review) query.set('review', '1')
-  if (width) {
-    query.set('thumb', '1')
-    query.set('w', String(width))
-  }
+  // Without it the answer is the file itself, and some engines decode a whole film as one picture.
+  if (width || cover) query.set('thumb', '1')
+  if (width) query.set('w', String(width))
   if (cover) query.set('cover', '1')
   const path = `${pathOf(canvasId)}/${encodeURIComponent(assetId)}`
   return mediaUrl(query.size ? `${path}?${query}` : path)

@@ -9,7 +9,10 @@ export interface GenerationAnswer {
   generation?: {
     id: Id
     status?: string
+    /** Why pictures are missing, a line for each. */
     errorMessage?: string | null
+    /** How many were ordered. */
+    quantity?: number
     modelId?: string
     modelName?: string | null
     /** Of an edited region: `saved` once it is back in its picture. */

@@ -1,6 +1,7 @@
 import { Minimize2, Plus, Search } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
+import { hasOrderBelow } from '../canvas/open'
 import { Button, IconButton } from '../ui/Button'
 import { classes } from '../ui/classes'
 import { contained } from '../ui/Portal'
@@ -14,15 +15,16 @@ import { type Assistant as AssistantOfCanvas, AssistantProvider } from './state'
 
 /** Where one tells the canvas what should happen: a bar below it, or beside it with the whole conversation. */
 export function Assistant({ assistant }: { assistant: AssistantOfCanvas }) {
-  const { state } = assistant
+  const { state, editor } = assistant
   const isOpen = useStore(state, now => now.isOpen)
+  const isReplaced = useStore(editor.state, ({ open }) => hasOrderBelow(open))
   const panel = useRef<HTMLElement>(null)
   usePlace(assistant, panel, isOpen)
   return (
     <AssistantProvider value={assistant}>
       <aside
         ref={panel}
-        className={classes('assistant', isOpen ? 'is-open' : 'bar')}
+        className={classes('assistant', isOpen ? 'is-open' : 'bar', isReplaced && 'is-replaced')}
         aria-label="画布助手"
         {...contained}
       >

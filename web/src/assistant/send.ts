@@ -1,17 +1,13 @@
 import { conversationOf, graphKey, hasSamePictures } from '../model/assistant/conversation'
-import { guessMode, isGreeting, type TurnMode } from '../model/assistant/intent'
+import { guessMode, isGreeting } from '../model/assistant/intent'
 import { marksText, needsAnswer } from '../model/assistant/marked-edit'
-import { capabilityProfile } from '../model/models/capabilities'
-import type { ModelCatalogView, ModelEntry } from '../model/models/catalog'
-import { mediaKindOf } from '../model/models/catalog'
-import { modelSeries } from '../model/models/series'
 import { newId } from '../model/new-id'
-import type { ImageMark } from '../model/nodes/image-marks'
 import { characterCount } from '../model/text'
-import type { AssistantMessage, AssistantReferences, Id } from '../model/types'
+import type { AssistantMessage, AssistantReferences } from '../model/types'
 import { type Marked, markedPicture, markedSize, marksNow } from './marking'
+import { chosenEdit } from './models'
 import { referencesFor } from './references'
-import type { Assistant, AssistantState, Turn } from './state'
+import type { Assistant, Turn } from './state'
 import { takeTurn } from './turn'
 
 /** Longer drafts cannot be typed. */
@@ -24,34 +20,11 @@ const longestMessage = (marked: Marked | undefined) => (marked ? 7000 : 8000)
 /** How long the draft may become beside the marks on a picture. */
 export function draftRoom({ editor, state }: Assistant): number {
   const marked = markedPicture(editor)
-  const marks = marked ? characterCount(marksText(marksNow(editor, marked), 1)) : 0
+  const marks = marked
+    ? characterCount(marksText(marksNow(editor, marked), 1, markedSize(editor, marked)))
+    : 0
   const plan = state.getState().mode === 'plan' ? planWords : 0
   return Math.max(0, Math.min(longestDraft, longestMessage(marked) - marks - plan))
-}
-
-/** The models that can change a picture by words. */
-export const editModels = (models: readonly ModelEntry[]): ModelEntry[] =>
-  models.filter(
-    model =>
-      mediaKindOf(model) === 'image' &&
-      model.canvasFeatured !== false &&
-      modelSeries(model) !== undefined &&
-      capabilityProfile(model).imageEdit,
-  )
-
-/** The model and resolution for a marked picture: what the user chose, else what the settings say. */
-export function chosenEdit(
-  { models, modelDefaults }: Pick<ModelCatalogView, 'models' | 'modelDefaults'>,
-  { modelId, resolution }: AssistantState['editModel'],
-): { model?: ModelEntry; resolution: string } {
-  const offered = editModels(models)
-  const find = (id: Id | undefined) => offered.find(model => model.id === id)
-  const model = find(modelId) ?? find(modelDefaults.image) ?? offered[0]
-  const resolutions = model?.resolutions ?? []
-  const wanted = [resolution, model?.defaultResolution].find(
-    item => item !== undefined && resolutions.includes(item),
-  )
-  return { model, resolution: wanted ?? resolutions[0] ?? '' }
 }
 
 /** Whether there is something to send. */
@@ -78,62 +51,64 @@ function startsTopic(
   return isWanted || isGreeting(text) || hasOthers
 }
 
-interface MarkedWish {
-  marked: Marked
-  marks: ImageMark[]
-}
-
-/** The message as it would be sent now, with everything that the user has chosen. */
-function compose(assistant: Assistant): Turn {
-  const { editor, state } = assistant
-  const { draft, mode, media, chosenModels, editModel, explicit, isNewTopic } = state.getState()
-  const { graph } = editor.session.state.getState()
+/** What the user has chosen for this message, as the conversation keeps it. */
+function chooseModels(
+  { editor, state }: Assistant,
+  marked: Marked | undefined,
+  isDiscussion: boolean,
+): AssistantReferences {
   const catalog = editor.catalog.state.getState()
-  const text = draft.trim()
-  const marked = markedPicture(editor)
-  const wish: MarkedWish | undefined = marked && { marked, marks: marksNow(editor, marked) }
-  const requests = wish?.marks.map(({ edit = '' }) => edit.trim()).filter(Boolean) ?? []
-  const texts = [text, ...requests].filter(Boolean)
-  const turnMode: TurnMode = mode === 'auto' ? guessMode(texts.join('\n')) : mode
-  const isDiscussion = turnMode === 'discuss'
-
-  const chat = chosenModels.chat
-  if (chat && !catalog.assistantModels.chat?.modelIds.includes(chat)) {
+  const { media, chosenModels, editModel } = state.getState()
+  const chatModelId = chosenModels.chat
+  if (chatModelId && !catalog.assistantModels.chat?.modelIds.includes(chatModelId)) {
     throw new Error('指定的对话模型不可用，请重新选择。')
   }
-  const chosen = referencesFor(assistant, text, { review: turnMode === 'plan' })
-  const references: AssistantReferences = { ...chosen.references, chatModelId: chat }
-  const isPlainEdit = wish !== undefined && !isDiscussion && !needsAnswer(texts)
-  if (isDiscussion) references.discussion = true
-  else if (wish) {
+  if (isDiscussion) return { chatModelId, discussion: true }
+  if (marked) {
     const { model, resolution } = chosenEdit(catalog, editModel)
-    if (isPlainEdit && !model) throw new Error('请先在模型设置中启用支持改图的模型')
-    const { nodeId } = wish.marked
-    references.markedEdit = { nodeId, modelId: model?.id ?? '', resolution }
-  } else {
-    references.generationKind = media
-    references.imageModelId = media === 'image' ? chosenModels.image : undefined
-    references.videoModelId = media === 'video' ? chosenModels.video : undefined
+    const markedEdit = { nodeId: marked.nodeId, modelId: model?.id ?? '', resolution }
+    return { chatModelId, markedEdit }
   }
+  const modelId = chosenModels[media]
+  const made = media === 'image' ? { imageModelId: modelId } : { videoModelId: modelId }
+  return { chatModelId, generationKind: media, ...made }
+}
 
+/** The message as it would be sent now, with everything that goes along. */
+function compose(assistant: Assistant): Turn {
+  const { editor, state } = assistant
+  const { draft, mode, explicit, isNewTopic } = state.getState()
+  const text = draft.trim()
+  const marked = markedPicture(editor)
+  const marks = marked ? marksNow(editor, marked) : []
+  const texts = [text, ...marks.map(({ edit = '' }) => edit.trim())].filter(Boolean)
+  const turnMode = mode === 'auto' ? guessMode(texts.join('\n')) : mode
+  const isDiscussion = turnMode === 'discuss'
+  const isPlainEdit = marked !== undefined && !isDiscussion && !needsAnswer(texts)
+
+  const chosen = referencesFor(assistant, text, { review: turnMode === 'plan' })
+  const references = { ...chosen.references, ...chooseModels(assistant, marked, isDiscussion) }
+  if (isPlainEdit && !references.markedEdit?.modelId) {
+    throw new Error('请先在模型设置中启用支持改图的模型')
+  }
   let content = text
-  if (wish) {
-    const { assetIds = [] } = references
-    const { assetId } = wish.marked
+  if (marked) {
+    const { assetId } = marked
+    const { assetIds } = references
     if (!assetIds.includes(assetId)) throw new Error('请重新选择标记原图')
     // Models take proportions and composition from the first picture. With a plan of the model the order must
     // stay: the server tells it by the same walk over the canvas which picture is which.
     if (isPlainEdit) references.assetIds = [assetId, ...assetIds.filter(id => id !== assetId)]
-    const place = (references.assetIds ?? []).indexOf(assetId) + 1
-    content += marksText(wish.marks, place, markedSize(editor, wish.marked))
+    const place = references.assetIds.indexOf(assetId) + 1
+    content = `${text}${marksText(marks, place, markedSize(editor, marked))}`.trim()
   }
   if (characterCount(content) > longestMessage(marked)) {
     throw new Error('标记和修改要求过长，请缩短后再发送')
   }
-  const messages = conversationOf(graph)
+  const messages = conversationOf(editor.session.state.getState().graph)
   if (startsTopic(messages, text, references, isNewTopic)) references.newTopic = true
   return {
-    message: { id: newId(), role: 'user', content: content.trim(), references },
+    message: { id: newId(), role: 'user', content, references },
     isExplicit: explicit !== null,
     isTrusted: mode === 'run',
     isPlainEdit,

@@ -172,7 +172,14 @@ export function createEditor(options: Options): Editor {
     gestures: createGestures(viewport, scene),
     catalog,
     work,
-    runner: createNodeRunner({ session, work, catalog, request, isEditable }),
+    runner: createNodeRunner({
+      session,
+      work,
+      catalog,
+      request,
+      isEditable,
+      measures: measures.state.getState,
+    }),
     jobs: createEditJobs({
       session,
       work,

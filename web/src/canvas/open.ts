@@ -85,3 +85,7 @@ export type EditorProps<What extends keyof OpenEditors> = OpenEditors[What] & {
   /** The card that it is about, as it is now. */
   node: DataflowNode
 }
+
+/** Whether an editor on the canvas has its order where one asks the assistant otherwise. */
+export const hasOrderBelow = (open: Open | null): boolean =>
+  open?.what === 'expand' || (open?.what === 'points' && open.kind === 'cutout')

@@ -1,4 +1,5 @@
 import { answerCloseQuestions } from './close-check'
+import { keepComposedWords } from './composed-words'
 import { findConnection } from './connection'
 import { saveExportLinks } from './export-links'
 import { wrapFetch } from './fetch'
@@ -21,8 +22,18 @@ export async function prepareHost(): Promise<void> {
   })
   window.marvellumMediaUrl = mediaUrlMaker(pageOrigin, connection)
   guardHistory()
+  refuseStrayFiles()
+  keepComposedWords()
   if (window.lumetraShell) await connectShell(window.lumetraShell, onMediaRequired)
   applyTheme(storedTheme())
+}
+
+/** A file dropped beside what takes it would replace the whole page. */
+function refuseStrayFiles(): void {
+  const refuse = (event: DragEvent) => {
+    if (event.dataTransfer?.types.includes('Files')) event.preventDefault()
+  }
+  for (const name of ['dragover', 'drop'] as const) window.addEventListener(name, refuse, true)
 }
 
 async function connectShell(shell: Shell, onMediaRequired: () => void): Promise<void> {

@@ -1,5 +1,7 @@
 import type { ReactNode } from 'react'
+import { settingsAddress } from '../host/addresses'
 import { classes } from '../ui/classes'
+import { Link } from '../ui/Link'
 import { type Option, Select } from '../ui/Select'
 import './ticket.css'
 
@@ -17,6 +19,17 @@ export function Row({ label, isTall, children }: RowProps) {
       <span className="ticket-label">{label}</span>
       {children}
     </div>
+  )
+}
+
+/** In place of a choice: why there is none, and the way to where that changes. */
+export function Missing({ label, children }: { label: string; children: string }) {
+  return (
+    <Row label={label}>
+      <Link className="ticket-link" href={settingsAddress('models')}>
+        {children}
+      </Link>
+    </Row>
   )
 }
 

@@ -155,6 +155,18 @@ test('the request is stored before it is sent, and the results stand beside the 
   expect(canvas.session.state.getState().runs.size).toBe(0)
 })
 
+test('an order that failed in part says how many pictures are missing and why', async () => {
+  const generation = { id: 'g', status: 'partial', quantity: 3, errorMessage: '超时\n超时' }
+  const canvas = await openCanvas(graphOf([generator()]), {
+    '/api/generate': [{ state: 'completed', generation }, done],
+  })
+  expect(await canvas.runner.run('n')).toEqual({ ok: true })
+  const error = '3 张中有 2 张失败：超时'
+  expect(canvas.node()).toMatchObject({ status: 'ready', error, assetIds: ['r'] })
+  await canvas.runner.run('n')
+  expect(canvas.node().error).toBeUndefined()
+})
+
 describe('what ends a request', () => {
   const results = '/api/ai-canvases/c/dataflow-results'
   const missing = { status: 404, error: '恢复任务不存在' }
@@ -342,6 +354,16 @@ describe('edits while a node runs', () => {
     canvas.session.undo()
     expect(canvas.node()).toMatchObject({ x: 50, data: { requestId: null } })
     expect(canvas.node().assetIds).toBeUndefined()
+  })
+
+  test('put the results out of date when they change the prompt', async () => {
+    const canvas = await openCanvas(graphOf([generator()]), slow)
+    const run = canvas.runner.run('n')
+    await vi.advanceTimersByTimeAsync(100)
+    canvas.session.edit(graph => updateNode(graph, 'n', item => ({ ...item, prompt: '海' })))
+    await runToEnd(run)
+    expect(canvas.node()).toMatchObject({ status: 'stale', assetIds: ['r'] })
+    expect(canvas.result().status).toBe('ready')
   })
 
   test('an undo does not forget the request', async () => {

@@ -2,7 +2,9 @@ import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { messageOf } from '../api/request'
 import { indexOf } from '../model/flow/graph-index'
-import { linkedText } from '../model/flow/run-inputs'
+import { linkedText, runPrompt } from '../model/flow/run-inputs'
+import { unique } from '../model/flow/values'
+import type { Measures } from '../model/geometry/items'
 import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
@@ -41,6 +43,8 @@ interface Options {
   catalog: ModelCatalog
   request: typeof fetch
   isEditable(): boolean
+  /** The sizes of what is drawn, so that results find a free place. */
+  measures?(): Measures
   /** Work on pixels, which needs a browser. */
   pixels?: {
     buildOutpaintFrame: typeof buildOutpaintFrame
@@ -56,7 +60,7 @@ interface Run extends Task {
 }
 
 export function createNodeRunner(options: Options): NodeRunner {
-  const { session, work, catalog, request, isEditable } = options
+  const { session, work, catalog, request, isEditable, measures } = options
   const { pixels = { buildOutpaintFrame, stitchLocalEdit } } = options
   const progress = createProgressFeed(request)
   const graphNow = () => session.state.getState().graph
@@ -73,7 +77,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     const known = dataText(nodeNow(nodeId), 'requestId')
     const begun = { requestId: known || newId(), now: Date.now(), ...model }
     run.isSent = known !== ''
-    const storing = session.edit(graph => beginRun(graph, nodeId, begun, makeIds()), {
+    const storing = session.edit(graph => beginRun(graph, nodeId, begun, makeIds(), measures?.()), {
       record: false,
     })
     run.requestId = dataText(nodeNow(nodeId), 'requestId')
@@ -84,7 +88,9 @@ export function createNodeRunner(options: Options): NodeRunner {
   async function finish(nodeId: Id, results: Omit<FinishedRun, 'now'>): Promise<void> {
     nodeNow(nodeId)
     const finished = { ...results, now: Date.now() }
-    const isStored = await session.edit(graph => finishRun(graph, nodeId, finished, makeIds()))
+    const isStored = await session.edit(graph =>
+      finishRun(graph, nodeId, finished, makeIds(), measures?.()),
+    )
     if (!isStored) throw new Error('生成结果尚未保存，请重试保存')
   }
 
@@ -92,6 +98,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     const { signal } = run
     const tools = { request, assetUrl: (id: Id) => canvasAssetUrl(canvasId, id), ...pixels }
     const graph = graphNow()
+    const prompt = runPrompt(graph, node)
     const { models, modelDefaults } = catalog.state.getState()
     const kind = mediaOfKind(node.kind)
     const { model } = nodeModel(node, models, kind && modelDefaults[kind])
@@ -121,7 +128,8 @@ export function createNodeRunner(options: Options): NodeRunner {
       const assetIds = await collectResults(tools, canvasId, generation.id, node, inputs, signal)
       signal.throwIfAborted()
       const modelLabel = generation.modelName || model?.label || model?.id || ''
-      await finish(node.id, { assetIds, generationId: generation.id, modelLabel })
+      const failure = kind === 'image' ? missingText(generation, assetIds.length) : undefined
+      await finish(node.id, { assetIds, generationId: generation.id, modelLabel, prompt, failure })
     } finally {
       unwatch?.()
     }
@@ -131,6 +139,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
     if (!modelId) throw new Error('请在模型设置中启用语音模型')
     const text = linkedText(graphNow(), node.id) || node.prompt?.trim()
+    const prompt = runPrompt(graphNow(), node)
     if (!text && !dataText(node, 'requestId')) throw new Error('请填写提示词或接入文本')
     // After an error the answer was heard; otherwise the old order may still be under way.
     const isUnheard = dataText(node, 'requestId') !== '' && node.status !== 'error'
@@ -139,7 +148,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     run.isSent = true
     const order = { nodeId: node.id, requestId: run.requestId, modelId }
     const assetId = await waitForSpeech(request, canvasId, order, run.signal, sentAt)
-    await finish(node.id, { assetIds: [assetId], modelLabel: '' })
+    await finish(node.id, { assetIds: [assetId], modelLabel: '', prompt })
   }
 
   async function make(nodeId: Id, run: Run): Promise<void> {
@@ -196,6 +205,16 @@ export function createNodeRunner(options: Options): NodeRunner {
     },
     progress,
   }
+}
+
+/** What to say when fewer pictures came than were ordered. */
+function missingText(
+  { quantity = 0, errorMessage }: NonNullable<GenerationAnswer['generation']>,
+  arrived: number,
+): string | undefined {
+  if (arrived >= quantity) return undefined
+  const reasons = unique((errorMessage || '未收到结果').split('\n')).join('；')
+  return `${quantity} 张中有 ${quantity - arrived} 张失败：${reasons}`
 }
 
 const stopText = ({ isSent }: Run) => (isSent ? '已停止等待，稍后可查询已提交的任务' : '已停止等待')

@@ -203,7 +203,7 @@ function Extent({ graph, background, editor }: ExtentProps) {
         />
       </div>
       <p className="num secondary">
-        {nodes.length} 个节点 · {notes.length} 条注释 · {links.length} 条连线
+        {nodes.length} 个节点 · {notes.length} 条标注 · {links.length} 条连线
       </p>
     </>
   )

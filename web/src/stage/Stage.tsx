@@ -67,10 +67,16 @@ export function Stage() {
         const { effectAllowed } = event.dataTransfer
         const effect = /link|all|uninitialized/i.test(effectAllowed) ? 'link' : 'copy'
         event.dataTransfer.dropEffect = isEditable ? effect : 'none'
+        event.currentTarget.toggleAttribute('data-takes', isEditable)
+      }}
+      onDragLeave={({ currentTarget, relatedTarget }) => {
+        const isInside = relatedTarget instanceof Node && currentTarget.contains(relatedTarget)
+        if (!isInside) currentTarget.removeAttribute('data-takes')
       }}
       onDrop={event => {
         if (!carriesMedia(event.dataTransfer)) return
         event.preventDefault()
+        event.currentTarget.removeAttribute('data-takes')
         if (isEditable) importDrop(editor, event.nativeEvent)
       }}
     >

@@ -19,6 +19,10 @@ export interface HeldKeys {
   isSpaceHeld: boolean
 }
 
+/** The buttons of the bars over the stage, but for an open menu's and the assistant's. */
+const barButtons =
+  '.ai-editor > .bar:not(.assistant) button:not([aria-expanded="true"][aria-haspopup])'
+
 const sides: Readonly<Record<string, Side>> = {
   ArrowLeft: 'left',
   ArrowRight: 'right',
@@ -123,6 +127,16 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
     if (event.key === ' ') holdSpace(false)
   })
   listen('blur', () => holdSpace(false))
+  // Or the next space would press the button again instead of moving the view.
+  const giveBackFocus = ({ detail }: MouseEvent) => {
+    if (detail === 0 || editor.state.getState().open?.what === 'note') return
+    // Menus and lists take the focus, or give it back, in the course of the click.
+    setTimeout(() => {
+      const button = document.activeElement?.closest(barButtons)
+      if (button) viewport.stage?.focus({ preventScroll: true })
+    })
+  }
+  window.addEventListener('click', giveBackFocus, { capture: true, signal: ended.signal })
 
   listen('copy', event => {
     const hasText = !window.getSelection()?.isCollapsed

@@ -7,18 +7,21 @@ export interface LinkProps extends AnchorHTMLAttributes<HTMLAnchorElement> {
   replace?: boolean
   /** False keeps the scroll position. */
   scroll?: boolean
+  /** What the page waits for before it is left. */
+  before?: () => Promise<unknown>
 }
 
 /** An anchor whose plain click stays inside the page. */
-export function Link({ href, replace, scroll, onClick, ...rest }: LinkProps) {
+export function Link({ href, replace, scroll, before, onClick, ...rest }: LinkProps) {
   const follow = (event: MouseEvent<HTMLAnchorElement>) => {
     onClick?.(event)
     if (event.defaultPrevented || !isPlainClick(event)) return
     const anchor = event.currentTarget
     if (anchor.origin !== window.location.origin) return
     event.preventDefault()
-    if (replace) router.replace(anchor.href, { scroll })
-    else router.push(anchor.href, { scroll })
+    const go = () => router[replace ? 'replace' : 'push'](anchor.href, { scroll })
+    if (before) before().then(go)
+    else go()
   }
   return <a href={href} onClick={follow} {...rest} />
 }

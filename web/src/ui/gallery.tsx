@@ -110,7 +110,7 @@ function Fields() {
       <Field label="分辨率" hint="不悬停展开">
         {control => <Select options={sizes} openOnHover={false} {...control} />}
       </Field>
-      <Field label="网关地址" error="请填写有效的 http:// 或 https:// API 网关地址">
+      <Field label="接口地址" error="请填写有效的 http:// 或 https:// 接口地址">
         {control => <TextField defaultValue="ark.cn-beijing" invalid {...control} />}
       </Field>
       <TextField icon={Search} placeholder="搜索画布" aria-label="搜索画布" />
@@ -191,8 +191,8 @@ function Panels() {
       </div>
       <Dialog
         open={open === 'panel'}
-        title="添加供应商"
-        section="供应商"
+        title="添加服务商"
+        section="服务商"
         onClose={close}
         footer={
           <>

@@ -168,7 +168,7 @@ test('pictures and nodes are named, pasted and taken back, eight at most', async
   const references = page.getByRole('list', { name: '本次引用' })
   const pictures = () => references.getByRole('button', { name: /^定位参考图/ })
   for (let at = 0; at < 7; at++) {
-    await field().pressSequentially(`@照片 ${at}`)
+    await field().fill(`@照片 ${at}`)
     await page.keyboard.press('Enter')
     await expect.poll(() => pictures().count()).toBe(at + 1)
   }
@@ -185,7 +185,7 @@ test('pictures and nodes are named, pasted and taken back, eight at most', async
     element.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
   })
   await expect.poll(() => pictures().count()).toBe(8)
-  await field().pressSequentially('@照片 7')
+  await field().fill('@照片 7')
   await page.keyboard.press('Enter')
   await page.getByText('一次最多引用 8 张图片').waitFor()
   await references.getByRole('button', { name: '移除引用 1' }).click()
@@ -281,7 +281,7 @@ test('the conversation outlives a reload, is searched, and ends with a new topic
   expect(turns[1].messages.map(({ content }) => content)).toEqual(['什么酒配月亮？'])
 })
 
-test('typing stays smooth beside five hundred long messages', async () => {
+test('of a long conversation only the end is drawn, and typing draws none of it again', async () => {
   const long = '- **茶** 山间晨雾里的一盏清茶\n'.repeat(400)
   const messages = Array.from({ length: 500 }, (_, at) => ({
     id: `m${at}`,
@@ -290,20 +290,18 @@ test('typing stays smooth beside five hundred long messages', async () => {
   }))
   await open([], messages)
   await button('展开长对话').click()
-  await field().click()
-  const slowest = await field().evaluate(async element => {
-    const area = element as HTMLTextAreaElement
-    const setText = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set
-    const times: number[] = []
-    for (let length = 1; length <= 30; length++) {
-      const start = performance.now()
-      setText?.call(area, '茶'.repeat(length))
-      area.dispatchEvent(new InputEvent('input', { bubbles: true }))
-      void area.offsetHeight
-      times.push(performance.now() - start)
-      await new Promise(requestAnimationFrame)
-    }
-    return times.sort((a, b) => b - a)[3]
+  const history = page.getByRole('log', { name: '对话记录' })
+  await expect.poll(() => history.getByRole('article').count()).toBeGreaterThan(0)
+  expect(await history.getByRole('article').count()).toBeLessThan(100)
+  const changes = await history.evaluateHandle(element => {
+    const seen: MutationRecord[] = []
+    const watched = { subtree: true, childList: true, characterData: true, attributes: true }
+    new MutationObserver(records => seen.push(...records)).observe(element, watched)
+    return seen
   })
-  expect(slowest).toBeLessThan(16)
+  await field().pressSequentially('晨雾')
+  expect(await changes.evaluate(seen => seen.length)).toBe(0)
+
+  await history.evaluate(element => element.scrollTo({ top: 0 }))
+  await page.locator('[data-message="m450"]').waitFor()
 })

@@ -205,7 +205,7 @@ test('notes and groups are written on, and move as one', async () => {
   await page.getByRole('button', { name: '展开侧栏' }).hover()
   await page.getByRole('button', { name: '标注' }).click()
   await page.keyboard.type('先给 4:5')
-  await page.getByRole('textbox', { name: '注释字号' }).fill('300')
+  await page.getByRole('textbox', { name: '标注字号' }).fill('300')
   await page.keyboard.press('Enter')
   await page.mouse.click(1200, 300)
   const [note] = (await stored(id)).notes ?? []
@@ -288,7 +288,7 @@ test('files arrive by drop, clipboard and picker, and say why when they cannot',
     mimeType: 'text/plain',
     buffer: Buffer.from('好'),
   })
-  await page.getByRole('article', { name: '稿.txt' }).waitFor()
+  await page.getByRole('article').getByText('稿.txt').waitFor()
   expect((await stored(id)).nodes.at(-1)).toMatchObject({ kind: 'file-link', transcript: '好' })
 
   await send('drop', '表.xlsx', 'application/zip', Buffer.from('PK'))

@@ -78,7 +78,7 @@ describe('dialog', () => {
   test('keeps the focus inside, closes by Escape and returns it', async () => {
     const opener = part('面板').getByRole('button', { name: '编辑面板' })
     await opener.click()
-    const dialog = page.getByRole('dialog', { name: '添加供应商' })
+    const dialog = page.getByRole('dialog', { name: '添加服务商' })
     await dialog.waitFor()
     const inside = () => dialog.evaluate(element => element.contains(document.activeElement))
     expect(

@@ -1,102 +1,61 @@
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { uploadAsset } from '../../src/api/assets'
-import { createCanvas, readCanvas, saveCanvas } from '../../src/api/canvases'
-import { link, node } from '../../src/model/sample-graph'
-import type { Dataflow, DataflowNode, Id } from '../../src/model/types'
+import { beforeEach, expect, test } from 'vitest'
+import { graphOf, link, node, nodeOf } from '../../src/model/sample-graph'
+import type { DataflowNode, Id } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
-import { type Program, startProgram } from './program'
+import {
+  addPicture,
+  coloursOf as colours,
+  draw as drag,
+  numbered,
+  openGraph,
+  readGraph,
+  storeCanvases,
+} from './stored-canvas'
 
 /** Selections on a picture of 960 × 720, against the built program. */
-let program: Program
-let page: Page & { problems: string[] }
-let canvasId: Id
+const stored = storeCanvases()
+const [pictureId, maskId] = [1, 2].map(numbered)
 
-const photo = new File(
-  [readFileSync(join(import.meta.dirname, '../pictures/vase2.jpg'))],
-  'vase.jpg',
-  { type: 'image/jpeg' },
-)
-const [pictureId, maskId] = ['1', '2'].map(
-  digit => digit.repeat(8) + '-0000-4000-8000-'.padEnd(28, '0'),
-)
-
-beforeAll(async () => {
-  program = await startProgram()
-})
-afterAll(() => program.stop())
 beforeEach(async () => {
-  page = await openPage()
-  await page.goto(program.startAddress)
-  const canvas = await createCanvas(program.request)
-  canvasId = canvas.id
-  const { assetId } = await uploadAsset(program.request, canvasId, photo)
+  const assetId = await addPicture(stored, 'vase2')
   const nodes = [
     node(pictureId, 'image-display', { x: 100, y: 120, assetId, assetIds: [assetId] }),
     node(maskId, 'mask-editor', { x: 700, y: 120 }),
   ]
   const wire = { ...link(`${pictureId}.output`, `${maskId}.source`), id: pictureId }
-  const dataflow: Dataflow = { nodes, links: [wire] }
-  await saveCanvas(program.request, { ...canvas, state: { ...canvas.state, dataflow } })
-  await page.goto(`${program.origin}/playground/ai-edit?id=${canvasId}`)
+  await openGraph(stored, graphOf(nodes, [wire]))
   await open()
 })
 
-const room = () => page.getByRole('dialog', { name: '蒙版选区编辑器' })
+const room = () => stored.page.getByRole('dialog', { name: '蒙版选区编辑器' })
 const press = (name: string) => room().getByRole('button', { name, exact: true }).click()
 
 async function open(): Promise<void> {
-  await page.getByTitle('双击编辑蒙版').dblclick()
+  await stored.page.getByTitle('双击编辑蒙版').dblclick()
   await room().getByRole('button', { name: /^选区/ }).first().waitFor()
 }
 
-/** Draws from one place of the picture to another, both in shares of its sides. */
-async function draw(from: [number, number], to: [number, number], key?: string): Promise<void> {
-  const box = await page.locator('.picture-surface img').boundingBox()
-  if (!box) throw new Error('no picture')
-  const place = ([x, y]: [number, number]) =>
-    [box.x + x * box.width, box.y + y * box.height] as const
-  if (key) await page.keyboard.down(key)
-  await page.mouse.move(...place(from))
-  await page.mouse.down()
-  await page.mouse.move(...place(to), { steps: 5 })
-  await page.mouse.up()
-  if (key) await page.keyboard.up(key)
+async function draw(from: number[], to: number[], key?: string): Promise<void> {
+  if (key) await stored.page.keyboard.down(key)
+  await drag(stored, from, to)
+  if (key) await stored.page.keyboard.up(key)
 }
 
 async function published(): Promise<DataflowNode> {
   await press('完成并发布输出')
   await room().waitFor({ state: 'detached' })
-  await page.getByText(/^\d 个选区$/).waitFor()
-  await page.waitForTimeout(300)
-  const { canvas } = await readCanvas(program.request, canvasId)
-  const dataflow = canvas.state.dataflow as Dataflow
-  return dataflow.nodes.find(({ id }) => id === maskId) as DataflowNode
+  await stored.page.getByText(/^\d 个选区$/).waitFor()
+  await stored.page.waitForTimeout(300)
+  return nodeOf(await readGraph(stored), maskId)
 }
 
-/** The colours of a published mask at these places, as red, green, blue and alpha. */
-const coloursOf = (assetId: Id, places: [number, number][]) =>
-  page.evaluate(
-    async ([address, points]) => {
-      const image = new Image()
-      image.src = address
-      await image.decode()
-      const canvas = document.createElement('canvas')
-      Object.assign(canvas, { width: image.naturalWidth, height: image.naturalHeight })
-      const context = canvas.getContext('2d') as CanvasRenderingContext2D
-      context.drawImage(image, 0, 0)
-      return points.map(([x, y]) =>
-        [...context.getImageData(x * canvas.width, y * canvas.height, 1, 1).data].join(),
-      )
-    },
-    [`/api/ai-canvases/${canvasId}/assets/${assetId}`, places] as const,
-  )
+/** The colours of a published mask at these places, as texts. */
+const coloursOf = async (assetId: Id, places: number[][]) =>
+  (await colours(stored, assetId, places)).map(String)
 const [white, black] = ['255,255,255,255', '0,0,0,255']
 
 test('shapes replace, add and take away, and are published as masks of the picture', async () => {
+  const { page } = stored
   await draw([0.1, 0.1], [0.3, 0.3])
   await draw([0.4, 0.4], [0.8, 0.8])
   await draw([0.5, 0.5], [0.6, 0.6], 'Control')
@@ -132,6 +91,7 @@ test('shapes replace, add and take away, and are published as masks of the pictu
 })
 
 test('unpublished work is there again, also when the browser has no room for it', async () => {
+  const { page } = stored
   await page.evaluate(() => {
     Storage.prototype.setItem = () => {
       throw new DOMException('full', 'QuotaExceededError')
@@ -165,6 +125,7 @@ test('unpublished work is there again, also when the browser has no room for it'
 })
 
 test('eight steps can be taken back, and nothing selected is nothing to publish', async () => {
+  const { page } = stored
   const undo = room().getByRole('button', { name: '撤销选区编辑' })
   for (let i = 0; i < 9; i++) await draw([0.1 * i, 0.1], [0.1 * i + 0.1, 0.3])
   for (let i = 0; i < 8; i++) await page.keyboard.press('Control+z')

@@ -201,7 +201,7 @@ const pictures: Picture[] = [
     path: '/settings?tab=providers',
     play: playSettings,
     prepare: async page => {
-      await page.getByRole('button', { name: '添加供应商' }).click()
+      await page.getByRole('button', { name: '添加服务商' }).click()
       await page.getByRole('button', { name: /^APIMart/ }).click()
     },
   },

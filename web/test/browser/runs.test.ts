@@ -143,14 +143,14 @@ test('words that are being typed are there again after a reload and after going 
   expect(await message.inputValue()).toBe('还没发')
 
   await card('note').dblclick()
-  await page.getByRole('textbox', { name: '注释', exact: true }).fill('新')
+  await page.getByRole('textbox', { name: '标注', exact: true }).fill('新')
   await page.getByRole('link', { name: '退出画布' }).click()
   await page.getByRole('heading', { name: '全部画布' }).waitFor()
   await page.goBack()
   await card('note').getByText('新').waitFor()
 
   await card('note').dblclick()
-  await page.getByRole('textbox', { name: '注释', exact: true }).fill('不要')
+  await page.getByRole('textbox', { name: '标注', exact: true }).fill('不要')
   // Long enough to be stored.
   await page.waitForTimeout(1000)
   await page.keyboard.press('Escape')

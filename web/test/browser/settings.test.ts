@@ -32,7 +32,7 @@ describe('providers', () => {
   beforeEach(() => page.goto(addressOf('/settings')))
 
   test('a new connection reads its models, and those chosen are added', async () => {
-    await button('添加供应商').click()
+    await button('添加服务商').click()
     await button(/^APIMart/).click()
     await page.getByLabel('API 密钥').fill('key')
     refusal = '网关拒绝了密钥'
@@ -151,7 +151,7 @@ describe('models', () => {
 test.each(['亮色', '暗色'])('the tabs are readable and named in %s', async theme => {
   await page.goto(addressOf('/settings'))
   await button(theme).click()
-  await button('添加供应商').click()
+  await button('添加服务商').click()
   expect(await accessibilityFaults(page)).toEqual([])
   await page.getByRole('tab', { name: '模型' }).click()
   await button(/^Nano Banana \d/).click()

@@ -66,7 +66,7 @@ test('what is published from a canvas is seen by the other machine', async () =>
   await openCanvas('岭上白茶春季主视觉')
   await page.getByText('实拍与参考').click()
   await page.getByRole('button', { name: '分享此组' }).click()
-  await page.getByText('2 个节点 · 0 条注释 · 0 条连线').waitFor()
+  await page.getByText('2 个节点 · 0 条标注 · 0 条连线').waitFor()
   await page.getByRole('button', { name: '确认发布' }).click()
   await page.getByText('已发布「实拍与参考」').waitFor()
   await page.getByRole('button', { name: '关闭共享资源库' }).click()

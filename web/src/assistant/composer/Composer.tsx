@@ -33,19 +33,23 @@ export function Composer() {
   const [cursor, setCursor] = useState<number | null>(null)
   const mention = cursor === null ? undefined : mentionAt(draft, cursor)
   useKeptDraft(assistant)
-  useLayoutEffect(() => fitHeight(field.current, draft), [draft])
+  /** Where the next text puts the caret when it was not typed. */
+  const caret = useRef<number | null>(null)
+  useLayoutEffect(() => {
+    fitHeight(field.current, draft)
+    if (caret.current === null) return
+    field.current?.focus()
+    field.current?.setSelectionRange(caret.current, caret.current)
+    setCursor(caret.current)
+    caret.current = null
+  }, [draft])
 
   const write = (text: string) =>
     // Marks may have taken some of the room since; what is there already is never cut.
     state.setState({ draft: cutText(text, Math.max(draftRoom(assistant), draft.length)) })
   const writeAt = (text: string, at: number) => {
+    caret.current = at
     write(text)
-    // The field takes the new text at its next drawing.
-    requestAnimationFrame(() => {
-      field.current?.focus()
-      field.current?.setSelectionRange(at, at)
-      setCursor(at)
-    })
   }
   const beginMention = () => {
     const at = field.current?.selectionStart ?? draft.length
@@ -94,6 +98,7 @@ export function Composer() {
         readOnly={isReadOnly}
         spellCheck={false}
         onChange={event => {
+          caret.current = null
           write(event.target.value)
           setCursor(event.target.selectionStart)
         }}

@@ -7,9 +7,9 @@ import { ErrorLine, Field } from '../../ui/Field'
 import type { Option } from '../../ui/options'
 import { Select } from '../../ui/Select'
 import { useActions } from '../../ui/use-actions'
+import { mediaModels } from '../models'
 import { useAssistant } from '../state'
 import { useCatalog } from '../use-catalog'
-import { mediaModels } from './Mentions'
 
 type Kind = MediaKind | ServiceKind
 

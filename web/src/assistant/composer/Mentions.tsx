@@ -1,11 +1,11 @@
 import { type Ref, type RefObject, useImperativeHandle, useMemo, useRef, useState } from 'react'
 import { type MentionedNode, mentionedNodes } from '../../model/assistant/mentions'
-import { type MediaKind, mediaKindOf } from '../../model/models/catalog'
+import type { MediaKind } from '../../model/models/catalog'
 import { nodeTitle } from '../../model/models/choices'
-import { modelSeries } from '../../model/models/series'
 import type { Id } from '../../model/types'
 import { Floating } from '../../ui/Floating'
 import { isComposing, moveByKey } from '../../ui/keys'
+import { mediaModels } from '../models'
 import { addReferences, referencesFor } from '../references'
 import { useAssistant, useAssistantState } from '../state'
 import { useCatalog } from '../use-catalog'
@@ -180,13 +180,3 @@ function useEntries(isOpen: boolean): Entry[] {
     isMarking,
   ])
 }
-
-/** The models that new nodes of the assistant may take. */
-export const mediaModels = (models: ReturnType<typeof useCatalog>['models'], media: MediaKind) =>
-  models.filter(
-    model =>
-      mediaKindOf(model) === media &&
-      model.canvasEnabled !== false &&
-      model.canvasFeatured !== false &&
-      modelSeries(model) !== undefined,
-  )

@@ -12,12 +12,11 @@ import { Icon } from '../../ui/Icon'
 import { isComposing, moveByKey } from '../../ui/keys'
 import { Select } from '../../ui/Select'
 import { useDialog } from '../../ui/use-dialog'
-import { chosenEdit, editModels } from '../send'
+import { chosenEdit, editModels, mediaModels } from '../models'
 import { useAssistant, useAssistantState } from '../state'
 import { useCatalog } from '../use-catalog'
 import { useMarked } from '../use-references'
 import { DefaultModels } from './DefaultModels'
-import { mediaModels } from './Mentions'
 
 interface Choice {
   /** Empty for the one that the program chooses. */

@@ -12,7 +12,7 @@ import { type Approval, useAssistant, useAssistantState } from '../state'
 import { approve } from '../turn'
 import './plan.css'
 
-const quoteNote = '仅估算本次生成，按本地设置的价格计算，不含对话费用。实际扣费以供应商为准。'
+const quoteNote = '仅估算本次生成，按本地设置的价格计算，不含对话费用。实际扣费以服务商为准。'
 
 const statusIcons = { done: Check, running: LoaderCircle, failed: CircleAlert } as const
 

@@ -29,6 +29,12 @@ export function showPicture(editor: Editor, nodeId: Id, activeIndex: number): vo
   changeNode(editor, nodeId, node => ({ ...node, activeIndex }))
 }
 
+/** Puts another film or sound of a card on top. What was written down belongs to the one before. */
+export function showMedium(editor: Editor, node: DataflowNode, activeIndex: number): void {
+  changeNode(editor, node.id, item => ({ ...item, activeIndex, transcript: undefined }))
+  if (node.transcript) editor.notify('转写属于之前的声音，已移除，可撤销恢复')
+}
+
 /** Puts a frame or clip taken from a node's media on a card beside it. */
 export async function addExtracted(
   editor: Editor,

@@ -4,10 +4,11 @@ import { toGraph } from '../../model/geometry/view'
 import { hasRoomFor } from '../../model/graph/edit'
 import { addNote } from '../../model/graph/notes'
 import { paletteNode } from '../../model/graph/palette'
+import { removeItems } from '../../model/graph/remove'
 import { clampPlace } from '../../model/limits'
 import { newId } from '../../model/new-id'
 import { paletteWidth } from '../../model/nodes/kinds'
-import type { Id, NodeKind, Point } from '../../model/types'
+import type { Dataflow, Id, NodeKind, Point } from '../../model/types'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
 
@@ -40,5 +41,13 @@ export async function createNote(editor: Editor): Promise<void> {
   editor.edit(graph => addNote(graph, id, middleOf(editor), typography))
   if (!editor.scene.getState().boxes.has(id)) return
   editor.select([id])
+  revealNode(editor, id)
   editor.open({ what: 'note', id })
+}
+
+/** Takes away a note in which nothing was written; undo goes straight to what was there before it. */
+export function removeEmptyNote(editor: Editor, id: Id): void {
+  const isEmpty = ({ notes = [] }: Dataflow) =>
+    notes.some(note => note.id === id && !note.text?.trim())
+  editor.edit(graph => (isEmpty(graph) ? removeItems(graph, [id]) : graph), { record: false })
 }

@@ -1,8 +1,8 @@
 import { indexOf } from '../../model/flow/graph-index'
 import { boundsOf } from '../../model/geometry/box'
 import { findFreeSpot } from '../../model/geometry/free-spot'
-import { fitBox, toGraph } from '../../model/geometry/view'
-import { hasRoomFor } from '../../model/graph/edit'
+import { layInRows } from '../../model/geometry/rows'
+import { fitBox } from '../../model/geometry/view'
 import {
   acceptedMedia,
   type ImportedFile,
@@ -11,12 +11,13 @@ import {
   nodeOfFile,
   takeFile,
 } from '../../model/graph/imports'
-import { clampPlace } from '../../model/limits'
+import { CanvasLimits, clampPlace } from '../../model/limits'
 import { nodeModel } from '../../model/models/choices'
 import { newId } from '../../model/new-id'
-import type { Box, DataflowNode, Id, Point } from '../../model/types'
+import type { DataflowNode, Id, Point } from '../../model/types'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
+import { middleOf } from './create'
 import { uploadFile } from './upload'
 
 interface Options {
@@ -27,12 +28,13 @@ interface Options {
 
 /** The line below a picture, which keeps its distance too. */
 const caption = 28
+const gap = { width: 40, height: 40 }
 
 /** What stops an import, in words for the user. */
 class ImportStop extends Error {}
 
 /**
- * Uploads files one after the other and puts each on the canvas, or into `target`. Gives the ids of the nodes
+ * Uploads files one after the other and puts them on the canvas together, or into `target`. Gives the ids of the nodes
  * that were made or changed; what goes wrong is said on the stage.
  */
 export async function importFiles(
@@ -47,8 +49,8 @@ export async function importFiles(
   }
   state.setState({ isImporting: true })
   editor.notify('')
-  const done: DataflowNode[] = []
-  const isEmptyCanvas = editor.items().length === 0
+  const taken: ImportedFile[] = []
+  let failure = ''
   try {
     const ready = await files
     checkTarget(
@@ -60,17 +62,19 @@ export async function importFiles(
       const uploaded = await uploadFile(editor, file)
       checkTarget(editor, target, [uploaded.mimeType], true)
       if (target) editor.edit(graph => takeFile(graph, target, uploaded))
-      else done.push(addFile(editor, uploaded, at, done))
+      else taken.push(uploaded)
     }
-    if (!target) showImported(editor, done, isEmptyCanvas)
   } catch (error) {
     // Besides the server's answers, files that cannot be converted explain themselves.
     const isExplained = error instanceof Error && !(error instanceof TypeError)
-    editor.notify((isExplained && error.message) || '导入失败')
-  } finally {
-    state.setState({ isImporting: false })
+    failure = (isExplained && error.message) || '导入失败'
   }
-  return target ? [target.nodeId] : done.map(({ id }) => id)
+  // What arrived before a failure is kept.
+  const nodes = addFiles(editor, taken, at)
+  if (nodes.length < taken.length) failure = '画布节点已达上限，请先清理再导入'
+  if (failure) editor.notify(failure)
+  state.setState({ isImporting: false })
+  return target ? [target.nodeId] : nodes.map(({ id }) => id)
 }
 
 function checkTarget(
@@ -88,41 +92,40 @@ function checkTarget(
   if (refusal) throw new ImportStop(refusal)
 }
 
-/** Where the next file goes: to the drop, else around the middle of the stage, and never onto another picture. */
-function placeFor(
-  { viewport, items }: Editor,
-  { kind, width, height }: DataflowNode,
+/** Puts files on the canvas in one step, as many as it has room for. */
+function addFiles(
+  editor: Editor,
+  files: readonly ImportedFile[],
   at: Point | undefined,
-  before: readonly DataflowNode[],
-): Point {
-  const middle = toGraph(
-    { x: viewport.size.width / 2, y: viewport.size.height / 2 },
-    viewport.target,
-  )
-  const wanted = at ?? { x: middle.x - width / 2, y: middle.y - height / 2 }
-  const count = before.length
-  if (kind !== 'image-display' || (at && count === 0)) {
-    return clampPlace({ x: wanted.x + count * 28, y: wanted.y + count * 24 })
-  }
-  // The cards of this import may not have been measured yet.
-  const own = new Set(before.map(({ id }) => id))
-  const others: Box[] = items().filter(({ id }) => !own.has(id))
-  const placed = before.map(node => ({ ...node, height: node.height + caption }))
-  return findFreeSpot([...others, ...placed], { ...wanted, width, height: height + caption })
+): DataflowNode[] {
+  const { graph } = editor.session.state.getState()
+  const room = Math.max(0, CanvasLimits.nodes - graph.nodes.length)
+  const nodes = files.slice(0, room).map(file => nodeOfFile(file, newId(), { x: 0, y: 0 }))
+  if (nodes.length === 0) return []
+  const wasEmpty = editor.items().length === 0
+  const placed = placeInRows(editor, nodes, at)
+  editor.edit(now => ({ ...now, nodes: [...now.nodes, ...placed] }))
+  showImported(editor, placed, wasEmpty)
+  return placed
 }
 
-function addFile(
+/** In rows from the drop on, else around the middle of the stage, and never onto other cards. */
+function placeInRows(
   editor: Editor,
-  file: ImportedFile,
+  nodes: readonly DataflowNode[],
   at: Point | undefined,
-  before: readonly DataflowNode[],
-): DataflowNode {
-  const node = nodeOfFile(file, newId(), { x: 0, y: 0 })
-  const placed = { ...node, ...placeFor(editor, node, at, before) }
-  const { graph } = editor.session.state.getState()
-  if (!hasRoomFor(graph, { nodes: 1 })) throw new ImportStop('画布节点已达上限，请先清理再导入')
-  editor.edit(now => ({ ...now, nodes: [...now.nodes, placed] }))
-  return placed
+): DataflowNode[] {
+  const sizes = nodes.map(({ width, height }) => ({ width, height: height + caption }))
+  const { places, whole } = layInRows(sizes, gap)
+  const middle = middleOf(editor)
+  const wanted = at ?? { x: middle.x - whole.width / 2, y: middle.y - whole.height / 2 }
+  // A single file goes exactly where it was let go.
+  const isExact = at !== undefined && nodes.length === 1
+  const start = isExact ? at : findFreeSpot(editor.items(), { ...wanted, ...whole })
+  return nodes.map((node, i) => ({
+    ...node,
+    ...clampPlace({ x: start.x + places[i].x, y: start.y + places[i].y }),
+  }))
 }
 
 /** Moves the view out as far as the new cards need. */
@@ -139,6 +142,9 @@ function showImported(
   if (nodes.length === 1) viewport.change(view)
   else viewport.move(view)
 }
+
+/** By type and by ending: engines differ in what they go by. */
+const everything = 'image/*,video/*,audio/*,text/plain,text/markdown,application/pdf,.txt,.md,.pdf'
 
 const extensions: Readonly<Record<string, string>> = {
   image: 'image/*',
@@ -167,7 +173,7 @@ export async function pickAndImport(editor: Editor, target?: ImportTarget): Prom
   const { graph } = editor.session.state.getState()
   const node = target && indexOf(graph).nodes.get(target.nodeId)
   const media = acceptedMedia(node, target?.isReference)
-  const accept = media ? extensions[media] : 'image/*,video/*,audio/*,.txt,.md,.pdf'
+  const accept = media ? extensions[media] : everything
   const files = await pickFiles(accept, !target || target.isReference === true)
   if (files.length === 0) return
   const ids = await importFiles(editor, files, { target })

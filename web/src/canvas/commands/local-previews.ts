@@ -51,7 +51,8 @@ export async function startLocalPreview(
   isResumed: boolean,
 ): Promise<void> {
   const { session, work, runner, jobs } = editor
-  if (!editor.isEditable() || work.isWaiting(nodeId)) return
+  if (!editor.isEditable() || (isResumed && work.isWaiting(nodeId))) return
+  if (work.isWaiting(nodeId)) throw new Error('图片正在处理，请稍后再试')
   const { assetId } = task
   const before = previewNow(editor, nodeId, assetId)
   const ids = { nodeId: newId(), linkId: newId() }

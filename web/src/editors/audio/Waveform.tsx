@@ -9,8 +9,6 @@ interface Props {
   compact?: boolean
 }
 
-/** The same on light and dark paper. */
-const colour = '#bf4c72'
 const maxWidth = 32_760
 const margin = 12
 
@@ -32,7 +30,7 @@ export function Waveform({ sound, compact = false }: Props) {
       const context = element.getContext('2d')
       if (!context || width === 0) return
       context.scale(element.width / width, ratio)
-      context.fillStyle = colour
+      context.fillStyle = getComputedStyle(element).color
       if (!peaks || !duration || !edit) {
         context.fillRect(0, height / 2 - 1, width, 2)
         return
@@ -46,7 +44,13 @@ export function Waveform({ sound, compact = false }: Props) {
     }
     const observer = new ResizeObserver(([{ contentRect }]) => draw(contentRect.width))
     observer.observe(element)
-    return () => observer.disconnect()
+    // Light and dark paper have different ink.
+    const theme = new MutationObserver(() => draw(element.clientWidth))
+    theme.observe(document.documentElement, { attributeFilter: ['data-desktop-theme'] })
+    return () => {
+      observer.disconnect()
+      theme.disconnect()
+    }
   }, [peaks, duration, edit, compact])
   return <canvas ref={canvas} className="waveform" />
 }

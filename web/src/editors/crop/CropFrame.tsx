@@ -20,9 +20,9 @@ export function CropFrame({ picture, frame, ratio, onChange }: Props) {
 
   const press = (event: React.PointerEvent) => {
     if (event.button !== 0) return
-    const { corner } = (event.target as HTMLElement).dataset
+    const { handle: at } = (event.target as HTMLElement).dataset
     event.currentTarget.setPointerCapture(event.pointerId)
-    const handle = corner === undefined ? undefined : cropHandles[Number(corner)]
+    const handle = at === undefined ? undefined : cropHandles[Number(at)]
     drag.current = { x: event.clientX, y: event.clientY, frame, handle }
   }
   const move = ({ clientX, clientY }: React.PointerEvent) => {
@@ -62,7 +62,7 @@ export function CropFrame({ picture, frame, ratio, onChange }: Props) {
           <span
             key={`${handle.x} ${handle.y}`}
             className="frame-handle"
-            data-corner={i}
+            data-handle={i}
             style={handleStyle(handle)}
           />
         ))}

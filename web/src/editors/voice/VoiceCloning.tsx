@@ -95,7 +95,7 @@ function CloningForm({ modelId, isBusy, setBusy, onCreated }: FormProps) {
               className="unseen"
               type="file"
               tabIndex={-1}
-              accept=".mp3,.m4a,.wav"
+              accept="audio/*,.mp3,.m4a,.wav"
               disabled={isBusy}
               onChange={event => setFile(event.target.files?.[0])}
             />

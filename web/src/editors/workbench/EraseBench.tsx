@@ -50,7 +50,7 @@ export function EraseBench(props: BenchProps) {
   const [maskOf] = useState(() => createStrokeMask(size, scale))
   const isDrawing = useStore(surface.state, state => state.isDrawing)
   const drafting = useEditDraft(node, 'erase', assetId, picture, isDrawing)
-  const preview = usePreview(node, assetId)
+  const preview = usePreview(props)
   const [tool, setTool] = useState<Tool>('brush')
   const [brush, setBrush] = useState(40)
   const [operation, setOperation] = useState<'add' | 'subtract'>('add')

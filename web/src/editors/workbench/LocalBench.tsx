@@ -1,13 +1,8 @@
 import { Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useStore } from 'zustand'
-import { startLocalPreview } from '../../canvas/commands/local-previews'
 import { useEditor } from '../../canvas/editor'
-import { useElapsed } from '../../canvas/use-progress'
-import { asStrokes, type EditDraft, type LocalMode } from '../../model/edits/drafts'
-import type { LocalPreview } from '../../model/edits/local-image'
-import { reuseEqual } from '../../model/reuse'
-import { describeProgress } from '../../runs/progress'
+import type { LocalMode } from '../../model/edits/drafts'
 import { Button, IconButton } from '../../ui/Button'
 import { Confirm } from '../../ui/Confirm'
 import { ErrorLine } from '../../ui/Field'
@@ -23,6 +18,8 @@ import type { SurfaceTask } from '../surface/task'
 import { type BenchProps, titles } from './bench'
 import { ModelChoice } from './ModelChoice'
 import { taskOfDraft } from './order-edit'
+import { PreviewActs } from './PreviewActs'
+import { PreviewStatus } from './PreviewStatus'
 import type { EditDrafting } from './use-edit-draft'
 import { useEditModel } from './use-edit-model'
 import type { Preview } from './use-preview'
@@ -73,7 +70,8 @@ export function LocalBench(props: Props) {
   const { draft, undo, redo, canUndo, canRedo } = drafting
   const choice = useEditModel(node, mode, preview.task?.model)
   const isDrawing = useStore(surface.state, state => state.isDrawing)
-  const { busy, error, run } = useActions()
+  const actions = useActions()
+  const { busy, error, run } = actions
   const [isWriting, setWriting] = useState(isPreview || mode === 'annotate')
   const [isAsking, setAsking] = useState(false)
   const text = words[mode]
@@ -94,9 +92,8 @@ export function LocalBench(props: Props) {
       async () => {
         if (!choice.ordered) return
         if (!(await drafting.keep())) throw new Error('草稿尚未保存，请重试')
-        if (isPreview) await preview.forget()
         const ordered = await taskOfDraft(editor, mode, draft, choice.ordered, isPreview)
-        if (isPreview) await startLocalPreview(editor, node.id, ordered, false)
+        if (isPreview) await preview.replace(ordered)
         else if (!(await editor.jobs.start(node.id, ordered))) {
           throw new Error('任务尚未保存，请重试')
         }
@@ -104,16 +101,6 @@ export function LocalBench(props: Props) {
       },
       '提交失败',
     )
-  const adopt = () =>
-    run(
-      'adopt',
-      async () => {
-        await preview.adopt()
-        close()
-      },
-      '保存失败',
-    )
-
   const pressKey = (event: React.KeyboardEvent) => {
     const key = event.key.toLowerCase()
     const isCommand = event.ctrlKey || event.metaKey
@@ -131,9 +118,8 @@ export function LocalBench(props: Props) {
     } else if (!isCommand && props.onToolKey?.(key)) event.preventDefault()
   }
 
-  const message = error || drafting.error || props.error || (isPreview && preview.failure)
+  const message = error || drafting.error || props.error || preview.failure
   const missing = !choice.model && '请先在模型设置中启用图片编辑模型'
-  const isOutdated = preview.preview && !isMadeOf(preview.preview, draft)
   const request = (isWriting || message || missing) && (
     <section className="bench-request">
       {isWriting && (
@@ -157,14 +143,14 @@ export function LocalBench(props: Props) {
     <Room
       label={text.room}
       title={titles[mode]}
-      status={<Status preview={preview} isOutdated={isOutdated} hint={text.hint} />}
+      status={<PreviewStatus preview={preview} draft={draft} hint={text.hint} />}
       onClose={leave}
       onKey={pressKey}
     >
       <PictureSurface
         surface={surface}
         task={task}
-        url={editor.assetUrl(preview.isShown ? (preview.preview?.assetId ?? assetId) : assetId)}
+        url={editor.assetUrl((preview.isShown && preview.result?.assetId) || assetId)}
       >
         {props.overPicture}
       </PictureSurface>
@@ -189,40 +175,23 @@ export function LocalBench(props: Props) {
             {isWriting ? '收起要求' : '补充要求'}
           </Button>
         )}
-        {preview.preview && isPreview && (
+        {preview.result && (
           <Button onClick={preview.toggle}>{preview.isShown ? '对比原图' : '查看结果'}</Button>
         )}
         <span className="gap" />
         <Button disabled={isBusy} onClick={leave}>
           返回画布
         </Button>
-        {!isPreview && orderButton(text.act, 'seal')}
-        {isPreview && isRunning && (
-          <Button kind="outline" onClick={preview.stop}>
-            停止等待
-          </Button>
+        {isPreview ? (
+          <PreviewActs
+            preview={preview}
+            orderButton={orderButton}
+            actions={actions}
+            onDone={close}
+          />
+        ) : (
+          orderButton(text.act, 'seal')
         )}
-        {isPreview && !isRunning && preview.task && (
-          <>
-            {orderButton('重新生成', 'word')}
-            <Button kind="seal" onClick={() => run('query', preview.query, '生成失败')}>
-              查询结果
-            </Button>
-          </>
-        )}
-        {isPreview && !isRunning && !preview.task && preview.preview && (
-          <>
-            {orderButton('重新生成', 'outline')}
-            <Button kind="seal" busy={busy.has('adopt')} onClick={adopt}>
-              采用结果
-            </Button>
-          </>
-        )}
-        {isPreview &&
-          !isRunning &&
-          !preview.task &&
-          !preview.preview &&
-          orderButton('生成预览', 'seal')}
       </Order>
       {isAsking && (
         <Confirm
@@ -234,35 +203,4 @@ export function LocalBench(props: Props) {
       )}
     </Room>
   )
-}
-
-/** Whether a result was made of what is drawn now. */
-function isMadeOf(made: LocalPreview, draft: EditDraft): boolean {
-  const parts = ({ selection, annotations, featherPercent }: EditDraft | LocalPreview) => ({
-    strokes: asStrokes(selection).strokes,
-    annotations,
-    featherPercent,
-  })
-  const before = parts(made)
-  return reuseEqual(before, parts(draft)) === before
-}
-
-interface StatusProps {
-  preview: Preview
-  isOutdated?: boolean
-  hint: string
-}
-
-function Status({ preview, isOutdated, hint }: StatusProps) {
-  const { progress, task, preview: result } = preview
-  if (progress) return <Going progress={progress} since={task?.startedAt} />
-  if (!result) return hint
-  return isOutdated ? '参数已调整，重新生成后生效' : '预览结果 · 尚未采用'
-}
-
-function Going({ progress, since }: { progress: Preview['progress']; since?: number }) {
-  const [opened] = useState(Date.now)
-  const elapsed = useElapsed(since ?? opened)
-  const { label, detail } = describeProgress(progress)
-  return [label, elapsed, detail].filter(Boolean).join(' · ')
 }

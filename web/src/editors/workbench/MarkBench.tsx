@@ -33,7 +33,7 @@ export function MarkBench(props: BenchProps) {
   const isDrawing = useStore(surface.state, state => state.isDrawing)
   const isHeld = isDrawing || dragged !== undefined
   const drafting = useEditDraft(node, 'annotate', assetId, picture, isHeld)
-  const preview = usePreview(node, assetId)
+  const preview = usePreview(props)
   const [openId, open] = useState<string>()
   const [error, setError] = useState('')
   const press = useRef<{ id: string; x: number; y: number } | null>(null)

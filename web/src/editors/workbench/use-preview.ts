@@ -6,19 +6,22 @@ import {
 } from '../../canvas/commands/local-previews'
 import { useEditor } from '../../canvas/editor'
 import { localPreviewOf } from '../../model/edits/local-image'
-import { previewTaskOf } from '../../model/edits/tasks'
+import { type ImageEditTask, previewTaskOf } from '../../model/edits/tasks'
 import { pendingPreview } from '../../model/graph/local-previews'
-import type { DataflowNode, Id } from '../../model/types'
 import { useGraph, useSession } from '../../store/use-session'
+import type { BenchProps } from './bench'
 
-/** The order and the result that a node holds for a picture until it is adopted. An order found there is taken up. */
-export function usePreview(node: DataflowNode, assetId: Id) {
+/**
+ * The order and the result that a node holds for a picture until it is adopted. An order found there is taken up.
+ * Nothing of it counts for edits whose result goes to a card of its own.
+ */
+export function usePreview({ node, assetId, isPreview }: BenchProps) {
   const editor = useEditor()
   const { session, work } = editor
-  const task = previewTaskOf(node, assetId)
-  const preview = localPreviewOf(node, assetId)
-  const progress = useSession(session, ({ runs }) => runs.get(node.id))
-  const failure = useGraph(session, graph => pendingPreview(graph, node.id, assetId)?.error)
+  const task = isPreview ? previewTaskOf(node, assetId) : undefined
+  const result = isPreview ? localPreviewOf(node, assetId) : undefined
+  const progress = useSession(session, ({ runs }) => (isPreview ? runs.get(node.id) : undefined))
+  const card = useGraph(session, graph => pendingPreview(graph, node.id, assetId))
   const [isSourceShown, showSource] = useState(false)
 
   const query = async () => {
@@ -31,21 +34,23 @@ export function usePreview(node: DataflowNode, assetId: Id) {
 
   return {
     task,
-    preview,
+    result,
     progress,
-    failure,
+    failure: isPreview ? card?.error : undefined,
     /** The result lies on the table, not the picture that it was made of. */
-    isShown: preview !== undefined && !isSourceShown,
+    isShown: result !== undefined && !isSourceShown,
     toggle: () => showSource(!isSourceShown),
     query,
     stop: () => work.stop(node.id),
-    async forget() {
+    /** Orders anew; the order from before is given up. */
+    async replace(ordered: ImageEditTask) {
       if (task && !(await forgetPreviewTask(editor, node.id, assetId))) {
         throw new Error('任务状态尚未保存，请重试')
       }
+      await startLocalPreview(editor, node.id, ordered, false)
     },
     async adopt() {
-      if (preview && !(await adoptLocalPreview(editor, node.id, preview))) {
+      if (result && !(await adoptLocalPreview(editor, node.id, result))) {
         throw new Error('结果尚未保存，请重试')
       }
     },

@@ -54,7 +54,7 @@ describe('a stored graph', () => {
       { nodes: [text(a)], links: [], groups: [{ id: b, memberIds: [a] }] },
       '画布数据无效',
     ],
-    ['with two equal nodes', { nodes: [text(a), text(a)], links: [] }, '节点或注释编号重复'],
+    ['with two equal nodes', { nodes: [text(a), text(a)], links: [] }, '节点或标注编号重复'],
     [
       'with a member in two groups',
       {

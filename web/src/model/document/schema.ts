@@ -261,7 +261,7 @@ const canvasState = v.object({
 
 function graphFault({ nodes, links, notes = [], groups = [] }: Dataflow): string | undefined {
   const members = [...nodes, ...notes].map(item => item.id)
-  if (!areUnique(members)) return '节点或注释编号重复'
+  if (!areUnique(members)) return '节点或标注编号重复'
   const groupIds = groups.map(item => item.id)
   if (!areUnique([...members, ...groupIds])) return '分组编号重复'
   const grouped = groups.flatMap(item => item.memberIds)

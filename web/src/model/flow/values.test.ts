@@ -1,8 +1,9 @@
 import { describe, expect, test } from 'vitest'
+import { newAudioEdit } from '../media/audio-edit'
 import { localEditData, needsStitch, readLocalEdit } from '../nodes/local-edit'
 import { graphOf, link, node } from '../sample-graph'
 import { imageRunInputs } from './run-inputs'
-import { inputValues, portValue } from './values'
+import { inputValues, portValue, shownAssets } from './values'
 
 const images = (ids: string, fields: object = {}) => ({ assetIds: ids.split(''), ...fields })
 
@@ -44,6 +45,29 @@ describe('what a port gives', () => {
     )
     expect(portValue(graph, 'card', port).assetIds.join('')).toBe(expected)
   })
+
+  test.each([
+    ['video-display', 'video'],
+    ['audio-display', 'audio'],
+  ] as const)(
+    'a %s gives the one that lies on top, also to a card that follows it',
+    (kind, port) => {
+      const edit = newAudioEdit('a', 3)
+      const graphWith = (activeIndex: number) =>
+        graphOf(
+          [node('card', kind, images('ab', { activeIndex, audioEdit: edit })), node('next', kind)],
+          [['card.output', `next.${port}`]],
+        )
+      for (const id of ['card', 'next']) {
+        const [first, second] = [0, 1].map(at => portValue(graphWith(at), id, 'output'))
+        expect([first.assetIds, second.assetIds]).toEqual([['a'], ['b']])
+        const isSound = port === 'audio'
+        expect([first.audioEdit, second.audioEdit]).toEqual([isSound ? edit : undefined, undefined])
+      }
+      const graph = graphWith(1)
+      expect(shownAssets(graph, graph.nodes[0])).toEqual(['a', 'b'])
+    },
+  )
 
   test('a card that follows but has no wire shows its own image', () => {
     const graph = graphOf([

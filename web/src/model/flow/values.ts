@@ -23,11 +23,13 @@ export interface PortValue {
 
 const emptyValue: PortValue = { type: 'Image', assetIds: [] }
 
-const image = (assetId: Id | undefined, more?: Partial<PortValue>): PortValue => ({
-  type: 'Image',
+const one = (type: PortType, assetId: Id | undefined, more?: Partial<PortValue>): PortValue => ({
+  type,
   assetIds: assetId ? [assetId] : [],
   ...more,
 })
+
+const image = (assetId: Id | undefined, more?: Partial<PortValue>) => one('Image', assetId, more)
 
 export const textValue = (text: string): PortValue => ({ type: 'Text', assetIds: [], text })
 
@@ -103,15 +105,24 @@ function followsInput(graph: Dataflow, node: DataflowNode): boolean {
   return node.data?.followInput === true && mainLinks(indexOf(graph), node).length > 0
 }
 
-/** The media on a card. Unlike its outputs it also shows an image that is not adopted yet. */
+/** The media on a card, all of them. Unlike its outputs it also shows an image that is not adopted yet. */
 export function shownAssets(graph: Dataflow, node: DataflowNode): Id[] {
-  if (node.kind !== 'image-display') return [...portValue(graph, node.id, 'output').assetIds]
+  const { kind, data } = node
+  if (kind !== 'image-display' && kind !== 'video-display' && kind !== 'audio-display') {
+    return [...portValue(graph, node.id, 'output').assetIds]
+  }
   const own = ownAssets(node)
-  if (node.data?.localImagePendingAdoption === true) return own
-  const takesInput = own.length === 0 && node.data?.followInput !== false
+  if (data?.localImagePendingAdoption === true) return own
+  const takesInput = own.length === 0 && (kind !== 'image-display' || data?.followInput !== false)
   return takesInput || followsInput(graph, node)
-    ? inputAssets(graph, node.id, ...mainInputs['image-display'])
+    ? inputAssets(graph, node.id, ...mainInputs[kind])
     : own
+}
+
+/** The one of a card's media that lies on top. */
+function activeAsset(graph: Dataflow, node: DataflowNode): Id | undefined {
+  const shown = shownAssets(graph, node)
+  return shown[activeIndexIn(node, shown)]
 }
 
 function shownText(graph: Dataflow, node: DataflowNode): string {
@@ -157,20 +168,16 @@ function outputOf(graph: Dataflow, node: DataflowNode, portId: string): PortValu
       return displayedImages(graph, node, portId)
     case 'video-display': {
       if (portId === 'frame') return image(node.frameAssetId)
-      const follows = own.length === 0 || followsInput(graph, node)
-      return { type: 'Video', assetIds: follows ? inputAssets(graph, node.id, 'video') : own }
+      return one('Video', activeAsset(graph, node))
     }
     case 'audio-display': {
       if (portId === 'transcript') return textValue(node.transcript ?? '')
-      if (own.length > 0 && !followsInput(graph, node)) {
-        return { type: 'Audio', assetIds: own, audioEdit: node.audioEdit }
-      }
-      const arriving = inputValues(graph, node.id, 'audio')
-      return {
-        type: 'Audio',
-        assetIds: unique(arriving.flatMap(({ assetIds }) => assetIds)),
-        audioEdit: arriving.find(({ audioEdit }) => audioEdit)?.audioEdit,
-      }
+      const sound = activeAsset(graph, node)
+      const isOwn = own.length > 0 && !followsInput(graph, node)
+      const edited = isOwn ? [node] : inputValues(graph, node.id, 'audio')
+      const isOfSound = (edit?: AudioEdit) => edit?.segments[0]?.sourceAssetId === sound
+      const audioEdit = edited.find(item => isOfSound(item.audioEdit))?.audioEdit
+      return one('Audio', sound, { audioEdit })
     }
     case 'ai-tts':
       return { type: 'Audio', assetIds: own }

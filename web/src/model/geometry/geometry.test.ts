@@ -10,7 +10,7 @@ import { itemsInMarquee, pointsNearWire, resizeTextBox, tracePoints } from './ge
 import { contentBoxes, layoutItems } from './items'
 import { passesThrough } from './polyline'
 import { portPoints, shownPorts } from './ports'
-import { backgroundPattern, fitAll, fitBox, revealCard, zoomAt, zoomLabel } from './view'
+import { backgroundPattern, fitAll, fitBox, panTo, revealCard, zoomAt, zoomLabel } from './view'
 import { routeWire } from './wire-route'
 import { wirePath } from './wires'
 
@@ -256,11 +256,18 @@ describe('view', () => {
   })
 
   test('fitting leaves room for the bars and the panel', () => {
-    expect(fitBox(box(0, 0, 1288, 100), stage, 2)).toEqual({ x: 88, y: 322, scale: 1 })
+    expect(fitBox(box(0, 0, 1288, 100), stage, 2)).toEqual({ x: 88, y: 402, scale: 1 })
     const panel = { width: 384, height: 800, widened: true }
     expect(fitBox(box(0, 0, 888, 100), stage, 2, panel)?.scale).toBe(1)
     expect(fitBox(box(0, 0, 10, 10), { width: 100, height: 900 }, 1)).toBeUndefined()
     expect(fitAll(box(0, 0, 2640, 100), stage, false)).toEqual({ x: 40, y: 425, scale: 0.5 })
+  })
+
+  test('a sheet out of sight is brought in no further than needed', () => {
+    const view = { x: 0, y: 0, scale: 0.5 }
+    expect(panTo(box(200, 200, 600, 400), view, stage)).toEqual(view)
+    expect(panTo(box(2600, 200, 600, 400), view, stage)).toEqual({ x: -224, y: 0, scale: 0.5 })
+    expect(panTo(box(200, 0, 9000, 400), view, stage)).toEqual({ x: -12, y: 80, scale: 0.5 })
   })
 
   test('a card in sight stays where it is', () => {

@@ -47,19 +47,24 @@ function centred(box: Box, scale: number, area: Box): View {
   }
 }
 
+const noPanel: PanelSize = { width: 0, height: 0, widened: false }
+
+/** The part of the stage that no bar covers. */
+const freeArea = (stage: Size, panel = noPanel): Box => ({
+  x: 88,
+  y: 80,
+  width: stage.width - 112 - (panel.widened ? panel.width + 16 : 0),
+  height: stage.height - 96 - (panel.widened ? 60 : Math.max(60, panel.height + 28)),
+})
+
 /** Shows a box in the part of the stage that no bar covers; undefined when there is no such part. */
 export function fitBox(
   box: Box,
   stage: Size,
   maxScale: number,
-  panel: PanelSize = { width: 0, height: 0, widened: false },
+  panel?: PanelSize,
 ): View | undefined {
-  const area = {
-    x: 88,
-    y: 80,
-    width: stage.width - 112 - (panel.widened ? panel.width + 16 : 0),
-    height: stage.height - 96 - (panel.widened ? 60 : Math.max(220, panel.height + 72)),
-  }
+  const area = freeArea(stage, panel)
   const scale = Math.min(maxScale, area.width / box.width, area.height / box.height)
   return scale > 0 ? centred(box, clampScale(scale), area) : undefined
 }
@@ -98,6 +103,21 @@ export function revealCard(
   return fitBox(card, stage, Math.max(0.85, view.scale), panel)
 }
 
+/** Moves the view just far enough to show a box, and keeps its scale; of what is too large the upper left counts. */
+export function panTo(box: Box, view: View, stage: Size, panel?: PanelSize): View {
+  const area = freeArea(stage, panel)
+  const shown = boxOnScreen(box, view)
+  return {
+    ...view,
+    x: view.x + shiftInto(shown.x, shown.width, area.x, area.width),
+    y: view.y + shiftInto(shown.y, shown.height, area.y, area.height),
+  }
+}
+
+/** How far a stretch has to move to lie within another. */
+const shiftInto = (start: number, length: number, from: number, room: number) =>
+  Math.max(from - start, Math.min(0, from + room - start - length))
+
 export type ZoomLevel = 'macro' | 'overview' | 'detail'
 
 /** Below this scale a card shows only its icon, heading and status. */
@@ -135,12 +155,10 @@ export function keepInView(view: View, stage: Size, box: Box): View {
     ),
   )
   const ratio = scale / view.scale
-  const shift = (start: number, length: number, whole: number, before: number, after: number) =>
-    Math.max(before - start, Math.min(0, whole - after - start - length))
   const left = view.x + (box.x - view.x) * ratio
   const top = view.y + (box.y - view.y) * ratio
-  const x = shift(left, box.width * ratio, stage.width, 96, 40)
-  const y = shift(top, box.height * ratio, stage.height, 48, 96)
+  const x = shiftInto(left, box.width * ratio, 96, stage.width - 136)
+  const y = shiftInto(top, box.height * ratio, 48, stage.height - 144)
   const isThere = Math.abs(x) < 0.5 && Math.abs(y) < 0.5 && ratio >= 0.999
   return isThere ? view : { x: view.x + x, y: view.y + y, scale }
 }

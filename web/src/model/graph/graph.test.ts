@@ -129,7 +129,7 @@ describe('results of a run', () => {
   ])('go into a new node beside one %s', (_, held, fields) => {
     const graph = run(held, fields)
     const reserved = nodeOf(reserveResultNode(graph, 'ai', ids), 'new')
-    expect(reserved).toMatchObject({ title: '生成结果', x: 440, status: 'running' })
+    expect(reserved).toMatchObject({ title: '生成结果', status: 'running' })
     const done = deliverResults(graph, 'ai', ['x', 'y', 'z'], ids, '', 0)
     expect(nodeOf(done, 'new').assetIds).toEqual(['x', 'y', 'z'])
     expect(nodeOf(done, 'out').assetIds).toEqual(held)
@@ -137,6 +137,16 @@ describe('results of a run', () => {
       from: { portId: 'images' },
       to: { portId: 'images' },
     })
+  })
+
+  test('never land on another card', () => {
+    const graph = graphOf([
+      node('ai', 'ai-image-openai', { width: 320, data }),
+      node('text', 'text-display', { x: 500, y: 100, width: 300 }),
+    ])
+    const { x, y } = nodeOf(reserveResultNode(graph, 'ai', ids), 'new')
+    const isClear = x >= 800 || y + 560 <= 100 || y >= 310
+    expect([x >= 440, isClear]).toEqual([true, true])
   })
 
   test('need room before anything is paid, but always arrive', () => {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { newAudioEdit } from '../media/audio-edit'
 import { marksOf, pixelAt } from '../nodes/image-marks'
 import { graphOf, node, nodeOf } from '../sample-graph'
+import { updateNode } from './edit'
 import { applyAudioEdit, replaceImage } from './media'
 
 const size = { width: 40, height: 30 }
@@ -46,6 +47,12 @@ test('an edited sound is stored in its node or in a copy, which is made once', (
     transcript: undefined,
     outputRevision: 1,
   })
+  const several = updateNode(graph, 'a', item => ({ ...item, assetIds: ['r', 's'] }))
+  expect(nodeOf(applyAudioEdit(several, 'a', edit), 'a')).toMatchObject({
+    assetIds: ['r', 's'],
+    activeIndex: 1,
+  })
+  expect(nodeOf(applyAudioEdit(several, 'a', edit, 'b'), 'b').assetIds).toEqual(['s'])
   const copied = applyAudioEdit(graph, 'a', edit, 'b')
   expect(nodeOf(copied, 'a')).toBe(nodeOf(graph, 'a'))
   expect(nodeOf(copied, 'b')).toMatchObject({ title: '旁白 · 编辑', x: 1_000_000, audioEdit: edit })

@@ -41,13 +41,15 @@ export function applyAudioEdit(
   const node = nodes.get(nodeId)
   if (!node) throw new Error('音频节点已不存在')
   const { sourceAssetId } = edit.segments[0]
+  const shown = shownAssets(graph, node)
+  const assetIds = !copyId && shown.includes(sourceAssetId) ? shown : [sourceAssetId]
   const edited = withData(
     node,
     { followInput: false },
     {
-      assetId: sourceAssetId,
-      assetIds: [sourceAssetId],
-      activeIndex: 0,
+      assetId: assetIds[0],
+      assetIds,
+      activeIndex: assetIds.indexOf(sourceAssetId),
       audioEdit: edit,
       transcript: undefined,
       outputRevision: (node.outputRevision ?? 0) + 1,

@@ -1,10 +1,13 @@
 import { type GraphIndex, indexOf } from '../flow/graph-index'
 import { ownAssets, shownAssets, unique } from '../flow/values'
-import { CanvasLimits } from '../limits'
+import { overlap } from '../geometry/box'
+import { findFreeSpot } from '../geometry/free-spot'
+import { layoutItems, type Measures } from '../geometry/items'
+import { CanvasLimits, clampPlace } from '../limits'
 import { type DisplayKind, isImageKind, isVideoKind, newNode } from '../nodes/kinds'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
-import type { Dataflow, DataflowNode, Id, NodeKind } from '../types'
+import type { Dataflow, DataflowNode, Id, NodeKind, Point } from '../types'
 import { hasRoomFor, markStale, type NewIds, updateNode } from './edit'
 import { usedAssetIds } from './versions'
 
@@ -52,14 +55,28 @@ function receivers(index: GraphIndex, node: DataflowNode, route: ResultRoute): D
   return [...(isReserved ? [reserved] : []), ...linked] as DataflowNode[]
 }
 
+/** To the right of a node; where something lies already, the nearest free spot that is not further left. */
+function besideNode(
+  graph: Dataflow,
+  node: DataflowNode,
+  { width }: ResultRoute,
+  measures?: Measures,
+): Point {
+  // A picture may turn out as high as it is wide.
+  const wanted = { x: node.x + node.width + resultGap, y: node.y, width, height: width }
+  const items = layoutItems(graph, measures)
+  const isTaken = items.some(item => overlap(item, wanted))
+  return clampPlace(isTaken ? findFreeSpot(items, wanted, wanted.x) : wanted)
+}
+
 function withResultNode(
   graph: Dataflow,
   node: DataflowNode,
   route: ResultRoute,
   ids: NewIds,
-  height = 210,
+  { height = 210, measures }: { height?: number; measures?: Measures } = {},
 ): Dataflow {
-  const at = { x: Math.min(CanvasLimits.coordinate, node.x + node.width + resultGap), y: node.y }
+  const at = besideNode(graph, node, route, measures)
   const display: DataflowNode = {
     ...newNode(route.display, ids.nodeId, at),
     title: '生成结果',
@@ -84,7 +101,7 @@ export function withEmptyResult(graph: Dataflow, nodeId: Id, ids: NewIds): Dataf
   const isShown = index
     .linksFrom({ nodeId, portId: route.output })
     .some(({ to }) => index.nodes.get(to.nodeId)?.kind === route.display)
-  return isShown ? graph : withResultNode(graph, node, route, ids, 400)
+  return isShown ? graph : withResultNode(graph, node, route, ids, { height: 400 })
 }
 
 function expectedImages(node: DataflowNode): number {
@@ -97,7 +114,12 @@ function expectedImages(node: DataflowNode): number {
  * Finds or makes the display node that will take the images of a run, and marks it as waiting. The
  * AI node must already hold its request id and start time. Throws when the canvas is full.
  */
-export function reserveResultNode(graph: Dataflow, nodeId: Id, ids: NewIds): Dataflow {
+export function reserveResultNode(
+  graph: Dataflow,
+  nodeId: Id,
+  ids: NewIds,
+  measures?: Measures,
+): Dataflow {
   const node = indexOf(graph).nodes.get(nodeId)
   if (!node || !isImageKind(node.kind)) return graph
   const route = routeOf(node.kind)
@@ -109,7 +131,7 @@ export function reserveResultNode(graph: Dataflow, nodeId: Id, ids: NewIds): Dat
     throw new Error('画布节点或连线已达上限，请先清理再生成')
   }
   const resultId = present?.id ?? ids.nodeId
-  const ready = present ? graph : withResultNode(graph, node, route, ids)
+  const ready = present ? graph : withResultNode(graph, node, route, ids, { measures })
   const waiting = updateNode(ready, resultId, display => {
     const held = heldAssets(graph, display)
     return withData(
@@ -137,6 +159,7 @@ export function deliverResults(
   ids: NewIds,
   modelLabel: string,
   now: number,
+  measures?: Measures,
 ): Dataflow {
   const node = indexOf(graph).nodes.get(nodeId)
   if (!node || assetIds.length === 0) return graph
@@ -146,7 +169,7 @@ export function deliverResults(
     display => joined(display).length <= CanvasLimits.nodeImages,
   )
   const receiverId = present?.id ?? ids.nodeId
-  const withReceiver = present ? graph : withResultNode(graph, node, route, ids)
+  const withReceiver = present ? graph : withResultNode(graph, node, route, ids, { measures })
 
   const done = updateNode(withReceiver, nodeId, item => ({
     ...item,

@@ -1,4 +1,6 @@
 import { indexOf } from '../flow/graph-index'
+import { runPrompt } from '../flow/run-inputs'
+import type { Measures } from '../geometry/items'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id } from '../types'
@@ -16,7 +18,13 @@ export interface BegunRun {
 }
 
 /** Marks a node, and the card that will take its images, as running. Throws when the canvas is full. */
-export function beginRun(graph: Dataflow, nodeId: Id, run: BegunRun, ids: NewIds): Dataflow {
+export function beginRun(
+  graph: Dataflow,
+  nodeId: Id,
+  run: BegunRun,
+  ids: NewIds,
+  measures?: Measures,
+): Dataflow {
   const { requestId, now, modelId, modelSeries } = run
   const marked = updateNode(graph, nodeId, node => {
     const isResumed = dataText(node, 'requestId') === requestId
@@ -31,7 +39,7 @@ export function beginRun(graph: Dataflow, nodeId: Id, run: BegunRun, ids: NewIds
       { status: 'running', error: undefined, ...(modelId && { modelId }) },
     )
   })
-  return reserveResultNode(marked, nodeId, ids)
+  return reserveResultNode(marked, nodeId, ids, measures)
 }
 
 export interface EndedRun {
@@ -75,6 +83,10 @@ export interface FinishedRun {
   assetIds: readonly Id[]
   generationId?: Id
   modelLabel: string
+  /** The words that the node worked with; others by now put the results out of date. */
+  prompt: string
+  /** Why some of what was ordered is missing. */
+  failure?: string
   now: number
 }
 
@@ -82,11 +94,19 @@ export interface FinishedRun {
 export function finishRun(
   graph: Dataflow,
   nodeId: Id,
-  { assetIds, generationId, modelLabel, now }: FinishedRun,
+  { assetIds, generationId, modelLabel, prompt, failure, now }: FinishedRun,
   ids: NewIds,
+  measures?: Measures,
 ): Dataflow {
-  const delivered = deliverResults(graph, nodeId, assetIds, ids, modelLabel, now)
+  const delivered = deliverResults(graph, nodeId, assetIds, ids, modelLabel, now, measures)
   return updateNode(delivered, nodeId, node =>
-    withData(node, { requestId: null, ...(generationId && { generationId }) }),
+    withData(
+      node,
+      { requestId: null, ...(generationId && { generationId }) },
+      {
+        status: runPrompt(graph, node) === prompt ? node.status : 'stale',
+        error: failure && cutText(failure, errorLength),
+      },
+    ),
   )
 }

@@ -54,7 +54,7 @@ export const videoSeriesLabels: Readonly<Record<VideoSeries, string>> = {
 export const statusLabels: Readonly<Record<NodeStatus, string>> = {
   idle: '',
   running: '生成中',
-  queued: '排队中',
+  queued: '已停止等待',
   ready: '已完成',
   error: '运行失败',
   stale: '输入已更新',

@@ -9,6 +9,7 @@ import { useIsFresh } from '../../ui/use-fresh'
 import { CardActions } from '../CardActions'
 import type { CardProps } from '../card'
 import { useFace } from '../Face'
+import { MediaSteps } from '../MediaSteps'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
 import { AudioPlayer } from './AudioPlayer'
@@ -64,6 +65,7 @@ export function AudioCard({ node, isEditable, hasActions }: CardProps) {
       >
         {isEditable && (
           <>
+            <MediaSteps node={node} />
             <Button onClick={openEditor}>编辑音频</Button>
             <Button
               title="AI 转文字"

@@ -4,11 +4,9 @@ import { capabilityProfile } from '../../model/models/capabilities'
 import type { ModelEntry } from '../../model/models/catalog'
 import { modelSeries } from '../../model/models/series'
 import { ErrorLine } from '../../ui/Field'
-import { Choice } from '../Row'
+import { Choice, Missing } from '../Row'
 import { useNodeEdit } from '../use-node-edit'
 import type { PanelProps } from './panel'
-
-const nothingOffered = [{ value: '', label: '请在模型管理中启用并绑定 API', disabled: true }]
 
 export function MediaModel({
   node,
@@ -35,15 +33,19 @@ export function MediaModel({
   const options = choices.map(({ id, label = id }) => ({ value: id, label }))
   return (
     <>
-      <Choice
-        label="模型"
-        name="选择模型"
-        options={options.length > 0 ? options : nothingOffered}
-        value={model?.id ?? ''}
-        minWidth={280}
-        disabled={!isEditable}
-        onChange={choose}
-      />
+      {options.length > 0 ? (
+        <Choice
+          label="模型"
+          name="选择模型"
+          options={options}
+          value={model?.id ?? ''}
+          minWidth={280}
+          disabled={!isEditable}
+          onChange={choose}
+        />
+      ) : (
+        <Missing label="模型">请在模型管理中启用并绑定 API</Missing>
+      )}
       {!model && <ErrorLine>{failure}</ErrorLine>}
     </>
   )

@@ -1,10 +1,14 @@
+import { runNode } from '../../canvas/commands/run'
 import { useBusy, useEditor } from '../../canvas/editor'
 import { nodeResolution } from '../../model/models/traits'
+import { isImageKind } from '../../model/nodes/kinds'
+import { dataNumber } from '../../model/nodes/node-data'
 import { describeProgress } from '../../runs/progress'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { useIsFresh } from '../../ui/use-fresh'
+import { Elapsed } from '../picture/status'
 import type { PanelProps } from './panel'
 
 /** How the node stands, what a run costs, and the button that begins or ends one. */
@@ -14,15 +18,21 @@ export function RunRow({
   isEditable,
   isSelected,
 }: PanelProps & { isSelected: boolean }) {
-  const { session, runner, work } = useEditor()
+  const editor = useEditor()
+  const { session, work } = editor
   const progress = useSession(session, state => state.runs.get(node.id))
   const busy = useBusy(node)
   const isFresh = useIsFresh(busy)
   const price = model?.imagePricesYuan?.[nodeResolution(node, model)]
+  const isPicture = isImageKind(node.kind)
+  const count = isPicture ? (dataNumber(node, 'quantity') ?? 1) : 1
+  // Pictures have a sheet that waits for them and tells the time.
+  const isTimed =
+    !isPicture && busy === 'waiting' && dataNumber(node, 'generationStartedAt') !== undefined
   const mayRun = isEditable && (node.kind === 'ai-tts' || model !== undefined || busy !== 'no')
   const { label, detail } = describeProgress(progress)
   const kind = isSelected ? 'seal' : 'outline'
-  const run = () => runner.run(node.id)
+  const run = () => runNode(editor, node.id)
   const resting =
     node.status === 'stale' ? '输入已更新' : node.status === 'ready' ? '结果已保存' : '手动运行'
   return (
@@ -35,7 +45,12 @@ export function RunRow({
       <div className="ticket-run">
         <p className="num" role="status">
           {progress ? label : resting}
-          {price != null && ` · ¥${price}`}
+          {price != null && ` · ¥${price}${count > 1 ? ` × ${count}` : ''}`}
+          {isTimed && (
+            <small>
+              <Elapsed node={node} isRunning />
+            </small>
+          )}
           {progress && detail && (
             <small>
               {detail.split(' · ').map(part => (

@@ -15,6 +15,7 @@ import { Slider } from '../../ui/Slider'
 import { CardActions } from '../CardActions'
 import type { CardProps } from '../card'
 import { Face } from '../Face'
+import { MediaSteps } from '../MediaSteps'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
 import { ShareButton } from '../ShareButton'
@@ -87,6 +88,13 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
             })
           }}
           onTimeUpdate={event => setTime(event.currentTarget.currentTime)}
+          onEmptied={() => {
+            // Another film lies on the card from now on.
+            setPlaying(false)
+            setPosterHidden(false)
+            setTime(0)
+            setDuration(0)
+          }}
           onPlay={() => {
             setPlaying(true)
             setPosterHidden(true)
@@ -135,6 +143,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
       >
         {isEditable && (
           <>
+            <MediaSteps node={node} />
             <Button busy={isBusy} onClick={extract}>
               提取当前帧
             </Button>

@@ -3,9 +3,7 @@ import { changeNode } from '../../canvas/commands/cards'
 import { useEditor } from '../../canvas/editor'
 import { serviceModelId } from '../../model/models/services'
 import type { DataflowNode } from '../../model/types'
-import { Choice } from '../Row'
-
-const nothingOffered = [{ value: '', label: '请在模型设置中启用', disabled: true }]
+import { Choice, Missing } from '../Row'
 
 export function SpeechModel({ node, isEditable }: { node: DataflowNode; isEditable: boolean }) {
   const editor = useEditor()
@@ -16,10 +14,11 @@ export function SpeechModel({ node, isEditable }: { node: DataflowNode; isEditab
     value,
     label: models.find(({ id }) => id === value)?.label ?? value,
   }))
+  if (options.length === 0) return <Missing label="语音模型">请在模型设置中启用</Missing>
   return (
     <Choice
       label="语音模型"
-      options={options.length > 0 ? options : nothingOffered}
+      options={options}
       value={serviceModelId(known, 'speech', node.modelId) ?? ''}
       minWidth={280}
       disabled={!isEditable}

@@ -1,8 +1,12 @@
 import { Library, LogOut, Share2 } from 'lucide-react'
+import { rest } from '../../api/rest'
 import { useEditor } from '../../canvas/editor'
 import { useSession } from '../../store/use-session'
 import { Button, ButtonLink, IconButton } from '../../ui/Button'
 import { Menu } from '../../ui/Menu'
+
+/** A save under way is waited for that long; then the page asks about unsaved work. */
+const longestSave = 3000
 
 /** What leads from a canvas to other places. */
 export function CanvasBar({ libraryHref }: { libraryHref: string }) {
@@ -33,7 +37,12 @@ export function CanvasBar({ libraryHref }: { libraryHref: string }) {
           <hr />
         </>
       )}
-      <ButtonLink icon={LogOut} href={libraryHref} title="退出画布，返回画布库">
+      <ButtonLink
+        icon={LogOut}
+        href={libraryHref}
+        title="退出画布，返回画布库"
+        before={() => Promise.race([session.edit(graph => graph), rest(longestSave)])}
+      >
         退出画布
       </ButtonLink>
     </div>

@@ -22,7 +22,7 @@ interface SettingsTab {
 
 /** The tabs below `/settings`, the first one being the default. A tab comes with its panel. */
 export const settingsTabs: SettingsTab[] = [
-  { key: 'providers', label: '供应商' },
+  { key: 'providers', label: '服务商' },
   { key: 'models', label: '模型' },
   { key: 'wallet', label: '账户与充值' },
   { key: 'storage', label: '保存位置' },

@@ -1,4 +1,12 @@
-import { createContext, type ReactNode, useCallback, useContext, useEffect, useState } from 'react'
+import {
+  createContext,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { UpdateState } from '../../host/shell'
 import { ReleaseNotes } from './ReleaseNotes'
 
@@ -26,10 +34,14 @@ export function UpdateProvider({ children }: { children: ReactNode }) {
   const [state, setState] = useState<UpdateState | null>(null)
   const [error, setError] = useState('')
   const [notes, setNotes] = useState<NotesMode | null>(null)
+  const shownVersion = useRef<string>(undefined)
 
   const take = useCallback((next: UpdateState) => {
     setState(next)
-    if (next.showWhatsNew) setNotes('recent')
+    // Every step of a download tells it again.
+    if (!next.showWhatsNew || shownVersion.current === next.version) return
+    shownVersion.current = next.version
+    setNotes('recent')
   }, [])
 
   useEffect(() => {

@@ -31,7 +31,7 @@ export function useTransfer(request: typeof fetch, onImported: () => void): Tran
             needsApiKeys > 0
               ? `还有 ${needsApiKeys} 个 API 没有 Key，请补填。`
               : '已有本机 Key 会保留。'
-          return `已导入 ${connections} 个 API、${models} 个模型和 ${services} 类服务，API Key 已合并。${missing}`
+          return `已导入 ${connections} 个 API、${models} 个模型和 ${services} 类服务，API 密钥已合并。${missing}`
         },
         unexpected,
       ),
@@ -42,7 +42,7 @@ export function useTransfer(request: typeof fetch, onImported: () => void): Tran
           const text = JSON.stringify(await exportSettings(request), null, 2)
           const blob = new Blob([text], { type: 'application/json' })
           if (!(await saveFile(blob, '澄岚云笺-API配置.json'))) return
-          return '已导出配置（包含 API Key），文件请妥善保管并只分享给可信对象。'
+          return '已导出配置（包含 API 密钥），文件请妥善保管并只分享给可信对象。'
         },
         unexpected,
       ),
@@ -90,7 +90,7 @@ export function TransferButtons({ transfer }: { transfer: Transfer }) {
         icon={FileUp}
         busy={busy.has('export')}
         disabled={busy.has('import')}
-        title="导出 API 连接与服务配置，包含 API Key；请只分享给可信对象"
+        title="导出 API 连接与服务配置，包含 API 密钥；请只分享给可信对象"
         onClick={transfer.exportFile}
       >
         导出配置

@@ -51,7 +51,7 @@ export function SelectionBar() {
   if (!isEditable) return null
   if (note) {
     return (
-      <FloatingBar label="注释格式" around={[note.id]}>
+      <FloatingBar label="标注格式" around={[note.id]}>
         <NoteFormat note={note} />
       </FloatingBar>
     )

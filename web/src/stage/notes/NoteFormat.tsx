@@ -37,7 +37,7 @@ export function NoteFormat({ note }: { note: DataflowNote }) {
   return (
     <>
       <Select
-        label="注释字体"
+        label="标注字体"
         look="plain"
         preferAbove
         options={[...genericFamilies, ...families.map(name => ({ value: name, label: name }))]}
@@ -70,8 +70,8 @@ function SizeField({ value, onChange }: { value: number; onChange: (size: number
     <input
       className="note-size num"
       inputMode="numeric"
-      aria-label="注释字号"
-      title="注释字号"
+      aria-label="标注字号"
+      title="标注字号"
       value={text}
       onChange={event => setText(event.target.value)}
       onBlur={apply}

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { removeEmptyNote } from '../../canvas/commands/create'
 import { useEditor } from '../../canvas/editor'
 import { keepNoteTypography } from '../../host/note-typography'
 import { updateNote } from '../../model/graph/notes'
@@ -36,12 +37,12 @@ export function NoteText({ note }: { note: DataflowNote }) {
   return (
     // The text below the field gives it its height.
     <div className="note-text is-edited">
-      <p aria-hidden="true">{`${text || '输入注释…'}\u200b`}</p>
+      <p aria-hidden="true">{`${text || '输入标注…'}\u200b`}</p>
       <textarea
         // biome-ignore lint/a11y/noAutofocus: it takes the place of the text that was double-clicked
         autoFocus
-        aria-label="注释"
-        placeholder="输入注释…"
+        aria-label="标注"
+        placeholder="输入标注…"
         value={text}
         onFocus={event => event.target.setSelectionRange(text.length, text.length)}
         onChange={event => setText(cutText(event.target.value, maxLength))}
@@ -50,7 +51,10 @@ export function NoteText({ note }: { note: DataflowNote }) {
           event.stopPropagation()
           if (isComposing(event)) return
           const isDone = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
-          if (event.key === 'Escape') discard()
+          if (event.key === 'Escape') {
+            discard()
+            removeEmptyNote(editor, note.id)
+          }
           if (event.key === 'Escape' || isDone) editor.close(note.id)
         }}
       />

@@ -58,7 +58,7 @@ const Note = memo(function Note({ note, isEditable, isSelected, isEdited }: Prop
         fontSize: note.fontSize ?? CanvasLimits.noteFontSize.default,
         ...scaleStyle(viewport, isMarked),
       }}
-      title={isEditable && !isEdited ? '双击编辑注释' : undefined}
+      title={isEditable && !isEdited ? '双击编辑标注' : undefined}
       onDoubleClick={event => {
         event.stopPropagation()
         if (isEditable) open({ what: 'note', id: note.id })
@@ -69,7 +69,7 @@ const Note = memo(function Note({ note, isEditable, isSelected, isEdited }: Prop
       ) : (
         <p className="note-text">
           {note.text || (
-            <span role="img" aria-label="空白注释">
+            <span role="img" aria-label="空白标注">
               …
             </span>
           )}

@@ -68,9 +68,9 @@ export const leavesKeyBehind = (draft: ConnectionDraft, stored: ApiConnection): 
 /** What is wrong with the draft, or null. `stored` is the connection being edited. */
 export function faultOf(draft: ConnectionDraft, stored?: ApiConnection): string | null {
   if (!draft.name.trim()) return '请填写 API 连接名称'
-  if (!isGatewayAddress(draft.baseUrl)) return '请填写有效的 http:// 或 https:// API 网关地址'
+  if (!isGatewayAddress(draft.baseUrl)) return '请填写有效的 http:// 或 https:// 接口地址'
   const typed = draft.apiKey.trim() !== ''
-  if (!stored && !typed) return '请填写 API Key'
+  if (!stored && !typed) return '请填写 API 密钥'
   if (stored && !typed && leavesKeyBehind(draft, stored)) {
     return '网关已更换，请填写新网关的密钥'
   }

@@ -11,6 +11,10 @@ export interface ProviderPreset {
 
 export const presets: readonly ProviderPreset[] = presetList
 
+/** The addresses of some providers are unknown; whoever adds them types their own. */
+export const hasAddress = ({ baseUrl }: ProviderPreset): boolean =>
+  !new URL(baseUrl).hostname.endsWith('.invalid')
+
 /** The address by which connections belong together: both hosts of the relay are one gateway. */
 export function gatewayOf(baseUrl: string): string {
   const address = withoutEnding(baseUrl)

@@ -47,8 +47,8 @@ describe('a typed connection', () => {
 
   test('says what is wrong in the order of the form', () => {
     expect(faultOf(emptyDraft)).toBe('请填写 API 连接名称')
-    expect(faultOf({ ...draft, baseUrl: 'a' })).toContain('网关地址')
-    expect(faultOf({ ...draft, apiKey: ' ' })).toBe('请填写 API Key')
+    expect(faultOf({ ...draft, baseUrl: 'a' })).toContain('接口地址')
+    expect(faultOf({ ...draft, apiKey: ' ' })).toBe('请填写 API 密钥')
     expect(faultOf({ ...draft, threshold: '0.2' })).toContain('0.25～100 MB')
     expect(faultOf(draft)).toBeNull()
   })

@@ -62,9 +62,9 @@ export function Filters({ view, filter, onFilter, isBinding, onBind, onPrices, o
         onChange={state => onFilter({ ...filter, state })}
       />
       <Select
-        label="供应商"
+        label="服务商"
         minWidth={220}
-        options={[{ value: 'all', label: '全部供应商' }, ...connectionChoices(view)]}
+        options={[{ value: 'all', label: '全部服务商' }, ...connectionChoices(view)]}
         value={filter.connection}
         onChange={connection => onFilter({ ...filter, connection })}
       />

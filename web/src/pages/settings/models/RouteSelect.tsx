@@ -97,7 +97,7 @@ function Routes({ model, view, error, isSaving, onChange }: Props) {
   return (
     <>
       <ErrorLine>{error}</ErrorLine>
-      {view.connections.length === 0 && <p className="muted">请先在「供应商」中添加连接</p>}
+      {view.connections.length === 0 && <p className="muted">请先在「服务商」中添加连接</p>}
       <ul>
         {routes.map((route, index) => {
           const id = idOf(route)

@@ -1,7 +1,7 @@
 import { type FormEvent, useId, useState } from 'react'
 import { type ApiConnection, settingsPath } from '../../../api/settings'
 import { bodyOf, emptyDraft, faultOf, withAddress } from '../../../store/settings/connection-form'
-import { type ProviderPreset, presetOf } from '../../../store/settings/gateways'
+import { hasAddress, type ProviderPreset, presetOf } from '../../../store/settings/gateways'
 import type { Settings } from '../../../store/settings/settings'
 import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
@@ -28,7 +28,7 @@ export function AddConnection(props: Props) {
   const [draft, setDraft] = useState({
     ...emptyDraft,
     name: preset?.name ?? '',
-    baseUrl: preset?.baseUrl ?? '',
+    baseUrl: preset && hasAddress(preset) ? preset.baseUrl : '',
   })
   const change = (part: Partial<typeof draft>) => setDraft(last => ({ ...last, ...part }))
   const formId = useId()
@@ -58,8 +58,8 @@ export function AddConnection(props: Props) {
   return (
     <Dialog
       open={open}
-      section="添加供应商"
-      title={preset?.name ?? '自定义供应商'}
+      section="添加服务商"
+      title={preset?.name ?? '自定义服务商'}
       onClose={onClose}
       footer={
         <>
@@ -89,7 +89,7 @@ export function AddConnection(props: Props) {
             />
           )}
         </Field>
-        <Field label="网关地址">
+        <Field label="接口地址">
           {control => (
             <AddressField
               control={control}

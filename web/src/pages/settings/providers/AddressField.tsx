@@ -71,7 +71,7 @@ export function AddressField({ value, onChange, known, control }: Props) {
         ref={list}
         id={listId}
         role="listbox"
-        aria-label="已有的网关地址"
+        aria-label="已有的接口地址"
         className="select-list addresses"
         open={shows}
         anchor={field}

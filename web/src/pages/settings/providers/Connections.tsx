@@ -65,8 +65,8 @@ export function Connections(props: Props) {
                 <span className="unseen">排序</span>
               </th>
               <th>API 名称</th>
-              <th>网关地址 (Base URL)</th>
-              <th>API Key</th>
+              <th>接口地址 (Base URL)</th>
+              <th>API 密钥</th>
               <th>鉴权 / 阈值</th>
               <th>启用</th>
               <th>操作</th>

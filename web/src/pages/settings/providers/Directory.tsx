@@ -3,6 +3,7 @@ import { useState } from 'react'
 import type { SettingsView } from '../../../api/settings'
 import {
   gatewayOf,
+  hasAddress,
   isUsable,
   type Provider,
   type ProviderPreset,
@@ -45,7 +46,7 @@ export function Directory({ view, onOpen, onAdd }: Props) {
               <span className="glyph is-dashed">
                 <Icon of={isOpen ? Minus : Plus} />
               </span>
-              <span className="lead">{isOpen ? '收起' : '添加供应商'}</span>
+              <span className="lead">{isOpen ? '收起' : '添加服务商'}</span>
             </button>
           </li>
         )}
@@ -85,16 +86,17 @@ function Presets({ view, onAdd }: Pick<Props, 'view' | 'onAdd'>) {
   const [search, setSearch] = useState('')
   const used = new Set(view.connections.map(({ baseUrl }) => gatewayOf(baseUrl)))
   const wanted = search.trim().toLowerCase()
-  const found = presets.filter(({ name, baseUrl }) =>
+  const ordered = [...presets].sort((a, b) => Number(hasAddress(b)) - Number(hasAddress(a)))
+  const found = ordered.filter(({ name, baseUrl }) =>
     `${name} ${baseUrl}`.toLowerCase().includes(wanted),
   )
   return (
-    <section className="presets" aria-label="可添加的供应商">
+    <section className="presets" aria-label="可添加的服务商">
       <TextField
         type="search"
         icon={Search}
-        placeholder="查找供应商"
-        aria-label="查找供应商"
+        placeholder="查找服务商"
+        aria-label="查找服务商"
         value={search}
         onChange={event => setSearch(event.target.value)}
       />
@@ -104,7 +106,9 @@ function Presets({ view, onAdd }: Pick<Props, 'view' | 'onAdd'>) {
             <button type="button" onClick={() => onAdd(preset)}>
               <Glyph name={preset.name} />
               <span className="clip num">{preset.name}</span>
-              <small className="clip">{withoutScheme(preset.baseUrl)}</small>
+              <small className="clip">
+                {hasAddress(preset) ? withoutScheme(preset.baseUrl) : '填写 API 地址'}
+              </small>
               {used.has(gatewayOf(preset.baseUrl)) && (
                 <i role="img" aria-label="已添加" title="已添加" />
               )}

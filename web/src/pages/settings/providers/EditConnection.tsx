@@ -77,7 +77,7 @@ export function EditConnection({ open, connection, known, settings, actions, onC
             />
           )}
         </Field>
-        <Field label="网关地址 (Base URL)">
+        <Field label="接口地址 (Base URL)">
           {control => (
             <AddressField
               control={control}
@@ -87,7 +87,7 @@ export function EditConnection({ open, connection, known, settings, actions, onC
             />
           )}
         </Field>
-        <Field label={`API Key${keyNote}`}>
+        <Field label={`API 密钥${keyNote}`}>
           {control => (
             <TextField
               {...control}

@@ -77,7 +77,7 @@ export function ProviderDialog(props: Props) {
   return (
     <Dialog
       open={open}
-      section="供应商"
+      section="服务商"
       title={name}
       onClose={() => !isBusy && onClose()}
       footer={

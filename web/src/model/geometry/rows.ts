@@ -1,0 +1,23 @@
+import type { Point } from '../types'
+import { boundsOf, type Size } from './box'
+
+/** Lays boxes in rows, about as many below each other as side by side, from the upper left corner at zero. */
+export function layInRows(sizes: readonly Size[], gap: Size): { places: Point[]; whole: Size } {
+  const columns = Math.ceil(Math.sqrt(sizes.length))
+  const places: Point[] = []
+  let y = 0
+  for (let first = 0; first < sizes.length; first += columns) {
+    const row = sizes.slice(first, first + columns)
+    let x = 0
+    for (const { width } of row) {
+      places.push({ x, y })
+      x += width + gap.width
+    }
+    y += Math.max(...row.map(({ height }) => height)) + gap.height
+  }
+  const { width, height } = boundsOf(places.map((place, i) => ({ ...place, ...sizes[i] }))) ?? {
+    width: 0,
+    height: 0,
+  }
+  return { places, whole: { width, height } }
+}
