@@ -182,6 +182,30 @@ TEST(Start, WorksOnAFullDiskAndOnOneThatCannotBeWritten)
     EXPECT_EQ(server.get("/api/ai-canvases").status, 200);
 }
 
+TEST(Start, MovesTheDataOntoADiskOnlyWhenItFits)
+{
+    const SmallDisk disk;
+    if (!disk.is_there) GTEST_SKIP() << "this user cannot mount a disk";
+    const TemporaryFolder folder;
+    const fs::path settings_file = folder / "storage.json";
+    const auto move = [&] {
+        Json settings = parse_json(file_text(settings_file));
+        settings["pendingDataRoot"] = disk.folder.path();
+        put_file(settings_file, json_value_to_string(settings));
+        support::Server server(folder.path());
+        EXPECT_EQ(server.get("/api/ai-canvases").status, 200);
+        return get_json_str(parse_json(file_text(settings_file)), "dataRoot");
+    };
+    EXPECT_EQ(support::Server(folder.path()).get("/api/ai-canvases").status, 200);
+    put_file(folder / "data/videos/large.mp4", std::string(9 << 20, 'x'));
+    EXPECT_EQ(move(), (folder / "data").native());
+    EXPECT_TRUE(fs::is_empty(disk.folder.path()));
+
+    fs::remove(folder / "data/videos/large.mp4");
+    EXPECT_EQ(move(), disk.folder.path().native());
+    EXPECT_TRUE(fs::exists(disk.folder / "app-data.json"));
+}
+
 TEST(Start, EndsWithOneLineWhenAStepFails)
 {
     const TemporaryFolder folder;
