@@ -18,7 +18,7 @@ endfunction()
 
 # Files of the source tree, under their path below `root`.
 function(embed_files target table root)
-    set(output ${CMAKE_BINARY_DIR}/${table}.S)
+    set(output ${CMAKE_BINARY_DIR}/${target}-${table}.S) # the tests have a page of their own
     write_embedding(${output} ${table} ${root} ${ARGN})
     set_source_files_properties(${output} PROPERTIES OBJECT_DEPENDS "${ARGN}")
     target_sources(${target} PRIVATE ${output})

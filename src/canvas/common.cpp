@@ -22,12 +22,14 @@ bool user_project_exists(const Json& app_data, std::string_view owner_id, const 
     });
 }
 
-void check_canvas_assets_accessible(
-    const AppState& state, std::string_view canvas_id, std::string_view owner_id, const Json& canvas_state)
+void check_canvas_assets_accessible(const AppState& state, std::string_view canvas_id,
+    std::string_view owner_id, const Json& canvas_state, const Json& stored_state)
 {
-    std::set<std::string> ids;
+    std::set<std::string> ids, stored_ids;
     collect_referenced_asset_ids(canvas_state, ids);
+    collect_referenced_asset_ids(stored_state, stored_ids);
     for (const std::string& id : ids) {
+        if (stored_ids.contains(id)) continue;
         if (get_json_str(load_canvas_asset(state, canvas_id, id), "ownerId") != owner_id) {
             throw bad_request_error("画布中有不可访问的素材");
         }

@@ -13,7 +13,8 @@ http::Response canvas_reply(int status, const std::string& canvas_text, const Js
 /// True for null, and for the id of a project of this owner.
 bool user_project_exists(const Json& app_data, std::string_view owner_id, const Json& project_id);
 
-/// Every asset that the state names must be the owner's and lie with this canvas. Throws ApiError: 404
-/// "素材不存在", 400 "画布中有不可访问的素材".
-void check_canvas_assets_accessible(
-    const AppState& state, std::string_view canvas_id, std::string_view owner_id, const Json& canvas_state);
+/// Every asset that the state names must be the owner's and lie with this canvas. One that `stored_state`
+/// names as well is not looked at: a file that is lost must not keep the rest from being saved. Throws
+/// ApiError: 404 "素材不存在", 400 "画布中有不可访问的素材".
+void check_canvas_assets_accessible(const AppState& state, std::string_view canvas_id,
+    std::string_view owner_id, const Json& canvas_state, const Json& stored_state = nullptr);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iostream>
 
 #include "canvas/common.h"
 #include "canvas/handlers.h"
@@ -10,7 +11,12 @@ http::Response list_canvases(AppState& state, const http::Request&)
 {
     const std::string user = ensure_local_user(state);
     const DataLock lock(state);
-    seed_tutorial_canvas(lock, user);
+    try {
+        seed_tutorial_canvas(lock, user);
+    } catch (const InternalError& error) {
+        // A disk that cannot be written must not hide the canvases that are there.
+        std::cerr << "无法写入教程画布：" + error.full_text() + "\n";
+    }
     const auto canvases = list_user_canvases(state, user);
     std::size_t size = 0;
     for (const auto& canvas : canvases) size += canvas->text_size + 1;

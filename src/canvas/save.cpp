@@ -65,7 +65,7 @@ http::Response patch_canvas(AppState& state, const http::Request& request)
     if (!patch.contains("state")) {
         canvas["state"] = content;
     } else {
-        check_canvas_assets_accessible(state, id, user, patch["state"]);
+        check_canvas_assets_accessible(state, id, user, patch["state"], content);
         Json& changes = patch["state"];
         canvas["state"] = get_json_flag(patch, "replaceDataflow")
             ? merge_json_values(copy_without(content, {"dataflow"}), std::move(changes))

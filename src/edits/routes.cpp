@@ -1,6 +1,7 @@
 #include "edits/routes.h"
 
 #include "edits/complete.h"
+#include "edits/compose.h"
 #include "edits/jobs.h"
 #include "edits/outpaint.h"
 #include "edits/pixel_operations.h"
@@ -20,7 +21,7 @@ std::vector<http::Route> edits_routes()
         {"POST", "/api/ai-canvases/{id}/jobs/{request_id}/wanx", handle_wanx_submit, limit, shown},
         {"GET", "/api/ai-canvases/{id}/outpaint", handle_outpaint_status, limit, shown},
         {"POST", "/api/ai-canvases/{id}/outpaint", handle_outpaint_submit, limit, shown},
-        {"POST", "/api/generate/local-edit/compose", http::not_built, limit, shown},
+        {"POST", "/api/generate/local-edit/compose", handle_compose_local_edit, limit, shown},
         {"POST", "/api/ai-canvases/{id}/crop", handle_crop, limit, shown},
         {"POST", "/api/ai-canvases/{id}/extract", handle_extract, limit, shown},
         {"POST", "/api/ai-canvases/{id}/magic-wand", handle_magic_wand, limit, shown},

@@ -5,6 +5,7 @@
 #include "history/view.h"
 #include "records/canvas_flags.h"
 #include "records/canvas_work.h"
+#include "records/make_room.h"
 #include "records/reclaim_canvas.h"
 #include "store/app_data.h"
 #include "store/files.h"
@@ -30,15 +31,15 @@ http::Response delete_generation(AppState& state, const std::string& id)
 {
     const std::string user = ensure_local_user(state);
     const DataLock lock(state);
-    const SharedWorks works = load_works(lock);
     if (collect_canvas_generation_ids(state, list_user_canvases(state, user)).contains(id)) {
         throw ApiError(409, "作品仍被画布引用，请从画布中删除");
     }
-    if (!works->find_live(id, user)) throw make_not_found_error("作品不存在");
+    if (!load_works(lock)->find_live(id, user)) throw make_not_found_error("作品不存在");
 
+    make_room_for_deletion(state);
     // On disk before the rows go: nothing else would know of the files any more.
     Json record{{"ownerId", user}, {"requestedBy", user}, {"generationId", id}, {"paths", Json::array()}};
-    add_generation_asset_paths(*works, {id}, record["paths"]);
+    add_generation_asset_paths(*load_works(lock), {id}, record["paths"]);
     const std::string record_name = write_cleanup_record(lock, record);
     remove_generations(lock, {id});
     try {
@@ -50,22 +51,25 @@ http::Response delete_generation(AppState& state, const std::string& id)
     return http::json(200, {{"ok", true}});
 }
 
+Json load_live_generation(const DataLock& lock, std::string_view id, std::string_view user)
+{
+    const SharedWorks works = load_works(lock);
+    const Work* const work = works->find_live(id, user);
+    if (!work) throw make_not_found_error("作品不存在");
+    return work->record();
+}
+
 http::Response update_generation(AppState& state, std::string_view id, const Json& patch)
 {
     const std::string user = ensure_local_user(state);
     const DataLock lock(state);
-    const SharedWorks stored = load_works(lock);
-    const Work* const work = stored->find_live(id, user);
-    if (!work) throw make_not_found_error("作品不存在");
-
-    Json generation = work->record();
+    Json generation = load_live_generation(lock, id, user);
     for (const char* key : changeable_keys) {
         if (patch.is_object() && patch.contains(key)) generation[key] = patch[key];
     }
-    Works works = *stored;
-    works.put(generation);
-    const Json view = build_history_entry_view(std::move(generation), works, *load_app_data(lock));
-    save_works(lock, std::move(works));
+    change_works(lock, [&](Works& works) { works.put(generation); });
+    const Json view
+        = build_history_entry_view(std::move(generation), *load_works(lock), *load_app_data(lock));
     return http::json(200, {{"ok", true}, {"generation", view}});
 }
 

@@ -50,6 +50,9 @@ public:
     /// same; a handler asks before it starts something new that costs money or time.
     bool client_gone() const { return body_->client_gone(); }
 
+    /// Where the body comes from, for whoever hands the request on.
+    const std::shared_ptr<BodySource>& source() const { return body_; }
+
     /// For the router. Throws Refusal 413 when the declared length is over the limit. A form is let
     /// through: it is read in order, so that a part over its own limit gets its own answer.
     void set_route(Pairs parameters, std::uint64_t body_limit);

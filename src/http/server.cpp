@@ -23,6 +23,10 @@ namespace {
 /// Every connection has a thread, and a generation holds its own for minutes.
 constexpr int most_connections = 500;
 
+/// How long a new connection may be silent, and one that has sent a request. So connections that say nothing
+/// do not keep others out.
+const Poco::Timespan first_patience(5, 0), patience(60, 0);
+
 /// An unread body is read on and discarded up to here; after a longer one the connection is closed.
 constexpr std::uint64_t most_discarded = 1u << 30;
 
@@ -139,6 +143,7 @@ public:
 
     void handleRequest(net::HTTPServerRequest& incoming, net::HTTPServerResponse& response) override
     {
+        static_cast<net::HTTPServerRequestImpl&>(incoming).socket().setReceiveTimeout(patience);
         const auto body
             = std::make_shared<ConnectionBody>(static_cast<net::HTTPServerRequestImpl&>(incoming));
         Headers headers;
@@ -222,7 +227,8 @@ void Server::serve(Answer answer)
 {
     net::HTTPServerParams::Ptr settings = new net::HTTPServerParams;
     settings->setMaxQueued(most_connections);
-    settings->setKeepAliveTimeout({60, 0});
+    settings->setTimeout(first_patience);
+    settings->setKeepAliveTimeout(patience);
 
     Poco::ThreadPool threads(2, most_connections, 60);
     net::HTTPServer server(new HandlerFactory(std::move(answer)), threads, parts_->listener, settings);

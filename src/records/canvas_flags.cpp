@@ -1,6 +1,7 @@
 #include "records/canvas_flags.h"
 
 #include "base/error.h"
+#include "records/make_room.h"
 #include "records/reclaim_canvas.h"
 #include "records/unfinished_work.h"
 #include "store/app_data.h"
@@ -26,6 +27,7 @@ StoredDocument patch_canvas_flags(
         throw ApiError(409, "画布仍有未完成任务，请等待任务结束后再删除");
     }
 
+    if (get_json_flag(patch, "historyDeleted")) make_room_for_deletion(state);
     Json canvas = *stored;
     if (patch.is_object()) {
         for (const char* key : flag_keys) {

@@ -155,14 +155,12 @@ void save_video_poster_asset(
     const DataLock lock(state);
     const auto user_id = find_local_user_id(*load_app_data(lock));
     if (!user_id) return;
-    const SharedWorks stored = load_works(lock);
-    const Json video = find_video_record(state, *stored, *user_id, video_path);
-    const Json& work_id = get_json_member(video, "generationId");
-    if (video.is_null() || !lacks_poster(stored->file_records(get_json_str(video, "generationId")), video))
-        return;
+    const Json video = find_video_record(state, *load_works(lock), *user_id, video_path);
+    if (video.is_null()) return;
+    const Json& work_id = video["generationId"];
+    if (!lacks_poster(load_works(lock)->file_records(work_id.get_ref<const std::string&>()), video)) return;
 
-    Works works = *stored;
-    works.add_file(build_output_record(save_poster_file(state, poster_jpeg), work_id,
-        *as_unsigned(video["sortOrder"]) - 1, format_now_rfc3339()));
-    save_works(lock, std::move(works));
+    const Json poster = build_output_record(save_poster_file(state, poster_jpeg), work_id,
+        *as_unsigned(video["sortOrder"]) - 1, format_now_rfc3339());
+    change_works(lock, [&](Works& works) { works.add_file(poster); });
 }

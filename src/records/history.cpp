@@ -126,27 +126,29 @@ Json save_generation_history(
     // Held to the end: whoever saves in between would be overwritten.
     const DataLock lock(state);
     if (find_local_user_id(*load_app_data(lock)) != user_id) throw ApiError(404, "生成任务无权访问");
-    const SharedWorks stored = load_works(lock);
-    const Work* const known = stored->find(id);
-    if (!known && get_json_flag(journal, "historySaved")) {
+    Json known, assets;
+    {
+        const SharedWorks works = load_works(lock);
+        if (const Work* const work = works->find(id)) known = work->record();
+        assets = works->file_records(id);
+    }
+    if (known.is_null() && get_json_flag(journal, "historySaved")) {
         throw ApiError(404, "生成历史已删除，不会重新创建");
     }
 
-    const Json known_record = known ? known->record() : Json();
-    Json record = known ? known_record : build_generation_history_entry(journal);
+    Json record = known.is_null() ? build_generation_history_entry(journal) : known;
     renew(record, journal, history_status(journal, saved, still_expected), now);
-    Json assets = stored->file_records(id);
     const std::size_t known_files = assets.size();
     add_new_files(assets, journal, files, now);
 
     // Asked every few seconds while a task runs: the history is not written for a new time alone.
-    if (known && assets.size() == known_files && differs_in_time_only(record, known_record)) {
-        record = known_record;
+    if (assets.size() == known_files && differs_in_time_only(record, known)) {
+        record = std::move(known);
     } else {
-        Works works = *stored;
-        works.put(record);
-        for (std::size_t i = known_files; i < assets.size(); ++i) works.add_file(assets[i]);
-        save_works(lock, std::move(works));
+        change_works(lock, [&](Works& works) {
+            works.put(record);
+            for (std::size_t i = known_files; i < assets.size(); ++i) works.add_file(assets[i]);
+        });
     }
     record["assets"] = std::move(assets);
     return record;

@@ -98,18 +98,19 @@ void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id,
 
 void add_generation_asset_paths(const Works& works, const GenerationIds& ids, Json& paths)
 {
-    for (const WorkFile& file : works.files()) {
-        if (!file.path.data() || !ids.contains(file.work_id)) continue;
-        const Json path = file.path;
+    std::vector<const WorkFile*> files;
+    for (const std::string& id : ids) std::ranges::copy(works.files_of(id), std::back_inserter(files));
+    std::ranges::sort(files); // as they lie in the list
+    for (const WorkFile* file : files) {
+        if (!file->path.data()) continue;
+        const Json path = file->path;
         if (!is_json_value_in_list(path, paths)) paths.push_back(path);
     }
 }
 
 void remove_generations(const DataLock& lock, const GenerationIds& ids)
 {
-    Works works = *load_works(lock);
-    works.remove(ids);
-
+    const auto remove = [&](Works& works) { works.remove(ids); };
     const SharedJson stored = load_app_data(lock);
     const auto belongs_to_them = [&](const Json& row) {
         const Json& id = get_json_member(row, "generationId");
@@ -122,7 +123,7 @@ void remove_generations(const DataLock& lock, const GenerationIds& ids)
         std::erase_if(document[list].get_ref<Json::array_t&>(), belongs_to_them);
     }
     if (document.is_null())
-        save_works(lock, std::move(works));
+        change_works(lock, remove);
     else
-        save_app_data(lock, std::move(document), std::move(works));
+        save_app_data(lock, std::move(document), remove);
 }

@@ -4,9 +4,11 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include <openssl/crypto.h>
 
+#include "base/hash.h"
 #include "base/text.h"
 
 namespace {
@@ -28,7 +30,13 @@ std::optional<std::string_view> text_header(const http::Request& request, std::s
     return value && http::is_header_text(*value) ? value : std::nullopt;
 }
 
-std::optional<std::string_view> cookie_token(const AppState& state, const http::Request& request)
+/// Browsers send a cookie to every port of this machine, so it does not hold the token itself.
+std::string cookie_value(const AppState& state)
+{
+    return sha256_hex("cookie " + state.session_token);
+}
+
+std::optional<std::string_view> sent_cookie(const AppState& state, const http::Request& request)
 {
     const auto cookies = text_header(request, "cookie");
     if (!cookies) return std::nullopt;
@@ -39,13 +47,24 @@ std::optional<std::string_view> cookie_token(const AppState& state, const http::
     return std::nullopt;
 }
 
-/// The first source that is there decides, whatever its token.
-std::optional<std::string> sent_token(const AppState& state, const http::Request& request)
+bool is_same_secret(std::string_view sent, std::string_view wanted)
 {
-    if (const auto token = text_header(request, "x-canvas-desktop-token")) return std::string(*token);
-    if (const auto token = cookie_token(state, request)) return std::string(*token);
-    if (request.method() == "GET" || request.method() == "HEAD") return request.query("desktopToken");
-    return std::nullopt;
+    return sent.size() == wanted.size() && CRYPTO_memcmp(sent.data(), wanted.data(), wanted.size()) == 0;
+}
+
+bool only_reads(const http::Request& request)
+{
+    return request.method() == "GET" || request.method() == "HEAD";
+}
+
+/// What a browser loads by itself, without the page's own headers: the page's files, pictures, sound, films.
+bool is_loaded_by_browser(std::string_view path)
+{
+    if (!path.starts_with("/api/")) return true;
+    if (path.starts_with("/api/assets/") || path.starts_with("/api/shared-library/asset/")) return true;
+    const std::vector<std::string_view> names = split(path, '/');
+    if (names.size() < 6 || names[2] != "ai-canvases") return false;
+    return names[4] == "assets" || names[names.size() - 2] == "diagnostics";
 }
 
 bool is_own_request(const AppState& state, const http::Request& request)
@@ -56,19 +75,30 @@ bool is_own_request(const AppState& state, const http::Request& request)
     if (text_header(request, "origin").value_or(origin) != origin) return false;
     if (text_header(request, "sec-fetch-site") == "cross-site") return false;
 
-    const auto token = sent_token(state, request);
-    const std::string& wanted = state.session_token;
-    return token && !wanted.empty() && token->size() == wanted.size()
-        && CRYPTO_memcmp(token->data(), wanted.data(), wanted.size()) == 0;
+    if (carries_session_token(state, request)) return true;
+    if (state.session_token.empty() || text_header(request, "x-canvas-desktop-token")) return false;
+    const auto cookie = sent_cookie(state, request);
+    return cookie && only_reads(request) && is_loaded_by_browser(request.path())
+        && is_same_secret(*cookie, cookie_value(state));
 }
 
 /// Requests that only watch the program are no activity of their own.
 bool is_counted(std::string_view path)
 {
     return path.starts_with("/api/") && path != "/api/desktop/media" && path != "/api/desktop/health"
-        && path != "/api/desktop/activity";
+        && path != "/api/desktop/activity" && !path.starts_with("/api/desktop/answers/");
 }
 
+}
+
+bool carries_session_token(const AppState& state, const http::Request& request)
+{
+    std::optional<std::string> token;
+    if (const auto header = text_header(request, "x-canvas-desktop-token"))
+        token = *header;
+    else if (only_reads(request))
+        token = request.query("desktopToken");
+    return token && !state.session_token.empty() && is_same_secret(*token, state.session_token);
 }
 
 http::Response guard_local_request(
@@ -80,7 +110,7 @@ http::Response guard_local_request(
     if (is_counted(request.path())) active.emplace(state);
     http::Response response = next(request);
     response.headers.set(
-        "set-cookie", cookie_name(state) + "=" + state.session_token + "; Path=/; HttpOnly; SameSite=Strict");
+        "set-cookie", cookie_name(state) + "=" + cookie_value(state) + "; Path=/; HttpOnly; SameSite=Strict");
     response.headers.set("referrer-policy", "no-referrer");
     response.headers.set("x-content-type-options", "nosniff");
     response.headers.set("x-frame-options", "DENY");

@@ -6,6 +6,7 @@
 #include "base/resources.h"
 #include "base/text.h"
 #include "http/client.h"
+#include "server/guard.h"
 
 namespace {
 
@@ -46,9 +47,11 @@ const EmbeddedFile* find_page_file(std::string_view path)
     return nullptr;
 }
 
-/// The page learns from this object where the program listens and which token it wants.
-std::string with_connection(const AppState& state, std::string page)
+/// The page learns from this object where the program listens and which token it wants. Whoever does not know
+/// the token yet is not told: the cookie may have been sent to another program on this machine.
+std::string with_connection(const AppState& state, const http::Request& request, std::string page)
 {
+    if (!carries_session_token(state, request)) return page;
     const Json connection{
         {"origin", state.origin}, {"token", state.session_token}, {"development", state.development}};
     const std::string text = replace_all(json_value_to_string(connection), "<", "\\u003c");
@@ -56,11 +59,11 @@ std::string with_connection(const AppState& state, std::string page)
         "<script>window.__LUMETRA__=" + text + ";</script></head>");
 }
 
-http::Response serve_file(const AppState& state, const EmbeddedFile& file)
+http::Response serve_file(const AppState& state, const http::Request& request, const EmbeddedFile& file)
 {
     std::string content(file.content());
     const bool is_page = file.name == std::string_view("index.html");
-    if (is_page) content = with_connection(state, std::move(content));
+    if (is_page) content = with_connection(state, request, std::move(content));
     auto response = http::bytes(200, std::string(media_type_of(file.name)), std::move(content));
     response.headers.add("cache-control", is_page ? "no-store" : "private, max-age=3600");
     return response;
@@ -82,7 +85,7 @@ std::optional<http::Response> forward(const AppState& state, const http::Request
     }
     const auto type = response.headers.get("content-type").value_or("");
     if (http::is_header_text(type) && type.starts_with("text/html")) {
-        response.body = with_connection(state, std::get<std::string>(std::move(response.body)));
+        response.body = with_connection(state, request, std::get<std::string>(std::move(response.body)));
     }
     return response;
 }
@@ -101,10 +104,10 @@ http::Response serve_web_ui(AppState& state, const http::Request& request)
     }
 
     path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
-    if (const EmbeddedFile* file = find_page_file(path)) return serve_file(state, *file);
+    if (const EmbeddedFile* file = find_page_file(path)) return serve_file(state, request, *file);
     // A missing file is never answered with the page.
     const std::size_t last_slash = path.rfind('/');
     if (path.substr(last_slash + 1).find('.') != std::string_view::npos) return {404, {}, {}};
-    if (const EmbeddedFile* page = find_page_file("index.html")) return serve_file(state, *page);
+    if (const EmbeddedFile* page = find_page_file("index.html")) return serve_file(state, request, *page);
     return http::text(503, "请先构建桌面界面");
 }

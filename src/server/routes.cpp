@@ -10,6 +10,7 @@
 #include "server/activity.h"
 #include "server/health.h"
 #include "server/interface_files.h"
+#include "server/later.h"
 #include "settings/routes.h"
 #include "speech/routes.h"
 #include "stats/routes.h"
@@ -25,6 +26,7 @@ http::Router build_router()
     router.add({
         {"GET", "/api/desktop/health", get_health},
         {"GET", "/api/desktop/activity", get_activity},
+        {"GET", "/api/desktop/answers/{id}", get_later_answer},
     });
     router.set_fallback(serve_web_ui);
     return router;

@@ -1,6 +1,8 @@
 #include "server/start.h"
 
 #include <algorithm>
+#include <chrono>
+#include <cstdlib>
 #include <optional>
 
 #include "base/error.h"
@@ -9,8 +11,25 @@
 #include "http/server.h"
 #include "server/guard.h"
 #include "server/health.h"
+#include "server/later.h"
 #include "server/routes.h"
 #include "store/files.h"
+#include "store/last_start.h"
+#include "store/leftovers.h"
+
+namespace {
+
+/// The browser keeps what the page stores for each port. Another program may have taken it meanwhile.
+std::unique_ptr<http::Server> listen_again(std::uint16_t last_port)
+{
+    try {
+        return std::make_unique<http::Server>(last_port);
+    } catch (const InternalError&) {
+        return std::make_unique<http::Server>(0);
+    }
+}
+
+}
 
 std::optional<std::string> option_value(const std::vector<std::string>& arguments, std::string_view option)
 {
@@ -37,6 +56,16 @@ std::string generate_session_token()
     return to_hex(random_bytes(32));
 }
 
+std::string take_session_token(const std::vector<std::string>& arguments)
+{
+    const char* const variable = std::getenv("LUMETRA_SESSION_TOKEN");
+    std::string token = variable ? variable : generate_session_token();
+    ::unsetenv("LUMETRA_SESSION_TOKEN");
+    if (auto given = option_value(arguments, "--session-token")) token = std::move(*given);
+    if (token.size() < 32) throw InternalError("会话令牌至少需要 32 个字符");
+    return token;
+}
+
 std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data_root,
     std::string session_token, std::string origin, bool development)
 {
@@ -53,18 +82,33 @@ Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port
     const CopyProgress& progress)
 {
     Program program;
+    create_private_folder(app_dir);
+    program.folders.emplace_back(app_dir);
     program.storage = prepare_storage(app_dir, progress);
-    program.server = std::make_unique<http::Server>(port);
-    program.state = create_app_state(app_dir, get_json_str(program.storage, "dataRoot"),
-        std::move(session_token), "http://127.0.0.1:" + std::to_string(program.server->port()), false);
+    const std::filesystem::path data_root = get_json_str(program.storage, "dataRoot");
+    if (!std::filesystem::equivalent(data_root, app_dir)) program.folders.emplace_back(data_root);
+
+    program.server
+        = port ? std::make_unique<http::Server>(port) : listen_again(read_last_start(app_dir).port);
+    note_start(app_dir, {app_dir, data_root, program.server->port()});
+    program.state = create_app_state(app_dir, data_root, std::move(session_token),
+        "http://127.0.0.1:" + std::to_string(program.server->port()), false);
+
+    // File systems keep time less exactly than the clock.
+    const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
+    program.state->background.start([&state = *program.state, before](const std::stop_token& stop) {
+        remove_leftovers(state, before, stop);
+    });
     return program;
 }
 
 void serve_program(http::Server& server, AppState& state)
 {
     const http::Router router = build_router();
-    const auto handle = [&](http::Request& request) { return router.handle(state, request); };
-    server.serve([&](http::Request& request) { return guard_local_request(state, request, handle); });
+    const AnswerRequest handle = [&](http::Request& request) { return router.handle(state, request); };
+    const auto in_time = [&](http::Request& request) { return answer_in_time(state, request, handle); };
+    server.serve([&](http::Request& request) { return guard_local_request(state, request, in_time); });
+    state.background.end(); // it may still work with the routes
 }
 
 void run_headless(const std::vector<std::string>& arguments)
@@ -73,8 +117,7 @@ void run_headless(const std::vector<std::string>& arguments)
     if (!profile) throw InternalError("--headless 必须指定隔离的 --profile 目录");
     const std::filesystem::path app_dir = resolve_app_dir(*profile);
     const std::uint16_t port = parse_port(option_value(arguments, "--port").value_or("0"));
-    std::string token = option_value(arguments, "--session-token").value_or(generate_session_token());
-    if (token.size() < 32) throw InternalError("会话令牌至少需要 32 个字符");
+    std::string token = take_session_token(arguments);
 
     const Program program = prepare_program(app_dir, port, std::move(token));
     if (const auto ready_file = option_value(arguments, "--ready-file")) {

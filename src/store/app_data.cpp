@@ -1,7 +1,9 @@
 #include "store/app_data.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <iostream>
 
 #include "base/error.h"
 #include "base/ids.h"
@@ -30,7 +32,7 @@ constexpr std::size_t most_pieces = 2000;
 struct KeptAppData {
     std::optional<FileIdentity> identity; // nothing while there is no file
     SharedJson document;
-    SharedWorks works; // null: to be read
+    std::shared_ptr<Works> works; // null: to be read
     LockedKeys locked;
     std::string text; // the document as it is stored, with empty lists for the works; empty when not known
 };
@@ -96,7 +98,7 @@ void keep(KeptAppData& kept, const std::optional<FileIdentity>& identity, Conten
     kept.text.clear();
     if (!kept.document || !json_equal(*kept.document, content.document))
         kept.document = std::make_shared<const Json>(std::move(content.document));
-    kept.works = std::make_shared<const Works>(std::move(content.works));
+    kept.works = std::make_shared<Works>(std::move(content.works));
 }
 
 /// A load that fails again and again must not fill the disk with equal copies.
@@ -156,7 +158,7 @@ KeptAppData& load(const DataLock& lock)
 std::string write_document(Json document, LockedKeys& locked)
 {
     for (const char* key : {works_key, files_key}) {
-        if (document.contains(key)) throw std::logic_error("works are saved by save_works");
+        if (document.contains(key)) throw std::logic_error("works are saved by change_works");
         document[key] = Json::array();
     }
     return serialize_protected(document, locked);
@@ -183,7 +185,17 @@ std::vector<std::string_view> put_together(std::string_view document, const Work
     return pieces;
 }
 
-void save(const DataLock& lock, std::optional<Json> document, std::optional<Works> works)
+/// The data is saved by now. A failure here must not make anybody save it again.
+void write_backup(const AppState& state, std::span<const std::string_view> pieces)
+{
+    try {
+        StagedFile(validate_data_root(state.data_root, last_good_name), pieces, Flush::later).commit();
+    } catch (const InternalError& error) {
+        std::cerr << "无法写入本机数据备份：" + error.full_text() + "\n";
+    }
+}
+
+void save(const DataLock& lock, std::optional<Json> document, const WorksChange& change)
 {
     // Loaded first: that tells which stored keys are locked, and never lets a damaged file be overwritten.
     KeptAppData next = load(lock);
@@ -194,12 +206,18 @@ void save(const DataLock& lock, std::optional<Json> document, std::optional<Work
     } else if (next.text.empty()) {
         next.text = write_document(*next.document, next.locked);
     }
-    if (works) next.works = std::make_shared<const Works>(std::move(*works));
-
     const AppState& state = lock.state();
+    if (change) {
+        state.shared<KeptAppData>().works = nullptr; // read again when this fails
+        // A copy has some megabytes. Nearly always nobody else holds them, and who did has read the last
+        // word.
+        if (next.works.use_count() > 1) next.works = std::make_shared<Works>(*next.works);
+        std::atomic_thread_fence(std::memory_order_acquire);
+        change(*next.works);
+    }
     const auto pieces = put_together(next.text, *next.works);
     next.identity = StagedFile(validate_data_root(state.data_root, file_name), pieces).commit();
-    StagedFile(validate_data_root(state.data_root, last_good_name), pieces, Flush::later).commit();
+    write_backup(state, pieces);
     if (pieces.size() > most_pieces) next.works = nullptr;
     state.shared<KeptAppData>() = std::move(next);
 }
@@ -233,17 +251,17 @@ SharedWorks load_works(AppState& state)
 
 void save_app_data(const DataLock& lock, Json document)
 {
-    save(lock, std::move(document), std::nullopt);
+    save(lock, std::move(document), nullptr);
 }
 
-void save_works(const DataLock& lock, Works works)
+void change_works(const DataLock& lock, const WorksChange& change)
 {
-    save(lock, std::nullopt, std::move(works));
+    save(lock, std::nullopt, change);
 }
 
-void save_app_data(const DataLock& lock, Json document, Works works)
+void save_app_data(const DataLock& lock, Json document, const WorksChange& change)
 {
-    save(lock, std::move(document), std::move(works));
+    save(lock, std::move(document), change);
 }
 
 void clear_stored_key(const DataLock& lock, std::string_view record_id)

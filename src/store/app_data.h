@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -23,11 +24,15 @@ SharedWorks load_works(const DataLock& lock);
 SharedJson load_app_data(AppState& state);
 SharedWorks load_works(AppState& state);
 
+using WorksChange = std::function<void(Works& works)>;
+
 /// Write app-data.json and its last-good copy, keys protected. Throw InternalError; a document without the
 /// right shape is not written.
 void save_app_data(const DataLock& lock, Json document);
-void save_works(const DataLock& lock, Works works);
-void save_app_data(const DataLock& lock, Json document, Works works);
+/// Saves what `change` does with the works. Pointers to records are not valid any more afterwards, except for
+/// those who still hold the SharedWorks: they keep the state that they have.
+void change_works(const DataLock& lock, const WorksChange& change);
+void save_app_data(const DataLock& lock, Json document, const WorksChange& change);
 
 /// The user clears the key of the record with this `id`. Without this call, a key that reads as empty
 /// only because another user protected it stays stored.

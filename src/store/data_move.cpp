@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/error.h"
@@ -18,12 +19,18 @@ void check(const std::error_code& failure)
     if (failure) throw InternalError(failure);
 }
 
+/// Lies in the new folder for as long as the settings do not name it. Tells whose copy that is, and whether
+/// all of it is there.
+constexpr const char* marker_name = ".unfinished-move.json";
+
+/// The system's own, in the root of a disk.
+constexpr const char* system_folder = "lost+found";
+
 void make_folder(const fs::path& folder)
 {
-    std::error_code failure;
-    if (fs::create_directory(folder, failure)) return;
-    if (!failure) failure = std::make_error_code(std::errc::file_exists);
-    throw InternalError("无法创建迁移目录 " + folder.string(), InternalError(failure));
+    if (::mkdir(folder.c_str(), 0700) == 0) return;
+    throw InternalError("无法创建迁移目录 " + folder.string(),
+        InternalError(std::error_code(errno, std::generic_category())));
 }
 
 std::uint64_t count_bytes(const fs::path& folder)
@@ -56,6 +63,29 @@ void move_folder(const fs::path& source, const fs::path& target)
     check(failure);
 }
 
+Json read_marker(const fs::path& marker)
+{
+    try {
+        return read_json_guarded(marker);
+    } catch (const InternalError&) {
+        return nullptr;
+    }
+}
+
+/// Takes away what was copied and nothing else. The marker goes last, so that a kill leaves it for the next
+/// start.
+void remove_copy(const fs::path& source, const fs::path& target)
+{
+    std::error_code ignored;
+    for (fs::directory_iterator entry(source, ignored), end; !ignored && entry != end;
+         entry.increment(ignored)) {
+        const fs::path name = entry->path().filename();
+        std::error_code failure; // what cannot be removed stays, and the start goes on
+        if (name != system_folder) fs::remove_all(target / name, failure);
+    }
+    fs::remove(target / marker_name, ignored);
+}
+
 /// One spelling for each folder, with a separator at the end: a folder inside another begins with it.
 std::string comparable_text(const fs::path& folder)
 {
@@ -76,12 +106,13 @@ void migrate_data_root(const fs::path& source, const fs::path& target, const Cop
     while (!folders.empty()) {
         const auto [from, to] = std::move(folders.back());
         folders.pop_back();
-        make_folder(to);
+        if (to != target) make_folder(to);
         std::error_code failure;
         fs::directory_iterator entry(from, failure);
         if (failure == std::errc::no_such_file_or_directory) continue;
         for (; !failure && entry != fs::directory_iterator(); entry.increment(failure)) {
             const fs::path copy = to / entry->path().filename();
+            if (copy == target / system_folder) continue;
             if (entry->is_symlink()) throw InternalError("数据迁移不允许符号链接：" + entry->path().string());
             if (entry->is_directory()) {
                 folders.emplace_back(entry->path(), copy);
@@ -106,28 +137,62 @@ void validate_new_data_root(const fs::path& current, const fs::path& chosen)
         throw InternalError("新目录不能与当前数据目录重叠");
     }
     std::error_code failure;
-    const fs::directory_iterator entries(chosen, failure);
+    for (fs::directory_iterator entry(chosen, failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        if (entry->path().filename() != system_folder) throw InternalError("请选择空目录，避免覆盖已有文件");
+    }
     if (failure != std::errc::no_such_file_or_directory) check(failure);
-    if (entries != fs::directory_iterator()) throw InternalError("请选择空目录，避免覆盖已有文件");
     check_data_path(chosen); // nothing could be read there later
 }
 
 void copy_in_legacy_data(const fs::path& source, const fs::path& default_data, const CopyProgress& progress)
 {
     const fs::path copy = default_data.parent_path() / ("data-migration-" + new_uuid());
-    migrate_data_root(source, copy, progress);
-    move_folder(copy, default_data);
+    make_folder(copy);
+    try {
+        migrate_data_root(source, copy, progress);
+        move_folder(copy, default_data);
+    } catch (...) {
+        std::error_code ignored;
+        fs::remove_all(copy, ignored);
+        throw;
+    }
 }
 
-void apply_pending_data_root(const fs::path& current, const fs::path& pending, const CopyProgress& progress)
+void apply_pending_data_root(const fs::path& current, const fs::path& pending, const CopyProgress& progress,
+    const std::function<void()>& save_settings)
 {
-    validate_new_data_root(current, pending);
     const fs::path target = pending.has_filename() ? pending : pending.parent_path();
-    fs::path copy = target;
-    copy.replace_extension("migration-" + new_uuid());
-    migrate_data_root(current, copy, progress);
+    const fs::path marker = target / marker_name;
+    const auto mark = [&](bool is_complete) {
+        write_json_file(marker, {{"from", current.native()}, {"isComplete", is_complete}});
+    };
+    // A start that was killed. Nothing has changed in the current folder since.
+    const Json left = read_marker(marker);
+    const bool is_own = get_json_str(left, "from") == current.native();
+    const bool is_complete = is_own && get_json_flag(left, "isComplete");
+    if (is_own && !is_complete) remove_copy(current, target);
+
+    if (!is_complete) validate_new_data_root(current, target);
     std::error_code failure;
-    fs::remove(target, failure); // an empty folder, or nothing
-    check(failure);
-    move_folder(copy, target);
+    const bool is_new = !fs::exists(target, failure);
+    if (is_new) make_folder(target);
+    try {
+        if (!is_complete) {
+            mark(false);
+            migrate_data_root(current, target, progress);
+            mark(true);
+        }
+        save_settings();
+    } catch (...) {
+        remove_copy(current, target);
+        if (is_new) fs::remove(target, failure);
+        throw;
+    }
+}
+
+void end_data_move(const fs::path& data_root)
+{
+    std::error_code ignored; // it does no harm there
+    fs::remove(data_root / marker_name, ignored);
 }

@@ -6,7 +6,7 @@
 /// Told after each file how much of a copy is there, from 0 to 1. A large one takes minutes.
 using CopyProgress = std::function<void(double done)>;
 
-/// Copies a data folder to `target`, which must not exist. Nothing is removed on either side.
+/// Copies what lies in a data folder to `target`, an empty folder. Nothing is removed on either side.
 void migrate_data_root(const std::filesystem::path& source, const std::filesystem::path& target,
     const CopyProgress& progress = {});
 
@@ -17,6 +17,11 @@ void validate_new_data_root(const std::filesystem::path& current, const std::fil
 void copy_in_legacy_data(const std::filesystem::path& source, const std::filesystem::path& default_data,
     const CopyProgress& progress);
 
-/// Carries out the move that the user asked for. Afterwards the data lies in `pending` as well.
-void apply_pending_data_root(
-    const std::filesystem::path& current, const std::filesystem::path& pending, const CopyProgress& progress);
+/// Carries out the move that the user asked for: `save_settings` is called when all data lies in `pending` as
+/// well, and makes the settings name it. After a failure the data lies in `current` only. Killed at any
+/// moment and called again, it goes on.
+void apply_pending_data_root(const std::filesystem::path& current, const std::filesystem::path& pending,
+    const CopyProgress& progress, const std::function<void()>& save_settings);
+
+/// Once the settings name the new folder.
+void end_data_move(const std::filesystem::path& data_root);

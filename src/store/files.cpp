@@ -104,7 +104,7 @@ void check_data_path(const fs::path& path)
         part /= name;
         struct stat status;
         if (::lstat(part.c_str(), &status) == 0) {
-            if (S_ISLNK(status.st_mode)) throw InternalError("数据路径不能包含链接");
+            if (S_ISLNK(status.st_mode)) throw InternalError("数据路径不能包含链接：" + part.string());
         } else if (errno != ENOENT) {
             throw_last_error();
         }
@@ -245,6 +245,13 @@ void create_folders(const fs::path& path)
     if (failure) throw InternalError(failure);
 }
 
+void create_private_folder(const fs::path& path)
+{
+    create_folders(path.parent_path());
+    if (::mkdir(path.c_str(), 0700) == 0 || fs::is_directory(path)) return;
+    throw_last_error();
+}
+
 DataFolder::DataFolder(const fs::path& path)
 {
     check_data_path(path);
@@ -279,6 +286,6 @@ int DataFolder::open_file(const std::string& name) const
 {
     const int folder = ::dirfd(static_cast<DIR*>(folder_.get()));
     const int file = ::openat(folder, name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC);
-    if (file < 0 && errno == ELOOP) throw InternalError("数据路径不能包含链接");
+    if (file < 0 && errno == ELOOP) throw InternalError("数据路径不能包含链接：" + name);
     return file;
 }

@@ -98,6 +98,9 @@ void write_file(const std::filesystem::path& path, std::string_view bytes, unsig
 /// With all missing parents.
 void create_folders(const std::filesystem::path& path);
 
+/// A new folder can be opened by its user only. One that exists stays as it is.
+void create_private_folder(const std::filesystem::path& path);
+
 /// A folder of data files whose path is checked once, when it is opened, and not for each file. A
 /// missing folder is an empty one.
 class DataFolder {

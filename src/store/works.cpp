@@ -41,16 +41,19 @@ std::string_view skip_record(JsonScanner& scanner, const Visit& visit)
     return scanner.passed_since(begin);
 }
 
-/// Takes out the rows with one of these ids. Returns where each of the old rows is now.
+/// Takes rows out of their list. Returns where each of the old rows is now.
 template <class Row>
-std::vector<std::uint32_t> remove_rows(
-    std::vector<Row>& rows, const GenerationIds& ids, std::string_view Row::*id)
+std::vector<std::uint32_t> remove_rows(std::vector<Row>& rows, const std::vector<const Row*>& removed)
 {
-    std::vector<std::uint32_t> places;
-    places.reserve(rows.size());
+    std::vector<std::uint32_t> places(rows.size());
+    for (const Row* row : removed) places[std::size_t(row - rows.data())] = row_is_gone;
     std::uint32_t next = 0;
-    for (const Row& row : rows) places.push_back(ids.contains(row.*id) ? row_is_gone : next++);
-    std::erase_if(rows, [&](const Row& row) { return ids.contains(row.*id); });
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        if (places[i] == row_is_gone) continue;
+        if (next != i) rows[next] = rows[i];
+        places[i] = next++;
+    }
+    rows.resize(next);
     return places;
 }
 
@@ -134,13 +137,28 @@ void Works::add_file(const Json& file)
     files_by_work_.add(files_, files_.size() - 1);
 }
 
+void Works::put_files(std::string_view work_id, const Json& files)
+{
+    remove_files({std::string(work_id)});
+    for (const Json& file : files) add_file(file);
+}
+
 void Works::remove(const GenerationIds& ids)
 {
-    const auto work_places = remove_rows(works_, ids, &Work::id);
-    works_by_id_.move_rows(work_places);
-    const auto file_places = remove_rows(files_, ids, &WorkFile::work_id);
-    files_by_id_.move_rows(file_places);
-    files_by_work_.move_rows(file_places);
+    std::vector<const Work*> works;
+    for (const std::string& id : ids)
+        std::ranges::copy(works_by_id_.find(works_, id), std::back_inserter(works));
+    works_by_id_.move_rows(remove_rows(works_, works));
+    remove_files(ids);
+}
+
+void Works::remove_files(const GenerationIds& work_ids)
+{
+    std::vector<const WorkFile*> files;
+    for (const std::string& id : work_ids) std::ranges::copy(files_of(id), std::back_inserter(files));
+    const auto places = remove_rows(files_, files);
+    files_by_id_.move_rows(places);
+    files_by_work_.move_rows(places);
 }
 
 void Works::read_works(JsonScanner& scanner, std::shared_ptr<const std::string> owner)

@@ -42,8 +42,8 @@ struct WorkFile {
 /// The ids of works.
 using GenerationIds = std::set<std::string, std::less<>>;
 
-/// Both lists in the order of the file. Constant once it is shared, so it may be read without the data lock.
-/// Whoever changes it copies it first, which copies no record, and hands the copy to save_works.
+/// Both lists in the order of the file. Those who hold them as SharedWorks may read them without the data
+/// lock: others see later changes, they do not.
 class Works {
 public:
     const std::vector<Work>& works() const { return works_; }
@@ -62,6 +62,8 @@ public:
     /// Replaces the record with the same `id` and `userId`, else adds it at the end.
     void put(const Json& work);
     void add_file(const Json& file);
+    /// These take the place of all files of a work.
+    void put_files(std::string_view work_id, const Json& files);
     /// With their files.
     void remove(const GenerationIds& ids);
 
@@ -75,6 +77,7 @@ public:
     std::vector<std::string_view> files_text() const;
 
 private:
+    void remove_files(const GenerationIds& work_ids);
     std::shared_ptr<const std::string> keep(std::string text);
     std::string_view read_text(std::string_view value);
     std::string_view read_user(std::string_view value);

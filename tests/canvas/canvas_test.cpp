@@ -189,6 +189,10 @@ TEST_F(CanvasLibrary, AStateNamesOnlyAssetsOfItsOwnCanvas)
     const Json foreign{{"id", canvas["id"]}, {"ownerId", "somebody"}};
     EXPECT_EQ(
         save(store_canvas_asset(state, foreign, "a", "image/png")), refusal(400, "画布中有不可访问的素材"));
+
+    // A picture that is lost does not keep the rest from being saved.
+    std::filesystem::remove_all(state.data_root / "ai-canvases" / get_json_str(canvas, "id") / "assets");
+    EXPECT_EQ(save(asset).status, 200);
 }
 
 TEST_F(CanvasLibrary, FlagsRaiseTheRevision)

@@ -124,6 +124,24 @@ TEST(Server, LongHandlersLeaveThreadsForShortOnes)
     for (auto& client : clients) EXPECT_THAT(client->read_until("done"), HasSubstr("200 OK"));
 }
 
+TEST(Server, OnlyNewConnectionsMustSpeakSoon)
+{
+    support::LocalServer running([](Request& request) {
+        request.set_route({}, 1 << 20);
+        return http::text(200, request.body());
+    });
+    Connection slow(running.server), silent(running.server), half(running.server);
+    slow.send("POST / HTTP/1.1\r\nConnection: close\r\nContent-Length: 3\r\n\r\na");
+    half.send("GET / HT");
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(silent.read_all(), "");
+    half.read_all();
+    std::this_thread::sleep_until(start + 6s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 9s);
+    slow.send("bc");
+    EXPECT_THAT(slow.read_all(), HasSubstr("abc"));
+}
+
 TEST(Server, HandlerLearnsThatItsClientHasGone)
 {
     std::latch started(1), noticed(1);

@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "base/hash.h"
@@ -54,7 +55,7 @@ TEST_F(ReclaimFile, OnlyFilesOfWorksAreRemoved)
     };
     for (const auto& [path, refusal] : kept) {
         if (!fs::exists(state.data_root / path)) put_file(state.data_root / path, "a");
-        EXPECT_EQ(reclaim(path), refusal) << path;
+        EXPECT_THAT(reclaim(path), testing::StartsWith(refusal)) << path;
         EXPECT_TRUE(has(path)) << path;
     }
     EXPECT_FALSE(has(".image-content"));
@@ -96,7 +97,7 @@ TEST_F(ReclaimFile, WhatARecordNamesStays)
     for (const auto& [path, error] : unclear) {
         state.put_history(Json::array(), {{{"filePath", "generated/a.png"}}, {{"filePath", path}}});
         EXPECT_EQ(reclaim("generated/a.png"), named);
-        EXPECT_EQ(reclaim("generated/free.png"), error);
+        EXPECT_THAT(reclaim("generated/free.png"), testing::StartsWith(error));
     }
     EXPECT_TRUE(has("generated/free.png"));
 

@@ -24,12 +24,49 @@ http::Response guard(AppState& state, const std::string& method, const std::stri
     return guard_local_request(state, request, [&](http::Request&) { return inner; });
 }
 
+/// The value of the cookie that every answer sets.
+std::string sent_cookie()
+{
+    TestedState state;
+    const auto response = guard(state, "GET", "/", {{"x-canvas-desktop-token", token}});
+    const std::string cookie(response.headers.get("set-cookie").value());
+    return cookie.substr(cookie.find('=') + 1, cookie.find(';') - cookie.find('=') - 1);
+}
+
+TEST(Guard, TheCookieOpensOnlyWhatBrowsersLoadByThemselves)
+{
+    const struct {
+        const char *method, *target;
+        bool passes;
+    } cases[] = {
+        {"GET", "/assets/index.js", true},
+        {"HEAD", "/settings", true},
+        {"GET", "/api/assets/1?thumb=1", true},
+        {"GET", "/api/ai-canvases/1/assets/2", true},
+        {"GET", "/api/shared-library/asset/3", true},
+        {"GET", "/api/ai-canvases/1/jobs/2/diagnostics/sent", true},
+        {"GET", "/api/ai-canvases/1/jobs/2/diagnostics", false},
+        {"GET", "/api/ai-canvases/1/jobs/assets/2", false},
+        {"GET", "/api/ai-canvases/1", false},
+        {"GET", "/api/settings/export", false},
+        {"GET", "/api/shared-library/items", false},
+        {"POST", "/", false},
+        {"DELETE", "/api/ai-canvases/1/assets/2", false},
+    };
+    const std::string cookie = "lumetra_session_51234=" + sent_cookie();
+    TestedState state;
+    for (const auto& [method, target, passes] : cases) {
+        EXPECT_EQ(guard(state, method, target, {{"cookie", cookie}}).status, passes ? 200 : 403) << target;
+    }
+}
+
 TEST(Guard, LetsOnlyTheOwnPageThrough)
 {
     const std::pair<std::string, std::string> header{"X-Canvas-Desktop-Token", token};
     const auto cookie
         = [](const std::string& value) { return std::pair<std::string, std::string>("Cookie", value); };
     const std::string own = "lumetra_session_51234=";
+    const std::string pass = sent_cookie();
     const struct {
         std::string method, target;
         http::Headers headers;
@@ -49,12 +86,13 @@ TEST(Guard, LetsOnlyTheOwnPageThrough)
         {"GET", "/", {}, false},
         {"GET", "/", {{"x-canvas-desktop-token", wrong}}, false},
         {"GET", "/", {{"x-canvas-desktop-token", token + "a"}}, false},
-        {"GET", "/?desktopToken=" + token, {{"x-canvas-desktop-token", ""}, cookie(own + token)}, false},
-        {"GET", "/", {{"x-canvas-desktop-token", "\x80"}, cookie(own + token)}, true},
+        {"GET", "/?desktopToken=" + token, {{"x-canvas-desktop-token", ""}, cookie(own + pass)}, false},
+        {"GET", "/", {{"x-canvas-desktop-token", "\x80"}, cookie(own + pass)}, true},
 
-        {"POST", "/", {cookie("a=1;  " + own + token + " ; " + own + wrong)}, true},
-        {"GET", "/?desktopToken=" + token, {cookie(own)}, false},
-        {"GET", "/", {cookie("lumetra_session_51235=" + token)}, false},
+        {"GET", "/", {cookie("a=1;  " + own + pass + " ; " + own + wrong)}, true},
+        {"GET", "/?desktopToken=" + token, {cookie(own + "of-the-last-start")}, true},
+        {"GET", "/", {cookie("lumetra_session_51235=" + pass)}, false},
+        {"GET", "/", {cookie(own + token)}, false},
 
         {"GET", "/?a=b&desktopToken=%61" + token.substr(1) + "&desktopToken=", {cookie("a=1")}, true},
         {"HEAD", "/?desktopToken=" + token, {}, true},
@@ -79,7 +117,7 @@ TEST(Guard, StampsEveryAnswerThatPassed)
     const auto response = guard(state, "GET", "/", {{"x-canvas-desktop-token", token}}, inner);
     EXPECT_EQ(response.status, 500);
     const std::vector<std::pair<std::string, std::string>> expected{
-        {"set-cookie", "lumetra_session_51234=" + token + "; Path=/; HttpOnly; SameSite=Strict"},
+        {"set-cookie", "lumetra_session_51234=" + sent_cookie() + "; Path=/; HttpOnly; SameSite=Strict"},
         {"referrer-policy", "no-referrer"},
         {"x-content-type-options", "nosniff"},
         {"x-frame-options", "DENY"},

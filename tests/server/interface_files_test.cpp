@@ -28,7 +28,8 @@ protected:
 
     http::Response answer(const std::string& path, const std::string& method = "GET")
     {
-        return serve_web_ui(state, support::make_request(method, path));
+        const http::Headers headers{{"x-canvas-desktop-token", state.session_token}};
+        return serve_web_ui(state, support::make_request(method, path, headers));
     }
 
     AppState state;

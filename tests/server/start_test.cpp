@@ -1,12 +1,22 @@
+#include "server/start.h"
+
+#include <chrono>
+#include <fstream>
+#include <thread>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 
 #include "http/server.h"
 #include "support/server.h"
 
 namespace {
 
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using testing::HasSubstr;
+using testing::Not;
 
 TEST(Start, ServesThePageAndTheHealthBehindTheGuard)
 {
@@ -50,6 +60,126 @@ TEST(Start, TakesItsPlaceFromTheArguments)
 
     support::Server server(folder / "b", {"--port", "+0" + port});
     EXPECT_EQ(server.origin(), "http://127.0.0.1:" + port);
+}
+
+TEST(Start, KeepsItsTokenToItself)
+{
+    const std::string token(40, 't');
+    const TemporaryFolder folder;
+    const fs::path ready = folder / "ready.json";
+    support::Process program("lumetra",
+        {"--headless", "--profile", folder / "profile", "--ready-file", ready},
+        {"LUMETRA_SESSION_TOKEN=" + token});
+    while (!fs::exists(ready) && !program.has_ended()) std::this_thread::sleep_for(1ms);
+    const std::string origin = parse_json(file_text(ready)).at("origin");
+    const auto page = http::send({.url = origin + "/?desktopToken=" + token});
+    EXPECT_THAT(page.body, HasSubstr(token));
+
+    // Another program on this machine may know the cookie.
+    const std::string cookie(page.headers.get("set-cookie").value());
+    EXPECT_THAT(cookie, Not(HasSubstr(token)));
+    const auto again = http::send(
+        {.url = origin + "/settings", .headers = {{"cookie", cookie.substr(0, cookie.find(';'))}}});
+    EXPECT_THAT(again.body, HasSubstr("</html>"));
+    EXPECT_THAT(again.body, Not(HasSubstr("__LUMETRA__")));
+
+    setenv("LUMETRA_SESSION_TOKEN", token.c_str(), 1);
+    EXPECT_EQ(take_session_token({"lumetra"}), token);
+    EXPECT_EQ(std::getenv("LUMETRA_SESSION_TOKEN"), nullptr) << "other programs would inherit it";
+    EXPECT_NE(take_session_token({"lumetra"}), token);
+}
+
+TEST(Start, TakesTheSamePortAgainUnlessItIsTaken)
+{
+    const TemporaryFolder folder;
+    std::string origin;
+    for (int i = 0; i < 3; ++i) {
+        support::Server server(folder / "profile");
+        if (i > 0) {
+            EXPECT_EQ(server.origin(), origin);
+        }
+        origin = server.origin();
+    }
+    const http::Server other(std::uint16_t(std::stoi(origin.substr(origin.rfind(':') + 1))));
+    EXPECT_NE(support::Server(folder / "profile").origin(), origin);
+}
+
+TEST(Start, ASecondOneOnTheSameFoldersSaysWhichIsInUse)
+{
+    const TemporaryFolder folder;
+    const support::Server first(folder / "a");
+    put_file(folder / "b/storage.json", json_value_to_string({{"dataRoot", first.data_root()}}));
+    const std::pair<const char*, fs::path> cases[] = {{"a", folder / "a"}, {"b", first.data_root()}};
+    for (const auto& [profile, in_use] : cases) {
+        support::Process second("lumetra", {"--headless", "--profile", folder / profile});
+        EXPECT_EQ(second.wait(), 1);
+        EXPECT_EQ(
+            second.errors(), "另一个正在运行的程序正在使用此目录，请先退出它：" + in_use.string() + "\n");
+    }
+    EXPECT_EQ(first.get("/api/desktop/health").status, 200);
+}
+
+TEST(Start, OthersCannotLookIntoNewFolders)
+{
+    const support::Server server;
+    for (const fs::path& folder : {server.profile(), server.data_root()})
+        EXPECT_EQ(fs::status(folder).permissions(), fs::perms::owner_all) << folder;
+}
+
+/// A disk of its own of 8 MB; nothing where this user may not have one.
+class SmallDisk {
+public:
+    SmallDisk()
+        : is_there(::mount("tmpfs", folder.path().c_str(), "tmpfs", 0, "size=8m") == 0)
+    {
+    }
+    ~SmallDisk()
+    {
+        if (is_there) ::umount2(folder.path().c_str(), MNT_DETACH);
+    }
+
+    void fill() const
+    {
+        std::ofstream file(folder / "filler", std::ios::binary);
+        const std::string piece(4096, 'x');
+        while (file.write(piece.data(), std::streamsize(piece.size())).flush()) { }
+    }
+
+    void forbid_writing() const
+    {
+        ASSERT_EQ(::mount("", folder.path().c_str(), "", MS_REMOUNT | MS_RDONLY, ""), 0);
+    }
+
+    TemporaryFolder folder;
+    const bool is_there;
+};
+
+TEST(Start, WorksOnAFullDiskAndOnOneThatCannotBeWritten)
+{
+    const SmallDisk disk;
+    if (!disk.is_there) GTEST_SKIP() << "this user cannot mount a disk";
+    const fs::path profile = disk.folder / "profile";
+    std::string path;
+    {
+        support::Server server(profile);
+        server.send("POST", "/api/ai-canvases", Json::object());
+        const Json canvas
+            = parse_json(server.send("POST", "/api/ai-canvases", Json::object()).body)["canvas"];
+        path = "/api/ai-canvases/" + get_json_str(canvas, "id");
+    }
+    put_file(profile / "data/media-posters/a.jpg", std::string(200'000, 'x'));
+    disk.fill();
+    {
+        support::Server server(profile);
+        EXPECT_EQ(server.get(path).status, 200);
+        const auto answer = server.send(
+            "PATCH", "/api/history/" + path.substr(path.rfind('/') + 1), {{"historyDeleted", true}});
+        EXPECT_EQ(answer.status, 200) << answer.body;
+        EXPECT_EQ(server.get(path).status, 404);
+    }
+    disk.forbid_writing();
+    support::Server server(profile);
+    EXPECT_EQ(server.get("/api/ai-canvases").status, 200);
 }
 
 TEST(Start, EndsWithOneLineWhenAStepFails)

@@ -166,7 +166,7 @@ TEST_F(RecordFiles, ALinkOrAnUnusableFolderFailsTheRequest)
     put("2026-01-30/" + std::string(id) + ".json", json_value_to_string(call_log()));
     std::filesystem::create_symlink(state.data_root / "call-logs/2026-01-30" / (std::string(id) + ".json"),
         state.data_root / "call-logs/2026-01-30/0a000000-0000-4000-8000-00000000000b.json");
-    EXPECT_EQ(error_of([&] { read(); }), "数据路径不能包含链接");
+    EXPECT_THAT(error_of([&] { read(); }), testing::StartsWith("数据路径不能包含链接："));
     std::filesystem::remove_all(state.data_root / "call-logs/2026-01-30");
     put("2026-01-31", "a file");
     EXPECT_NE(error_of([&] { read(); }), "");

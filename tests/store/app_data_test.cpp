@@ -39,6 +39,15 @@ std::string key_of(const Json& document, std::size_t position)
     return document["apiSettingsV2"]["connections"][position]["apiKey"];
 }
 
+/// Whoever is told of a failure saves again, and makes a duplicate.
+TEST(AppData, IsSavedEvenWithoutItsCopy)
+{
+    TestState state;
+    put_file(state.data_root / "app-data.json.last-good.bak/in-the-way", "");
+    const std::string id = ensure_local_user(state);
+    EXPECT_EQ(read_json_guarded(state.data_root / "app-data.json")["users"][0]["id"], id);
+}
+
 TEST(AppData, TheLocalUserIsMadeOnce)
 {
     TestState state;
@@ -89,9 +98,9 @@ TEST(AppData, EachPartIsSavedWithoutTheOther)
 
     const SharedJson document = load_app_data(lock);
     EXPECT_EQ((*document)["zoo"], Json({1, 2}));
-    Works works = *load_works(lock);
-    works.put({{"id", "new"}, {"userId", "u"}});
-    save_works(lock, works);
+    const SharedWorks before_change = load_works(lock);
+    change_works(lock, [](Works& works) { works.put({{"id", "new"}, {"userId", "u"}}); });
+    EXPECT_EQ(before_change->works().size(), 2u) << "who holds them keeps them as they are";
     EXPECT_EQ(load_app_data(lock), document) << "what was worked out from it counts on";
     put_file(path, file_text(path) + " ");
     EXPECT_EQ(load_app_data(lock), document) << "another program has changed the works only";
@@ -126,10 +135,10 @@ TEST(AppData, WhatManyChangesHaveScatteredIsPutTogetherAgain)
 {
     TestState state;
     const DataLock lock(state);
-    Works works;
-    for (int i = 0; i < 1500; ++i) works.put({{"id", std::to_string(i)}});
-    EXPECT_GT(works.works_text().size(), 1500u);
-    save_works(lock, works);
+    change_works(lock, [](Works& works) {
+        for (int i = 0; i < 1500; ++i) works.put({{"id", std::to_string(i)}});
+        EXPECT_GT(works.works_text().size(), 1500u);
+    });
     EXPECT_EQ(load_works(lock)->works_text().size(), 1u);
     EXPECT_EQ(load_works(lock)->works().size(), 1500u);
 }

@@ -27,7 +27,7 @@ TEST(Files, DataPathsStayInsideTheRootAndPassNoLink)
     EXPECT_EQ(error_of([&] { validate_data_root(folder.path(), ""); }), "数据路径为空");
     EXPECT_EQ(error_of([&] { validate_data_root("data", "a"); }), "数据根目录必须为绝对路径");
 
-    const char* linked = "数据路径不能包含链接";
+    const std::string linked = "数据路径不能包含链接：" + (folder / "link").string();
     EXPECT_EQ(error_of([&] { validate_data_root(folder.path(), "link/file.json"); }), linked);
     EXPECT_EQ(error_of([&] { read_json_guarded(folder / "link/file.json"); }), linked);
     EXPECT_EQ(error_of([&] { write_file_atomically(folder / "link/new/a.json", ""); }), linked);
@@ -78,7 +78,7 @@ TEST(Files, AFolderIsCheckedOnceAndItsFilesReadFromIt)
     const DataFolder jobs(folder / "jobs");
     EXPECT_THAT(jobs.names(), UnorderedElementsAre("a.json", "link.json"));
     EXPECT_EQ(jobs.read_json("a.json"), Json({1}));
-    EXPECT_EQ(error_of([&] { jobs.read_json("link.json"); }), "数据路径不能包含链接");
+    EXPECT_EQ(error_of([&] { jobs.read_json("link.json"); }), "数据路径不能包含链接：link.json");
     EXPECT_TRUE(DataFolder(folder / "none").names().empty());
 }
 

@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "store/data_move.h"
 #include "store/files.h"
+#include "store/last_start.h"
 #include "support/errors.h"
 #include "support/folder.h"
 
@@ -92,6 +95,8 @@ TEST(Settings, TheFirstStartTakesOverTheDataOfEarlierVersions)
 
     EXPECT_EQ(error_of([] { resolve_app_dir(""); }), "cannot make an empty path absolute");
     EXPECT_EQ(resolve_app_dir("a/../b/"), fs::current_path() / "b");
+    fs::create_symlink(folder / "share", folder / "home");
+    EXPECT_EQ(resolve_app_dir((folder / "home/new").native()), folder / "share/new");
 }
 
 TEST(DataMove, CopiesEverythingAtTheNextStart)
@@ -110,19 +115,104 @@ TEST(DataMove, CopiesEverythingAtTheNextStart)
     EXPECT_EQ(file_text(folder / "my.data/ai-canvases/a/assets/b.png"), "png");
     EXPECT_EQ(file_text(folder / "data/app-data.json"), "{}");
 
-    // A link in the data ends the start, and the request stays.
-    settings["pendingDataRoot"] = folder / "third";
-    write_json_file(folder / "storage.json", settings);
-    fs::create_symlink(folder.path(), folder / "my.data/link");
-    EXPECT_EQ(error_of([&] { start(folder.path()); }),
-        "数据迁移不允许符号链接：" + (folder / "my.data/link").string());
-    EXPECT_EQ(read_json_guarded(folder / "storage.json"), settings);
-    EXPECT_FALSE(fs::exists(folder / "third"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "my.data"), {}), 2);
+}
 
-    settings["pendingDataRoot"] = folder / "no/parent";
+TEST(DataMove, AfterAFailureTheProgramStartsWhereTheDataIs)
+{
+    const TemporaryFolder folder;
+    const Json settings = start(folder.path());
+    put_file(folder / "data/a", "1");
+    fs::create_symlink(folder.path(), folder / "data/link");
+    put_file(folder / "full/a", "other");
+    fs::create_directories(folder / "empty/lost+found");
+    for (const char* target : {"third", "no/parent", "full", "empty"}) {
+        Json asked = settings;
+        asked["pendingDataRoot"] = folder / target;
+        write_json_file(folder / "storage.json", asked);
+        EXPECT_EQ(start(folder.path()), settings) << target;
+        EXPECT_EQ(read_json_guarded(folder / "storage.json"), settings) << target;
+    }
+    EXPECT_EQ(file_text(folder / "full/a"), "other");
+    EXPECT_FALSE(fs::exists(folder / "third"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "empty"), {}), 1);
+
+    // The root of an empty disk will do.
+    fs::remove(folder / "data/link");
+    Json asked = settings;
+    asked["pendingDataRoot"] = folder / "empty";
+    write_json_file(folder / "storage.json", asked);
+    EXPECT_EQ(start(folder.path())["dataRoot"], (folder / "empty").native());
+    EXPECT_EQ(file_text(folder / "empty/a"), "1");
+}
+
+/// The program is killed after each file of the copy.
+TEST(DataMove, AKillAtAnyMomentLosesNothing)
+{
+    for (int steps = 0;; ++steps) {
+        const TemporaryFolder folder;
+        Json settings = start(folder.path());
+        for (int i = 0; i < 5; ++i) put_file(folder / "data" / std::to_string(i) / "file", "text");
+        settings["pendingDataRoot"] = folder / "new";
+        write_json_file(folder / "storage.json", settings);
+
+        const pid_t child = ::fork();
+        if (child == 0) {
+            int left = steps;
+            prepare_storage(folder.path(), [&](double) {
+                if (left-- == 0) ::_exit(1);
+            });
+            ::_exit(0);
+        }
+        int status = 0;
+        ::waitpid(child, &status, 0);
+        if (steps == 1) put_file(folder / "new/mine", "put there meanwhile");
+
+        const fs::path data = get_json_str(start(folder.path()), "dataRoot");
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(file_text(data / std::to_string(i) / "file"), "text") << steps;
+        EXPECT_EQ(data, folder / (steps == 1 ? "data" : "new"));
+        if (steps == 1) EXPECT_EQ(std::distance(fs::directory_iterator(folder / "new"), {}), 1);
+        if (WEXITSTATUS(status) == 0) break;
+    }
+
+    // Killed when the copy was whole, but not named in the settings yet.
+    const TemporaryFolder folder;
+    Json settings = start(folder.path());
+    put_file(folder / "data/file", "text");
+    const pid_t child = ::fork();
+    if (child == 0) {
+        apply_pending_data_root(folder / "data", folder / "new", {}, [] { ::_exit(0); });
+    }
+    ::waitpid(child, nullptr, 0);
+    settings["pendingDataRoot"] = folder / "new";
     write_json_file(folder / "storage.json", settings);
-    EXPECT_THAT(error_of([&] { start(folder.path()); }),
-        StartsWith("无法创建迁移目录 " + (folder / "no/parent.migration-").string()));
+    EXPECT_EQ(start(folder.path())["dataRoot"], (folder / "new").native());
+    EXPECT_EQ(file_text(folder / "new/file"), "text");
+}
+
+TEST(Settings, FoldersFollowAProfileThatWasMoved)
+{
+    const TemporaryFolder folder;
+    const auto start_and_note = [&](const char* profile) {
+        const Json settings = start(folder / profile);
+        note_start(folder / profile, {folder / profile, get_json_str(settings, "dataRoot"), 1});
+        return settings;
+    };
+    start_and_note("old");
+    put_file(folder / "old/data/a", "1");
+    fs::rename(folder / "old", folder / "new");
+    const Json moved = start_and_note("new");
+    EXPECT_EQ(moved["dataRoot"], (folder / "new/data").native());
+    EXPECT_EQ(moved["exportRoot"], (folder / "new/exports").native());
+    EXPECT_FALSE(fs::exists(folder / "old"));
+
+    // A disk that is not there is no reason to begin anew.
+    fs::rename(folder / "new/data", folder / "away");
+    EXPECT_THAT(error_of([&] { start(folder / "new"); }),
+        StartsWith("画布数据目录不存在：" + (folder / "new/data").string() + "。"));
+    EXPECT_FALSE(fs::exists(folder / "new/data"));
+    fs::create_directory(folder / "new/data");
+    EXPECT_EQ(start_and_note("new"), moved);
 }
 
 TEST(DataMove, NewFoldersMustBeEmptyAndApart)
@@ -154,7 +244,8 @@ TEST(DataMove, NewFoldersMustBeEmptyAndApart)
         error_of([&] { validate_new_data_root(data, folder / "full"); }), "请选择空目录，避免覆盖已有文件");
     EXPECT_NE(error_of([&] { validate_new_data_root(data, folder / "full/a"); }), "");
     fs::create_symlink(folder / "linked-from", folder / "far");
-    EXPECT_EQ(error_of([&] { validate_new_data_root(data, folder / "far"); }), "数据路径不能包含链接");
+    EXPECT_EQ(error_of([&] { validate_new_data_root(data, folder / "far"); }),
+        "数据路径不能包含链接：" + (folder / "far").string());
 }
 
 }

@@ -108,6 +108,8 @@ Image edit_picture(
         fill_around(result, *place);
     else if (mask && removes)
         fill_marked(result, read_mask(result, mask));
+    else if (prompt.find("标记覆盖的区域") != prompt.npos)
+        fill_marked(result, find_veiled(result));
     else
         draw_sun(result, read_mask(result, mask));
     return fit(result, size);

@@ -135,6 +135,19 @@ void fill_marked(Image& picture, const GreyImage& marked)
     }
 }
 
+GreyImage find_veiled(const Image& picture)
+{
+    GreyImage veiled(picture.width(), picture.height());
+    for (std::size_t i = 0; i < veiled.values.size(); ++i) {
+        const std::uint8_t* const pixel = picture.bytes().data() + i * 4;
+        if (pixel[0] > std::max(pixel[1], pixel[2]) + 50) veiled.values[i] = 255;
+    }
+    // With its soft edge, which would colour what grows over the place.
+    blur(veiled, 2);
+    for (std::uint8_t& value : veiled.values) value = value > 8 ? 255 : 0;
+    return veiled;
+}
+
 void draw_sun(Image& picture, const GreyImage& marked)
 {
     const auto place = find_box(marked, true);

@@ -22,6 +22,9 @@ void fill_around(Image& picture, const Place& place);
 /// from the rest.
 void fill_marked(Image& picture, const GreyImage& marked);
 
+/// Marks what lies under the red veil with which a selection is drawn on a picture.
+GreyImage find_veiled(const Image& picture);
+
 /// A red sun in the middle of the marked pixels.
 void draw_sun(Image& picture, const GreyImage& marked);
 

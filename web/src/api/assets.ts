@@ -38,6 +38,7 @@ export async function uploadAsset(
   request: typeof fetch,
   canvasId: Id,
   file: File,
+  failure = '导入失败',
 ): Promise<ImportedFile> {
   const body = new FormData()
   body.append('file', file, file.name)
@@ -45,7 +46,7 @@ export async function uploadAsset(
     request,
     pathOf(canvasId),
     { method: 'POST', body },
-    '导入失败',
+    failure,
   )
   return { name: file.name, assetId: asset.id, mimeType: asset.mimeType, width, height, text }
 }

@@ -1,6 +1,6 @@
 import { newId } from '../model/new-id'
 import type { ChatMessage, Id } from '../model/types'
-import { jsonBody, requestJson } from './request'
+import { jsonBody, requestLongJson } from './request'
 
 const sentMessages = 40
 
@@ -26,7 +26,7 @@ export async function askAssistant(
     modelId,
     workflow,
   }
-  const { reply } = await requestJson<{ reply?: unknown }>(
+  const { reply } = await requestLongJson<{ reply?: unknown }>(
     request,
     `/api/ai-canvases/${encodeURIComponent(canvasId)}/assistant`,
     { ...jsonBody('POST', body), signal },
@@ -43,7 +43,7 @@ export async function labelMark(
   place: { assetId: Id; x: number; y: number; modelId?: Id },
   signal?: AbortSignal,
 ): Promise<string> {
-  const { label } = await requestJson<{ label?: unknown }>(
+  const { label } = await requestLongJson<{ label?: unknown }>(
     request,
     `/api/ai-canvases/${encodeURIComponent(canvasId)}/dataflow-mark-label`,
     { ...jsonBody('POST', place), signal },

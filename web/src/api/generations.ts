@@ -1,5 +1,6 @@
+import type { Margins } from '../model/edits/expand-layout'
 import type { Id } from '../model/types'
-import { jsonBody, requestJson } from './request'
+import { jsonBody, RequestError, requestJson, requestLongJson } from './request'
 
 /** How a request for pictures or videos stands. */
 export interface GenerationAnswer {
@@ -11,6 +12,8 @@ export interface GenerationAnswer {
     errorMessage?: string | null
     modelId?: string
     modelName?: string | null
+    /** Of an edited region: `saved` once it is back in its picture. */
+    localEdit?: { state?: string } | null
   } | null
   errors?: string[]
   error?: string
@@ -35,7 +38,7 @@ export function postGeneration(
   form: FormData,
   signal?: AbortSignal,
 ): Promise<GenerationAnswer> {
-  return requestJson(request, '/api/generate', { method: 'POST', body: form, signal })
+  return requestLongJson(request, '/api/generate', { method: 'POST', body: form, signal })
 }
 
 /** Asks how an ordered generation stands. Never orders anything; 404 when there is none. */
@@ -45,7 +48,7 @@ export function recoverGeneration(
   signal?: AbortSignal,
 ): Promise<GenerationAnswer> {
   const body = jsonBody('POST', { clientRequestId: requestId })
-  return requestJson(request, '/api/generate/recover', { ...body, signal })
+  return requestLongJson(request, '/api/generate/recover', { ...body, signal })
 }
 
 export function readProgress(
@@ -58,26 +61,48 @@ export function readProgress(
 }
 
 /** How a picture was enlarged, so that the server can put the source back into its place. */
-export interface OutpaintDescriptor {
+export interface OutpaintDescriptor extends Margins {
   sourceAssetId: Id
-  left: number
-  right: number
-  top: number
-  bottom: number
+  /** `adopt` joins the source softly, `adopt-raw` takes the model's picture as it is. */
+  mode?: 'adopt' | 'adopt-raw' | 'preview-raw'
+  featherPercent?: number
 }
 
-/** Copies the results of a finished generation into a canvas; gives the ids of the new files. */
-export async function takeResults(
+export interface TakenResults {
+  assets: { id: Id; width?: number; height?: number }[]
+  /** Of an enlarged picture. */
+  width?: number
+  height?: number
+}
+
+const resultsPath = (canvasId: Id) =>
+  `/api/ai-canvases/${encodeURIComponent(canvasId)}/dataflow-results`
+
+/** Copies the results of a finished generation into a canvas. */
+export function takeResults(
   request: typeof fetch,
   canvasId: Id,
   generationId: Id,
   outpaint?: OutpaintDescriptor,
   signal?: AbortSignal,
-): Promise<Id[]> {
-  const { assets } = await requestJson<{ assets: { id: Id }[] }>(
-    request,
-    `/api/ai-canvases/${encodeURIComponent(canvasId)}/dataflow-results`,
-    { ...jsonBody('POST', { generationId, outpaint }), signal },
-  )
-  return assets.map(({ id }) => id)
+): Promise<TakenResults> {
+  const body = jsonBody('POST', { generationId, outpaint })
+  return requestLongJson(request, resultsPath(canvasId), { ...body, signal })
+}
+
+/** The enlarged picture as the model made it; nothing is stored. */
+export async function previewExpansion(
+  request: typeof fetch,
+  canvasId: Id,
+  generationId: Id,
+  outpaint: OutpaintDescriptor,
+  signal?: AbortSignal,
+): Promise<Blob> {
+  const fallback = '无法加载扩图预览'
+  const body = jsonBody('POST', { generationId, outpaint })
+  const answer = await request(resultsPath(canvasId), { ...body, signal })
+  const isPicture = answer.headers.get('content-type')?.startsWith('image/')
+  if (answer.ok && isPicture) return answer.blob()
+  const { error } = await answer.json().catch(() => ({ error: '' }))
+  throw new RequestError(error || fallback, answer.status)
 }

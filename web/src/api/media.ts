@@ -1,5 +1,5 @@
 import type { Box, Id } from '../model/types'
-import { jsonBody, type RequestError, requestJson } from './request'
+import { jsonBody, type RequestError, requestLongJson } from './request'
 
 function act<T>(
   request: typeof fetch,
@@ -8,7 +8,7 @@ function act<T>(
   { signal, failure }: { signal?: AbortSignal; failure?: string } = {},
 ): Promise<T> {
   const path = `/api/ai-canvases/${encodeURIComponent(canvasId)}/media`
-  return requestJson(request, path, { ...jsonBody('POST', action), signal }, failure)
+  return requestLongJson(request, path, { ...jsonBody('POST', action), signal }, failure)
 }
 
 /**

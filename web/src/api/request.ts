@@ -1,3 +1,5 @@
+import { rest } from './rest'
+
 /** A call that the server refused, with the text for the user. Status 0: no answer came. */
 export class RequestError extends Error {
   constructor(
@@ -41,6 +43,36 @@ export async function requestJson<T>(
   if (answer.ok) return body as T
   const message = typeof body?.error === 'string' && body.error ? body.error : fallback
   throw new RequestError(message, answer.status, body ?? {})
+}
+
+/** How often work that goes on without its connection is asked for. */
+const askAgainAfter = 500
+
+/**
+ * As requestJson, for calls that can take minutes. A browser opens six connections to the program, so such a call gives
+ * its own back after a moment, and the answer is asked for where the program says.
+ */
+export function requestLongJson<T>(
+  request: typeof fetch,
+  url: string,
+  init: RequestInit = {},
+  fallback?: string,
+): Promise<T> {
+  const patient: typeof fetch = async (address, options = {}) => {
+    const headers = new Headers(options.headers)
+    headers.set('prefer', 'respond-async')
+    let answer = await request(address, { ...options, headers })
+    while (answer.headers.get('preference-applied') === 'respond-async') {
+      const { signal } = options
+      await rest(askAgainAfter, signal ?? undefined)
+      signal?.throwIfAborted()
+      answer = await request(answer.headers.get('location') ?? '', { cache: 'no-store', signal })
+      // As when a connection breaks: nobody can tell here what became of the work.
+      if (answer.status === 404) throw new TypeError('the answer is gone')
+    }
+    return answer
+  }
+  return requestJson(patient, url, init, fallback)
 }
 
 /** The request of a call that sends JSON. */

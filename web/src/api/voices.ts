@@ -1,6 +1,6 @@
 import type { Voice } from '../model/nodes/voices'
 import type { Id } from '../model/types'
-import { requestJson } from './request'
+import { requestJson, requestLongJson } from './request'
 
 const pathOf = (canvasId: Id) => `/api/ai-canvases/${encodeURIComponent(canvasId)}/voices`
 
@@ -30,7 +30,7 @@ export async function cloneVoice(
   body.append('voiceId', voiceId)
   if (modelId) body.append('modelId', modelId)
   body.append('file', file, file.name)
-  const answer = await requestJson<{ voiceId?: string }>(
+  const answer = await requestLongJson<{ voiceId?: string }>(
     request,
     pathOf(canvasId),
     { method: 'POST', body, signal: AbortSignal.timeout(150_000) },

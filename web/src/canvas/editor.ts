@@ -10,8 +10,11 @@ import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import { type Busy, busyState } from '../model/nodes/run-state'
 import type { Dataflow, DataflowNode, Id, Point } from '../model/types'
+import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
+import { createEditJobs, type EditJobs } from '../runs/edits/edit-jobs'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createRunningWork, type RunningWork } from '../runs/running-work'
+import { createStitches, type Stitches } from '../runs/stitches'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, CanvasSessionState, EditOptions } from '../store/session'
 import { useSession } from '../store/use-session'
@@ -19,6 +22,7 @@ import { createGestures, type Gestures } from './gestures/gesture'
 import { createMeasurer, type Measurer } from './measurer'
 import type { Open } from './open'
 import { buildScene, type Scene } from './scene'
+import { revealNode } from './view-commands'
 import { createViewport, type Viewport } from './viewport'
 
 /** What the user is in the middle of. Nothing of it is stored. */
@@ -43,10 +47,6 @@ export interface PictureTasks {
   mark?(nodeId: Id, assetId: Id, markId?: string): void
   /** Lets the user talk about a picture with the assistant. */
   discuss?(nodeId: Id, assetId: Id): void
-  /** Keeps a result that was only shown so far; false when it could not be stored. */
-  adoptPreview?(nodeId: Id): Promise<boolean>
-  /** For the edit job that a card waits for. */
-  controlJob?(nodeId: Id, action: 'stop' | 'query' | 'again'): void
 }
 
 /** One open canvas as its parts share it. Everything here works without React. */
@@ -64,6 +64,12 @@ export interface Editor {
   /** Everything that this window waits for. */
   work: RunningWork
   runner: NodeRunner
+  /** Paid edits of pictures. */
+  jobs: EditJobs
+  /** Edits that the server places on the canvas itself. */
+  canvasJobs: CanvasJobs
+  /** Edited regions that go back into their pictures. */
+  stitches: Stitches
   tasks: PictureTasks
 
   isEditable(): boolean
@@ -87,9 +93,12 @@ interface Options {
   session: CanvasSession
   request: typeof fetch
   preview?: boolean
+  /** For a graph whose files lie elsewhere. */
+  assetUrl?: Editor['assetUrl']
 }
 
-export function createEditor({ session, request, preview = false }: Options): Editor {
+export function createEditor(options: Options): Editor {
+  const { session, request, preview = false } = options
   const state = createStore<EditorState>(() => ({
     selection: new Set(),
     selectedLink: null,
@@ -126,8 +135,9 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     const kept = keptSelection(graph, selection)
     const isLinkGone = selectedLink !== null && !wires.has(selectedLink)
     if (kept !== selection || isLinkGone) select(kept, isLinkGone ? null : selectedLink)
-    const isPresent = open && (boxes.has(open.id) || graph.groups?.some(({ id }) => id === open.id))
-    if (open && !isPresent) state.setState({ open: null })
+    const about = open?.id
+    const isPresent = !about || boxes.has(about) || graph.groups?.some(({ id }) => id === about)
+    if (!isPresent) state.setState({ open: null })
   }
   const selectStored = ({ graph, selectedId }: CanvasSessionState) =>
     select(selectedId ? [itemOf(graph, selectedId)] : [])
@@ -146,7 +156,12 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     return editable && !opening && !preview
   }
 
-  return {
+  const assetUrl: Editor['assetUrl'] = (assetId, size) => {
+    const { canvasId } = session.state.getState()
+    return canvasId ? canvasAssetUrl(canvasId, assetId, size) : ''
+  }
+
+  const editor: Editor = {
     session,
     request,
     preview,
@@ -158,6 +173,20 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     catalog,
     work,
     runner: createNodeRunner({ session, work, catalog, request, isEditable }),
+    jobs: createEditJobs({
+      session,
+      work,
+      request,
+      isEditable,
+      reveal: nodeId => revealNode(editor, nodeId),
+    }),
+    canvasJobs: createCanvasJobs({
+      session,
+      work,
+      request,
+      onPlaced: nodeId => select([nodeId]),
+    }),
+    stitches: createStitches({ session, work, request, isEditable }),
     tasks: {},
 
     isEditable,
@@ -172,10 +201,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
     close(id) {
       if (!id || state.getState().open?.id === id) state.setState({ open: null })
     },
-    assetUrl(assetId, options) {
-      const { canvasId } = session.state.getState()
-      return canvasId ? canvasAssetUrl(canvasId, assetId, options) : ''
-    },
+    assetUrl: options.assetUrl ?? assetUrl,
     items: () => layoutItems(scene.getState().graph, measures.state.getState()),
     notify: message => session.setStatus(message),
     ask: text =>
@@ -187,6 +213,7 @@ export function createEditor({ session, request, preview = false }: Options): Ed
         state.setState({ question: { text, answer } })
       }),
   }
+  return editor
 }
 
 const Context = createContext<Editor | null>(null)

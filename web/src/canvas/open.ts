@@ -1,5 +1,7 @@
 import type { ComparedPicture } from '../model/assistant/crops'
-import type { DataflowNode, Id, Point } from '../model/types'
+import type { LeftEdit } from '../model/edits/drafts'
+import type { WorkflowScope } from '../model/library/items'
+import type { DataflowNode, Id, Point, View } from '../model/types'
 
 /** To the right (1) or to the left (-1). */
 export type Direction = 1 | -1
@@ -24,7 +26,11 @@ interface OpenInPlace {
   stack: About & { direction: Direction }
   /** A picture is laid over the one it is compared with. */
   compare: About & { assetId: Id }
-  /** Points are set on a picture: marks for the assistant, or what a cut-out keeps. */
+}
+
+/** What `editors/Opened.tsx` draws, over the canvas or over the whole window. All of it is about a card. */
+export interface OpenEditors {
+  /** Points are set on a picture: marks for the assistant, or what a cut-out keeps. They lie on the card itself. */
   points: About & {
     kind: 'marks' | 'cutout'
     assetId: Id
@@ -35,13 +41,18 @@ interface OpenInPlace {
     remove(pointId: string): void
     finish(): void
   }
-}
-
-/** What `editors/Opened.tsx` draws, over the canvas or over the whole window. All of it is about a card. */
-export interface OpenEditors {
   crop: About & { assetId: Id }
   /** Selections on the picture that a mask node works on. */
   mask: About & { sourceId: Id }
+  /** The region of a picture that a local-edit node gives on. */
+  region: About & { sourceId: Id }
+  /**
+   * Edits of one picture: of marked or selected places, into layers, off its ground. Its result is shown first or goes
+   * to a card of its own at once.
+   */
+  workbench: About & { assetId: Id } & LeftEdit
+  /** The frame that a picture is enlarged to. A node that was made for it goes again when nothing is done there. */
+  expand: About & { viewBefore?: View }
   /** The pictures of a card, over the whole window. */
   pictures: About
   /** Two pictures of any cards, one laid over the other. */
@@ -55,7 +66,13 @@ export interface OpenEditors {
   voice: About & { modelId?: Id }
 }
 
-type Openings = OpenInPlace & OpenEditors
+/** What the page around the canvas draws. It is about no card. */
+interface OpenOnPage {
+  /** The shared library, to publish the selected group or the whole canvas when it says so. */
+  library: { id?: undefined; publishes?: WorkflowScope }
+}
+
+type Openings = OpenInPlace & OpenEditors & OpenOnPage
 
 /** The one thing that lies open over the canvas. */
 export type Open<What extends keyof Openings = keyof Openings> = {

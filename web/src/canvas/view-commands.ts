@@ -5,11 +5,13 @@ import type { Id } from '../model/types'
 import type { Editor } from './editor'
 
 /** Brings everything into sight. */
-export function showAll({ viewport, items, scene, state }: Editor, { jump = false } = {}): void {
+export function showAll(editor: Editor, { jump = false } = {}): void {
+  const { viewport, items, scene, preview, state } = editor
   const bounds = boundsOf(items())
   if (!bounds || viewport.size.width === 0) return
   const isPictorial = scene.getState().graph.nodes.some(({ kind }) => hasPicture(kind))
-  const view = fitAll(bounds, viewport.size, isPictorial, state.getState().panel)
+  // Nothing lies over the stage of a preview.
+  const view = fitAll(bounds, viewport.size, isPictorial && !preview, state.getState().panel)
   if (view) jump ? viewport.change(view) : viewport.move(view)
 }
 

@@ -6,16 +6,24 @@ import { useGraph } from '../store/use-session'
 import { SoundEditor } from './audio/SoundEditor'
 import { ClipEditor } from './clip/ClipEditor'
 import { PictureCrop } from './crop/PictureCrop'
+import { CutoutOrder } from './cutout/CutoutOrder'
+import { ExpandEditor } from './expand/ExpandEditor'
 import { MaskEditor } from './mask/MaskEditor'
 import { ComparedPictures } from './preview/ComparedPictures'
 import { FilmPreview } from './preview/FilmPreview'
 import { PicturesPreview } from './preview/PicturesPreview'
+import { RegionEditor } from './region/RegionEditor'
 import { VoiceCloning } from './voice/VoiceCloning'
+import { Workbench } from './workbench/Workbench'
 
 /** Each editor is a folder beside this file, with a line in `OpenEditors` and one here. */
 const editors: { [What in keyof OpenEditors]: ComponentType<EditorProps<What>> } = {
+  points: CutoutOrder,
   crop: PictureCrop,
   mask: MaskEditor,
+  region: RegionEditor,
+  workbench: Workbench,
+  expand: ExpandEditor,
   pictures: PicturesPreview,
   compared: ComparedPictures,
   film: FilmPreview,

@@ -12,6 +12,23 @@ declare global {
   }
 }
 
+const storageKey = 'lumetra-session'
+
+/**
+ * Only the address that the program hands out brings the token. Every other page of it finds the one that this
+ * browser kept then.
+ */
+export function findConnection(): Connection | undefined {
+  const given = window.__LUMETRA__
+  try {
+    if (given) localStorage.setItem(storageKey, given.token)
+    const token = localStorage.getItem(storageKey)
+    return given ?? (token ? { origin: window.location.origin, token } : undefined)
+  } catch {
+    return given // a browser without storage
+  }
+}
+
 /** The address, when it names the program's own API, as seen from the page's origin; else null. */
 export function localApiUrl(
   address: string | URL,

@@ -1,4 +1,5 @@
 import { answerCloseQuestions } from './close-check'
+import { findConnection } from './connection'
 import { saveExportLinks } from './export-links'
 import { wrapFetch } from './fetch'
 import { mediaUrlMaker } from './media-url'
@@ -9,7 +10,7 @@ import { applyTheme, storedTheme } from './theme'
 /** Makes the page ready for its first render: calls carry the token, the shell answers, colours are set. */
 export async function prepareHost(): Promise<void> {
   const pageOrigin = window.location.origin
-  const connection = window.__LUMETRA__
+  const connection = findConnection()
   const onMediaRequired = () => window.dispatchEvent(new Event('lumetra:media-required'))
 
   window.fetch = wrapFetch({

@@ -12,9 +12,11 @@ interface Props {
   isShown: boolean
   /** Of the card, in graph units. */
   box: Box
-  download: { address: string; name?: string }
+  download?: { address: string; name?: string }
   /** What can be done, as words. */
   children?: ReactNode
+  /** Between the words and the download. */
+  share?: ReactNode
   /** Behind everything else. */
   more?: ReactNode
   /** Nothing but the words given. */
@@ -23,7 +25,7 @@ interface Props {
 
 /** What can be done with the medium on a selected card, below it. */
 export function CardActions(props: Props) {
-  const { isShown, box, download, children, more, isAlone } = props
+  const { isShown, box, download, children, share, more, isAlone } = props
   const isInSight = useStore(useEditor().viewport.settled, ({ view, stage }) =>
     overlap(boxOnScreen(box, view), { x: 0, y: 0, ...stage }),
   )
@@ -33,15 +35,18 @@ export function CardActions(props: Props) {
     <div className="card-actions">
       {children}
       <span />
-      <a
-        className="tool"
-        href={download.address}
-        download={download.name ?? ''}
-        title="下载文件"
-        aria-label="下载文件"
-      >
-        <Icon of={Download} />
-      </a>
+      {share}
+      {download && (
+        <a
+          className="tool"
+          href={download.address}
+          download={download.name ?? ''}
+          title="下载文件"
+          aria-label="下载文件"
+        >
+          <Icon of={Download} />
+        </a>
+      )}
       {more}
     </div>
   )

@@ -9,6 +9,7 @@ interface Props {
   isSpread?: boolean
   /** Seen through a picture with transparent parts. */
   background?: string
+  title?: string
   onClick?: () => void
   onDoubleClick?: () => void
   children: ReactNode
@@ -26,13 +27,14 @@ export function useFace(nodeId: Id): RefObject<HTMLDivElement | null> {
 
 /** Where the picture or film lies. */
 export function Face(props: Props) {
-  const { node, height, isSpread, background, onClick, onDoubleClick, children } = props
+  const { node, height, isSpread, background, title, onClick, onDoubleClick, children } = props
   const face = useFace(node.id)
   return (
     <div
       ref={face}
       className="face"
       style={{ height, background }}
+      title={title}
       data-picture=""
       data-spread={isSpread ? '' : undefined}
       onClick={onClick}

@@ -1,4 +1,4 @@
-import { openMaskEditor } from '../canvas/commands/masks'
+import { openSourceEditor } from '../canvas/commands/source-editors'
 import { useEditor } from '../canvas/editor'
 import { inputAssets } from '../model/flow/values'
 import { useGraph } from '../store/use-session'
@@ -11,7 +11,7 @@ export function MaskCard({ node, isEditable }: CardProps) {
   const source = useGraph(editor.session, graph => inputAssets(graph, node.id, 'source')[0])
   const count = node.selections?.length ?? 0
   const open = () => {
-    if (isEditable) openMaskEditor(editor, node.id)
+    if (isEditable) openSourceEditor(editor, node.id, 'mask')
   }
   return (
     <div

@@ -7,6 +7,7 @@ import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'
 import { TextArea } from '../ui/TextField'
 import { useDraft } from '../ui/use-draft'
+import { ShareButton } from './ShareButton'
 import './ticket.css'
 
 export const promptLength = 7000
@@ -32,6 +33,7 @@ export function PromptField({ node, isEditable, placeholder }: Props) {
     <div className="ticket-prompt">
       <p className="ticket-label">
         <label htmlFor={id}>提示词</label>
+        {isEditable && <ShareButton prompt={shown} />}
         <span className="num">{`${characterCount(shown)}/${promptLength}`}</span>
       </p>
       <TextArea

@@ -8,13 +8,15 @@ import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'
 import { isComposing } from '../ui/keys'
 import { useDraft } from '../ui/use-draft'
+import { CardActions } from './CardActions'
 import type { CardProps } from './card'
+import { ShareButton } from './ShareButton'
 import './sheet.css'
 
 const maxLength = 7000
 
 /** A sheet of text; a double click writes on it. */
-export function TextCard({ node, isEditable }: CardProps) {
+export function TextCard({ node, isEditable, hasActions }: CardProps) {
   const editor = useEditor()
   const { session } = editor
   const shown = useGraph(session, graph => portValue(graph, node.id, 'output').text ?? '')
@@ -36,22 +38,27 @@ export function TextCard({ node, isEditable }: CardProps) {
 
   if (!before) {
     return (
-      <div
-        className="text-sheet"
-        tabIndex={isEditable ? 0 : undefined}
-        title={isEditable ? '双击输入文本' : undefined}
-        onDoubleClick={event => {
-          event.stopPropagation()
-          edit()
-        }}
-        onKeyDown={event => {
-          if (event.key !== 'Enter' || event.target !== event.currentTarget) return
-          event.preventDefault()
-          edit()
-        }}
-      >
-        {shown || <span className="muted">等待文本输入</span>}
-      </div>
+      <>
+        <div
+          className="text-sheet"
+          tabIndex={isEditable ? 0 : undefined}
+          title={isEditable ? '双击输入文本' : undefined}
+          onDoubleClick={event => {
+            event.stopPropagation()
+            edit()
+          }}
+          onKeyDown={event => {
+            if (event.key !== 'Enter' || event.target !== event.currentTarget) return
+            event.preventDefault()
+            edit()
+          }}
+        >
+          {shown || <span className="muted">等待文本输入</span>}
+        </div>
+        {isEditable && shown.trim() && (
+          <CardActions isShown={hasActions} box={node} share={<ShareButton prompt={shown} />} />
+        )}
+      </>
     )
   }
   return (

@@ -22,15 +22,16 @@ import {
   type RemovedKind,
   type VideoKind,
 } from '../model/nodes/kinds'
-import type { NodeKind } from '../model/types'
+import type { DataflowNode, NodeKind } from '../model/types'
 import type { LucideIcon } from '../ui/Icon'
 import { AudioCard } from './audio/AudioCard'
 import type { CardProps } from './card'
 import { ChatCard } from './chat/ChatCard'
 import { FileCard } from './FileCard'
 import { GeneratorCard } from './generator/GeneratorCard'
-import { LocalEditCard } from './LocalEditCard'
+import { LocalEditCard, LocalEditStatus } from './local-edit/LocalEditCard'
 import { MaskCard } from './MaskCard'
+import { ExpandCard } from './picture/ExpandCard'
 import { ImageCard } from './picture/ImageCard'
 import { PromptExtractCard } from './prompt/PromptExtractCard'
 import { TextCard } from './TextCard'
@@ -41,6 +42,8 @@ interface KindLook {
   icon: LucideIcon
   /** What fills the card. */
   Content: ComponentType<CardProps>
+  /** Says in the heading how it stands, in place of the status that all nodes have. */
+  Status?: ComponentType<{ node: DataflowNode }>
 }
 
 type DrawnKind = Exclude<NodeKind, ImageKind | VideoKind | RemovedKind>
@@ -55,8 +58,8 @@ const looks: Readonly<Record<DrawnKind, KindLook>> = {
   'audio-display': { icon: Volume2, Content: AudioCard },
   'file-link': { icon: File, Content: FileCard },
   'mask-editor': { icon: SquareDashedMousePointer, Content: MaskCard },
-  'image-expand': { icon: Expand, Content: ImageCard },
-  'image-local-edit': { icon: Crop, Content: LocalEditCard },
+  'image-expand': { icon: Expand, Content: ExpandCard },
+  'image-local-edit': { icon: Crop, Content: LocalEditCard, Status: LocalEditStatus },
 }
 const imageMaker: KindLook = { icon: Image, Content: GeneratorCard }
 const videoMaker: KindLook = { icon: Clapperboard, Content: GeneratorCard }

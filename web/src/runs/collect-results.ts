@@ -33,10 +33,11 @@ export async function collectResults(
   signal: AbortSignal,
 ): Promise<Id[]> {
   const outpaint = inputs && isOutpaint(node) ? outpaintOf(node, inputs) : undefined
-  const results = await noticeEnd(
+  const { assets } = await noticeEnd(
     takeResults(tools.request, canvasId, generationId, outpaint, signal),
     ({ status }) => status === 422,
   )
+  const results = assets.map(({ id }) => id)
   if (!inputs?.localEdit || outpaint) return results
 
   // Results for a region of a larger picture become that picture again.

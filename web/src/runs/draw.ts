@@ -11,6 +11,16 @@ export async function loadImage(address: string, failure: string): Promise<HTMLI
   return image
 }
 
+/** The size of a picture, without decoding its pixels; undefined when it does not load. */
+export function measurePicture(address: string): Promise<Size | undefined> {
+  const image = new Image()
+  return new Promise(resolve => {
+    image.onload = () => resolve({ width: image.naturalWidth, height: image.naturalHeight })
+    image.onerror = () => resolve(undefined)
+    image.src = address
+  })
+}
+
 /** Lends an empty surface for as long as `work` draws on it. */
 export function onSurface<T>(
   { width, height }: Size,

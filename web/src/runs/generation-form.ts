@@ -8,6 +8,7 @@ import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { isOutpaint, sentImages, takesVideoModes, videoModeOf } from './check-node'
 import type { buildOutpaintFrame } from './outpaint'
+import { pngFile, readFile } from './picture-files'
 
 /** Where the form gets its pictures and films from. */
 export interface FormMedia {
@@ -39,7 +40,8 @@ export async function buildGenerationForm(
   for (const [name, value] of textFields(graph, node, model, requestId)) {
     if (value !== undefined) form.append(name, value)
   }
-  const read = (assetId: Id, failure: string) => readAsset(media, assetId, failure, signal)
+  const read = (assetId: Id, failure: string) =>
+    readFile(media.request, media.assetUrl(assetId), failure, signal)
 
   if (isVideoKind(node.kind)) {
     const hasModes = takesVideoModes(model)
@@ -108,19 +110,6 @@ function textFields(
 }
 
 type Read = (assetId: Id, failure: string) => Promise<Blob>
-
-async function readAsset(
-  { request, assetUrl }: FormMedia,
-  assetId: Id,
-  failure: string,
-  signal?: AbortSignal,
-): Promise<Blob> {
-  const answer = await request(assetUrl(assetId), { signal })
-  if (!answer.ok) throw new Error(failure)
-  return answer.blob()
-}
-
-const pngFile = (content: Blob, name: string) => new File([content], name, { type: 'image/png' })
 
 /** All pictures go out as PNG by name; the server looks at what they are. */
 async function appendImages(form: FormData, read: Read, assetIds: readonly Id[]): Promise<void> {

@@ -18,7 +18,7 @@ export async function buildOutpaintFrame(
   featherPercent?: number,
 ): Promise<DrawnFrame> {
   const unreadable = '扩图画面无法读取'
-  const image = await loadImage(imageAddress, unreadable)
+  const image = await loadImage(imageAddress, '扩图原图无法读取')
   const size = { width: image.naturalWidth, height: image.naturalHeight }
   const frame = outpaintFrame(size, margins, fitToPreset, featherPercent)
   const [picture, mask] = await Promise.all([

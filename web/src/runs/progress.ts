@@ -1,6 +1,6 @@
 import { type GenerationProgress, readProgress } from '../api/generations'
+import { rest } from '../api/rest'
 import type { Id } from '../model/types'
-import { rest } from './rest'
 
 type Listener = (progress: GenerationProgress) => void
 

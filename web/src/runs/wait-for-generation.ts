@@ -1,7 +1,7 @@
 import { type GenerationAnswer, recoverGeneration } from '../api/generations'
 import { RequestError } from '../api/request'
+import { rest } from '../api/rest'
 import type { Id } from '../model/types'
-import { rest } from './rest'
 
 /**
  * The request has ended without a result, and nobody works on it any more: a new one pays for nothing twice.

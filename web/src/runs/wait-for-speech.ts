@@ -1,7 +1,7 @@
 import { isOrderOver, speak } from '../api/media'
 import { RequestError } from '../api/request'
+import { rest } from '../api/rest'
 import type { Id } from '../model/types'
-import { rest } from './rest'
 import { noticeEnd } from './wait-for-generation'
 
 /** The program gives up a call to a service after ten minutes. */

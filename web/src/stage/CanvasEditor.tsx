@@ -1,6 +1,8 @@
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { Assistant } from '../assistant/Assistant'
 import { createAssistant } from '../assistant/create-assistant'
+import { resumeExpansion } from '../canvas/commands/expand'
+import { resumeLocalPreviews } from '../canvas/commands/local-previews'
 import { createEditor, EditorProvider } from '../canvas/editor'
 import { followFeedback } from '../canvas/feedback'
 import { showAll } from '../canvas/view-commands'
@@ -18,41 +20,49 @@ export interface CanvasEditorProps {
   request: typeof fetch
   /** Shows everything once the canvas is open. */
   fitOnOpen?: boolean
-  /** Only to look at: nothing runs, nothing is marked, no assistant. */
-  preview?: boolean
+  /** What the page puts over the stage. It may use the editor. */
+  children?: ReactNode
 }
 
 /** The stage of one canvas with its bars. It fills the positioned element around it. */
-export function CanvasEditor({ session, request, fitOnOpen, preview }: CanvasEditorProps) {
-  const [editor] = useState(() => createEditor({ session, request, preview }))
-  const [assistant] = useState(() => (preview ? undefined : createAssistant(editor)))
+export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEditorProps) {
+  const [editor] = useState(() => createEditor({ session, request }))
+  const [assistant] = useState(() => createAssistant(editor))
   const isOpen = useSession(session, ({ canvasId, opening }) => canvasId !== null && !opening)
 
   useEffect(() => followFeedback(editor), [editor])
   useEffect(() => editor.work.dispose, [editor])
+  useEffect(() => editor.stitches.follow(), [editor])
   useEffect(() => {
-    if (!isOpen || !(fitOnOpen || preview)) return
+    if (!isOpen) return
+    editor.jobs.resume()
+    editor.canvasJobs.resume()
+    resumeExpansion(editor)
+    resumeLocalPreviews(editor)
+  }, [editor, isOpen])
+  useEffect(() => {
+    if (!isOpen || !fitOnOpen) return
     // Cards tell their sizes a frame after they have been drawn.
     const timer = setTimeout(showAll, 50, editor)
     return () => clearTimeout(timer)
-  }, [editor, isOpen, fitOnOpen, preview])
+  }, [editor, isOpen, fitOnOpen])
   useEffect(() => {
-    if (preview) return
     const load = () => editor.catalog.load()
     load()
     window.addEventListener('focus', load)
     return () => window.removeEventListener('focus', load)
-  }, [editor, preview])
+  }, [editor])
 
   return (
     <EditorProvider value={editor}>
       <Stage />
-      {!preview && <Palette />}
+      <Palette />
       <ZoomBar />
       <SelectionBar />
-      {assistant && <Assistant assistant={assistant} />}
+      <Assistant assistant={assistant} />
       <StatusLine />
       <Question />
+      {children}
     </EditorProvider>
   )
 }

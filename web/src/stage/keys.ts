@@ -1,4 +1,5 @@
 import { copySelection, pasteCopied } from '../canvas/commands/clipboard'
+import { takeBackPoint } from '../canvas/commands/cutout'
 import { importFiles } from '../canvas/commands/import'
 import {
   align,
@@ -59,6 +60,7 @@ function arrow(editor: Editor, key: string): boolean {
 /** While points are set on a picture, the one in hand goes. */
 function deleteCurrent(editor: Editor): void {
   const { open } = editor.state.getState()
+  if (takeBackPoint(editor)) return
   if (open?.what !== 'points') deleteSelection(editor)
   else if (open.current) open.remove(open.current)
 }
@@ -68,6 +70,7 @@ function editByKey(editor: Editor, event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase()
   if (event.ctrlKey || event.metaKey) {
     if (event.altKey) return false
+    if (key === 'z' && !event.shiftKey && takeBackPoint(editor)) return true
     if (key === 'z') event.shiftKey ? editor.session.redo() : editor.session.undo()
     else if (key === 'y') editor.session.redo()
     else if (key === 'g') event.shiftKey ? ungroupSelection(editor) : groupSelection(editor)

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import { createCanvas, readCanvas, StaleRevisionError, saveCanvas } from '../api/canvases'
 import { messageOf } from '../api/request'
+import { type Board, boardOf, emptyBoard, withBoard } from '../model/board/board'
 import { convertCanvasToDataflow } from '../model/document/convert'
 import { followInputs } from '../model/graph/links'
 import { keepRunState } from '../model/nodes/run-state'
@@ -28,6 +29,8 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     editable: true,
     opening: false,
     graph: empty,
+    revision: 0,
+    board: emptyBoard,
     past: [],
     future: [],
     background: 'dots',
@@ -48,6 +51,8 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   /** The number of local changes, and how many of them the server holds. A save sends all so far. */
   let edits = 0
   let storedEdits = 0
+  /** What was changed on the older board since; the server may put results there at any time. */
+  let boardEdits: ((board: Board) => Board)[] = []
   let pendingWork = 0
   let viewTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -64,9 +69,13 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     return result
   }
 
+  const currentBoard = (canvas: CanvasDocument) =>
+    boardEdits.reduce((board, change) => change(board), boardOf(canvas))
+
   /** Makes an answer the saved copy, and shows it unless the user has gone on in the meantime. */
   function take(canvas: CanvasDocument, isNewest: boolean): void {
     saved = canvas
+    set({ revision: canvas.revision, board: reuseEqual(get().board, currentBoard(canvas)) })
     if (!isNewest) return
     const { dataflow: graph = empty, background = 'dots' } = canvas.state
     set({ title: canvas.title, graph, background })
@@ -74,8 +83,11 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
 
   /** Stores a state on top of the saved copy, and takes the answer. */
   async function send(canvas: CanvasDocument, asOf: number): Promise<void> {
-    const answer = await saveCanvas(request, canvas)
-    take({ ...answer, state: reuseEqual(canvas.state, answer.state) }, edits === asOf)
+    const sentEdits = boardEdits.length
+    const sent = sentEdits > 0 ? withBoard(canvas, currentBoard(canvas)) : canvas
+    const answer = await saveCanvas(request, sent)
+    boardEdits = boardEdits.slice(sentEdits)
+    take({ ...answer, state: reuseEqual(sent.state, answer.state) }, edits === asOf)
     storedEdits = asOf
   }
 
@@ -162,6 +174,13 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
       const asOf = edits
       await chain
       return storedEdits >= asOf
+    },
+
+    editBoard(change, changeGraph = graph => graph) {
+      if (!mayEdit()) return Promise.resolve(false)
+      boardEdits = [...boardEdits, change]
+      set({ board: change(get().board) })
+      return show(changeGraph(get().graph), {})
     },
 
     undo() {

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Board } from '../model/board/board'
+import type { BoardItem } from '../model/document/board-schema'
 import type { CanvasDocument, Dataflow } from '../model/types'
 import { createCanvasSession } from './create-session'
 import { type SentCall, scriptedFetch } from './scripted-fetch'
@@ -292,4 +294,23 @@ test('a read-only canvas refuses edits, a missing one says so', async () => {
   failNext({ status: 404, error: '画布不存在' })
   expect(await session.open('x')).toBe(false)
   expect(get().status).toBe('画布不存在')
+})
+
+test('changes of the older board go on top of what the server has placed there meanwhile', async () => {
+  const { session, get, saves, failNext, changeElsewhere } = await opened()
+  const layer = (id: string) => ({ id }) as BoardItem
+  failNext({ status: 500 })
+  const add = (board: Board) => ({ ...board, title: '瓶', items: [...board.items, layer('own')] })
+  expect(await session.editBoard(add, note('a'))).toBe(false)
+  await session.adopt(async () => {
+    const canvas = changeElsewhere()
+    return { ...canvas, state: { ...canvas.state, items: [{ id: 'result' }] } }
+  })
+  const both = [{ id: 'result' }, { id: 'own' }]
+  expect(get().board.items).toEqual(both)
+  expect(await session.retrySave()).toBe(true)
+  expect(saves()[1].body).toMatchObject({ title: '瓶', state: { items: both } })
+  expect(noteIds(get().graph)).toBe('a')
+  await session.edit(note('b'))
+  expect(saves()[2].body.state.items).toEqual(both)
 })

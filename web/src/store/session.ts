@@ -1,5 +1,6 @@
 import type { StoreApi } from 'zustand/vanilla'
 import type { GenerationProgress } from '../api/generations'
+import type { Board } from '../model/board/board'
 import type { Background, CanvasDocument, Dataflow, Id, View } from '../model/types'
 
 /** How far the request of a running node is. Lives in the session only. */
@@ -13,6 +14,10 @@ export interface CanvasSessionState {
   opening: boolean
   /** The current graph. Never changed in place. */
   graph: Dataflow
+  /** What the server counts its changes by; 0 before there is a canvas. */
+  revision: number
+  /** The older board of the same canvas, with all changes so far. */
+  board: Board
   past: Dataflow[]
   future: Dataflow[]
   background: Background
@@ -47,6 +52,14 @@ export interface CanvasSession {
    * server holds that graph.
    */
   edit(change: (graph: Dataflow) => Dataflow, options?: EditOptions): Promise<boolean>
+  /**
+   * Changes the older board, and with `changeGraph` the graph in the same save. `change` is applied again to what the
+   * server has put there meanwhile, so it must give the same for the same board.
+   */
+  editBoard(
+    change: (board: Board) => Board,
+    changeGraph?: (graph: Dataflow) => Dataflow,
+  ): Promise<boolean>
   /** Both bring back the graph, but not the state of runs that have begun or ended since. */
   undo(): void
   redo(): void

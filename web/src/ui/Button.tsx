@@ -61,9 +61,11 @@ interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, 
   /** Read aloud, and shown as tooltip unless `title` says more. */
   label: string
   size?: 16 | 20
+  /** Turns, and takes no clicks. */
+  busy?: boolean
 }
 
-export function IconButton({ icon, label, size, className, ...rest }: IconButtonProps) {
+export function IconButton({ icon, label, size, busy, className, ...rest }: IconButtonProps) {
   return (
     <button
       type="button"
@@ -71,8 +73,9 @@ export function IconButton({ icon, label, size, className, ...rest }: IconButton
       aria-label={label}
       title={label}
       {...rest}
+      {...(busy && { 'aria-busy': true, 'aria-disabled': true, onClick: undefined })}
     >
-      <Icon of={icon} size={size} />
+      <Icon of={busy ? LoaderCircle : icon} size={size} className={busy ? 'spin' : undefined} />
     </button>
   )
 }

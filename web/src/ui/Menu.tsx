@@ -8,7 +8,7 @@ import './menu.css'
 
 export interface MenuEntry {
   label: string
-  /** Says more than the label. */
+  /** Says more while the mouse rests on it. */
   title?: string
   icon?: LucideIcon
   disabled?: boolean
@@ -105,8 +105,8 @@ export function Menu({ entries, label, side, children }: Props) {
               ? { role: 'menuitem' }
               : { role: 'menuitemradio', 'aria-checked': entry.checked })}
             tabIndex={-1}
-            disabled={entry.disabled}
             title={entry.title}
+            disabled={entry.disabled}
             className={classes(entry.danger && 'is-danger', entry.separated && 'is-separated')}
             onClick={() => {
               close(true)

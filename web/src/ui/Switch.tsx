@@ -1,4 +1,4 @@
-import { Check } from 'lucide-react'
+import { Check, Minus } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Icon } from './Icon'
 import './switch.css'
@@ -30,18 +30,27 @@ export function Switch({ checked, onChange, children, label, disabled }: Props) 
   )
 }
 
-export function Checkbox({ checked, onChange, children, label, disabled }: Props) {
+interface CheckboxProps extends Props {
+  /** Some of what it stands for is chosen, and some is not. */
+  partly?: boolean
+}
+
+export function Checkbox(props: CheckboxProps) {
+  const { checked, partly = false, onChange, children, label, disabled } = props
   return (
     <label className="tick">
       <span className="check">
         <input
+          ref={input => {
+            if (input) input.indeterminate = partly
+          }}
           type="checkbox"
           aria-label={label}
           checked={checked}
           disabled={disabled}
           onChange={event => onChange(event.target.checked)}
         />
-        <Icon of={Check} />
+        <Icon of={partly ? Minus : Check} />
       </span>
       {children}
     </label>

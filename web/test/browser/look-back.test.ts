@@ -66,7 +66,7 @@ test('works are read page by page, and a missing picture can be fetched', async 
   await page.getByRole('button', { name: '加载更多' }).click()
   await expect.poll(() => works.count()).toBe(48)
 
-  await works.first().getByRole('button').click()
+  await works.getByRole('button').first().click()
   await page.getByRole('button', { name: '重试下载图片 2' }).click()
   await page.getByText('链接已过期').waitFor()
   isRefused = false
@@ -86,7 +86,7 @@ test.each(['亮色', '暗色'])('the pages can be read by everybody: %s', async 
     await page.locator('.chart, .work').first().waitFor()
     expect(await accessibilityFaults(page)).toEqual([])
   }
-  await page.locator('.work').first().click()
+  await page.locator('button.work').first().click()
   await page.getByRole('dialog').waitFor()
   await page.waitForTimeout(300)
   expect(await accessibilityFaults(page)).toEqual([])

@@ -1,4 +1,7 @@
-/** Photographs every finished page in both themes. Run it with `scripts/pictures`. */
+/**
+ * Photographs every finished page in both themes. Run it with `scripts/pictures`; with `PICTURES=name` it takes only
+ * those whose name holds that.
+ */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -8,6 +11,7 @@ import { playSettings } from './played-settings'
 import { startProgram } from './program'
 import { createSampleCanvases } from './sample-canvases'
 import { createSampleHistory } from './sample-history'
+import { createSampleLibrary } from './sample-library'
 
 interface Picture {
   name: string
@@ -16,6 +20,15 @@ interface Picture {
   play?: (page: Page) => Promise<unknown>
   /** Brings the page into the state to show; resolves when everything is there. */
   prepare: (page: Page) => Promise<unknown>
+}
+
+/** Opens a canvas with one picture and chooses what shall be done with it. */
+async function choosePictureWord(page: Page, canvas: string, word: string): Promise<void> {
+  await page.getByRole('link', { name: `打开画布 ${canvas}` }).click()
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  await page.locator('.face').first().click()
+  await page.getByRole('button', { name: '更多图片操作' }).click()
+  await page.getByRole('menuitem', { name: word, exact: true }).click()
 }
 
 /** Add a page here as soon as it is finished. */
@@ -65,6 +78,11 @@ const pictures: Picture[] = [
     },
   },
   {
+    name: 'canvas-not-found',
+    path: '/playground/ai-edit?id=00000000-0000-4000-8000-000000000000',
+    prepare: page => page.getByRole('button', { name: '上传图片' }).waitFor(),
+  },
+  {
     name: 'cards',
     path: '/',
     prepare: async page => {
@@ -85,20 +103,79 @@ const pictures: Picture[] = [
     },
   },
   {
+    name: 'expand',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 夜航片头' }).click()
+      // The other theme's picture has left its frame behind.
+      const card = page.locator('.card')
+      await card.first().waitFor()
+      if ((await card.count()) > 2) {
+        await card.last().click()
+        await page.keyboard.press('Delete')
+      }
+      await page.locator('.face').last().click()
+      await page.getByRole('button', { name: '扩图', exact: true }).click()
+      await page.getByRole('combobox', { name: '扩图比例' }).click()
+      await page.getByRole('option', { name: '1:1', exact: true }).click()
+      await page.getByText(/^目标 .* 1:1$/).waitFor()
+    },
+  },
+  {
     name: 'mask-editor',
     path: '/',
     prepare: async page => {
-      await page.getByRole('link', { name: '打开画布 陶器上新详情页' }).click()
-      await page.getByRole('button', { name: '适应全部对象' }).click()
-      await page.locator('.face').click()
-      await page.getByRole('button', { name: '更多图片操作' }).click()
-      await page.getByRole('menuitem', { name: '蒙版' }).click()
+      await choosePictureWord(page, '陶器上新详情页', '蒙版')
       await page.locator('.picture-surface img').waitFor()
       await page.getByRole('button', { name: '椭圆' }).click()
       await page.mouse.move(452, 400)
       await page.mouse.down()
       await page.mouse.move(718, 712, { steps: 4 })
       await page.mouse.up()
+    },
+  },
+  {
+    name: 'cutout',
+    path: '/',
+    prepare: async page => {
+      await choosePictureWord(page, '陶器上新详情页', '抠图')
+      await page.mouse.click(680, 430)
+      await page.mouse.click(820, 460)
+      await page.getByLabel('要保留的主体').fill('连同瓶里的枝条和果实')
+    },
+  },
+  {
+    name: 'erase',
+    path: '/',
+    prepare: async page => {
+      await choosePictureWord(page, '陶器上新详情页', '擦除')
+      await page.locator('.picture-surface img').waitFor()
+      // The other theme's picture has left its draft behind.
+      const clear = page.getByRole('button', { name: '清空选区' })
+      if (await clear.isEnabled()) await clear.click()
+      await page.getByLabel('画笔大小').fill('130')
+      await page.mouse.move(840, 600)
+      await page.mouse.down()
+      await page.mouse.move(900, 620, { steps: 4 })
+      await page.mouse.up()
+    },
+  },
+  {
+    name: 'layers',
+    path: '/',
+    prepare: async page => {
+      await choosePictureWord(page, '陶器上新详情页', '分图层')
+      await page.locator('.picture-surface img').first().waitFor()
+    },
+  },
+  {
+    name: 'region',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 远山局部重画' }).click()
+      await page.getByTitle('双击框选局部区域').dblclick()
+      await page.getByText('X:').waitFor()
+      await page.getByLabel('边缘柔和度').fill('12')
     },
   },
   {
@@ -177,8 +254,50 @@ const pictures: Picture[] = [
     path: '/history',
     play: page => page.route('**/pending-downloads', route => route.fulfill({ json: pending })),
     prepare: async page => {
-      await page.getByRole('button', { name: /^生成 保留茶罐与标签/ }).click()
+      await page
+        .getByRole('button', { name: /^生成 晨雾里的远山/ })
+        .first()
+        .click()
       await page.getByText('重试下载图片 2').waitFor()
+    },
+  },
+  {
+    name: 'shared-library',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('button', { name: '共享资源库' }).click()
+      await page.getByRole('button', { name: /^远山底纹/ }).hover()
+    },
+  },
+  {
+    name: 'shared-library-detail',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('button', { name: '共享资源库' }).click()
+      await page.getByRole('button', { name: /^新品上架十步/ }).click()
+      await page.locator('.library-stage .card').first().waitFor()
+    },
+  },
+  {
+    name: 'shared-library-publish',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('link', { name: '打开画布 岭上白茶春季主视觉' }).click()
+      await page.getByRole('button', { name: '适应全部对象' }).click()
+      await page.getByText('实拍与参考').click()
+      await page.getByRole('button', { name: '分享此组' }).click()
+      await page.getByLabel('标签').fill('茶，主视觉，换景')
+    },
+  },
+  {
+    name: 'shared-library-managing',
+    path: '/',
+    prepare: async page => {
+      await page.getByRole('button', { name: '共享资源库' }).click()
+      await page.getByRole('button', { name: '管理' }).click()
+      for (const title of ['灰绿台面', '雾山主视觉', '立春']) {
+        await page.getByRole('checkbox', { name: `选择 ${title}` }).check()
+      }
     },
   },
   {
@@ -202,11 +321,13 @@ const browser = await launchChromium()
 try {
   await createSampleCanvases(program)
   await createSampleHistory(program)
+  await createSampleLibrary(program)
+  const wanted = pictures.filter(({ name }) => name.includes(process.env.PICTURES ?? ''))
   for (const colorScheme of ['light', 'dark'] as const) {
     const context = await browser.newContext({ ...pageOptions, colorScheme })
     const page = await context.newPage()
     await page.goto(program.startAddress)
-    for (const { name, path, play, prepare } of pictures) {
+    for (const { name, path, play, prepare } of wanted) {
       await page.unrouteAll()
       await play?.(page)
       await page.goto(program.origin + path)

@@ -25,7 +25,7 @@ export interface PlayedCanvas {
   created: number
 }
 
-const smallPicture: PlayedFile = {
+export const smallPicture: PlayedFile = {
   body: Buffer.from(
     'iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAIAAAB7QOjdAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC',
     'base64',

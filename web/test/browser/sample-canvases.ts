@@ -128,6 +128,28 @@ async function orders(): Promise<Partial<Dataflow>> {
   }
 }
 
+/** A region of a picture that is painted anew. */
+const repainting: Sample['graph'] = async picture => {
+  const [assetId, editedId] = [await picture('mount1'), await picture('mount3')]
+  const source = node('image-display', 0, 0, { assetId, assetIds: [assetId], status: 'ready' })
+  const edited = { title: '重画的远山', assetId: editedId, assetIds: [editedId] }
+  const result = node('image-display', 0, 420, { ...edited, status: 'ready' })
+  const region = node('image-local-edit', 640, 0, { width: 320 })
+  return {
+    nodes: [source, result, region],
+    links: (
+      [
+        [source, 'source'],
+        [result, 'edited'],
+      ] as const
+    ).map(([from, portId]) => ({
+      id: newId(),
+      from: { nodeId: from.id, portId: 'output' },
+      to: { nodeId: region.id, portId },
+    })),
+  }
+}
+
 const samples: Sample[] = [
   { title: '岭上白茶春季主视觉', graph: campaign },
   { title: '海边民宿短片', graph: prints('sea1', 'arch2', 'sea2') },
@@ -143,6 +165,7 @@ const samples: Sample[] = [
   { title: '口播与字幕流程', graph: script },
   { title: '春季广告分镜', graph: orders },
   { title: '夜航片头', graph: prints('mount4', 'sea2') },
+  { title: '远山局部重画', graph: repainting },
 ]
 
 /** Fills a new profile with work as its user would have made it. */
@@ -165,7 +188,8 @@ export async function createSampleCanvases({ request }: Program): Promise<void> 
 
 const speechFile = '../../../tests/support/ai_services/speech.mp3'
 
-async function upload(
+/** Stores a file of this folder's surroundings with a canvas. */
+export async function upload(
   request: typeof fetch,
   canvasId: Id,
   path: string,

@@ -8,7 +8,7 @@ import type { AudioEdit, DataflowNode, Id, Point } from '../../model/types'
 import type { EditOptions } from '../../store/session'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
-import { openMaskEditor } from './masks'
+import { openSourceEditor } from './source-editors'
 
 /** Changes a node; what works with its outputs, or with one of them, is out of date from then on. */
 export function changeNode(
@@ -80,7 +80,7 @@ export function openTool(editor: Editor, nodeId: Id, kind: ToolKind): boolean {
     updateNode(opened.graph, opened.nodeId, node => ({ ...node, collapsed: false })),
   )
   editor.select([opened.nodeId])
-  if (kind === 'mask-editor') openMaskEditor(editor, opened.nodeId)
+  if (kind === 'mask-editor') openSourceEditor(editor, opened.nodeId, 'mask')
   else revealNode(editor, opened.nodeId)
   return true
 }

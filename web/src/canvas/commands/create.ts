@@ -11,7 +11,8 @@ import type { Id, NodeKind, Point } from '../../model/types'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
 
-const middleOf = ({ viewport: { size, target } }: Editor): Point =>
+/** The middle of the stage, in graph units. */
+export const middleOf = ({ viewport: { size, target } }: Editor): Point =>
   toGraph({ x: size.width / 2, y: size.height / 2 }, target)
 
 /** Adds a node of this kind near the middle of the stage; nothing on a full canvas. */

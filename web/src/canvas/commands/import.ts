@@ -147,7 +147,7 @@ const extensions: Readonly<Record<string, string>> = {
 }
 
 /** Opens the system's file picker; gives nothing when it is closed without a choice. */
-function pickFiles(accept: string, multiple: boolean): Promise<File[]> {
+export function pickFiles(accept: string, multiple: boolean): Promise<File[]> {
   const input = document.createElement('input')
   Object.assign(input, { type: 'file', accept, multiple, hidden: true })
   document.body.append(input)

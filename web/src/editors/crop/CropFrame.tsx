@@ -2,6 +2,7 @@ import { useRef } from 'react'
 import type { Size } from '../../model/geometry/box'
 import { type CropHandle, cropHandles, moveFrame, resizeFrame } from '../../model/geometry/crop'
 import type { Box } from '../../model/types'
+import { handleStyle } from '../frame'
 import './crop-frame.css'
 
 interface Props {
@@ -57,18 +58,15 @@ export function CropFrame({ picture, frame, ratio, onChange }: Props) {
         onPointerUp={release}
         onPointerCancel={release}
       >
-        {cropHandles.map(({ x, y }, i) => (
+        {cropHandles.map((handle, i) => (
           <span
-            key={`${x} ${y}`}
+            key={`${handle.x} ${handle.y}`}
+            className="frame-handle"
             data-corner={i}
-            style={{
-              left: `${(x + 1) * 50}%`,
-              top: `${(y + 1) * 50}%`,
-              cursor: `${x === 0 ? 'ns' : y === 0 ? 'ew' : x === y ? 'nwse' : 'nesw'}-resize`,
-            }}
+            style={handleStyle(handle)}
           />
         ))}
-        <output className="num">
+        <output className="frame-label num">
           {frame.width} × {frame.height}
         </output>
       </div>

@@ -1,4 +1,4 @@
-import { ArrowLeftRight, Check, RotateCcw, X } from 'lucide-react'
+import { Check, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { messageOf } from '../../api/request'
 import { centredFrame } from '../../model/geometry/crop'
@@ -8,10 +8,10 @@ import { drawPng, loadImage } from '../../runs/draw'
 import { Button, IconButton } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { isComposing } from '../../ui/keys'
-import { Select } from '../../ui/Select'
 import { CropFrame } from './CropFrame'
 import './inline-crop.css'
-import { original, ratioOf, ratioOptions } from './ratios'
+import { RatioTools } from './RatioTools'
+import { original, ratioOf } from './ratios'
 
 interface Props {
   /** Of the picture itself, not of a thumbnail. */
@@ -96,20 +96,13 @@ export function InlineCrop({ url, scale, onClose, onSave }: Props) {
     >
       {picture && <CropFrame picture={picture} frame={frame} ratio={ratio} onChange={setFrame} />}
       <div className="bar">
-        <Select
-          look="plain"
+        <RatioTools
           label="裁剪比例"
-          options={ratioOptions}
-          value={shape.id}
-          onChange={id => reshape({ id, isTurned: false })}
+          resetLabel="重置裁剪框"
+          shape={shape}
+          ratio={ratio}
+          onFit={reshape}
         />
-        <IconButton
-          icon={ArrowLeftRight}
-          label="切换横竖比例"
-          disabled={!ratio || ratio === 1}
-          onClick={() => reshape({ ...shape, isTurned: !shape.isTurned })}
-        />
-        <IconButton icon={RotateCcw} label="重置裁剪框" onClick={() => reshape(shape)} />
         <hr />
         <IconButton icon={X} label="取消裁剪 (Esc)" disabled={isBusy} onClick={onClose} />
         <Button

@@ -14,6 +14,7 @@ import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Slider } from '../../ui/Slider'
 import { useAutosave } from '../../ui/use-autosave'
+import { Order } from '../room/Order'
 import { Room } from '../room/Room'
 import { Tools } from '../room/Tools'
 import { ViewBar } from '../room/ViewBar'
@@ -22,6 +23,7 @@ import { PictureSurface } from '../surface/PictureSurface'
 import { drawStroke } from '../surface/stroke'
 import { createSurface } from '../surface/surface'
 import type { SurfaceTask } from '../surface/task'
+import { useHeldKey } from '../surface/use-held-key'
 import { loadMask } from './mask-files'
 import { createMaskWorking } from './mask-work'
 import { publish } from './publish'
@@ -57,7 +59,7 @@ export function MaskEditor({ node, sourceId }: EditorProps<'mask'>) {
   const [isBusy, setBusy] = useState(false)
   const [status, setStatus] = useState('拖动制作选区 · Shift 加选 · Ctrl 减选')
   const [error, setError] = useState('')
-  const isCtrlHeld = useCtrlKey()
+  const isCtrlHeld = useHeldKey('ctrlKey')
 
   useEffect(() => {
     masks.open()
@@ -173,7 +175,7 @@ export function MaskEditor({ node, sourceId }: EditorProps<'mask'>) {
           onClick: masks.redo,
         }}
       />
-      <div className="bar room-order">
+      <Order>
         {tool === 'brush' && (
           <span className="room-setting">
             画笔大小
@@ -189,25 +191,7 @@ export function MaskEditor({ node, sourceId }: EditorProps<'mask'>) {
         <Button kind="seal" busy={isBusy} disabled={!work || isDrawing} onClick={finish}>
           {isBusy ? '处理中…' : '完成并发布输出'}
         </Button>
-      </div>
+      </Order>
     </Room>
   )
-}
-
-/** Whether Ctrl is held, with which the brush takes away. */
-function useCtrlKey(): boolean {
-  const [isHeld, setHeld] = useState(false)
-  useEffect(() => {
-    const follow = (event: KeyboardEvent) => setHeld(event.ctrlKey)
-    const forget = () => setHeld(false)
-    window.addEventListener('keydown', follow, true)
-    window.addEventListener('keyup', follow, true)
-    window.addEventListener('blur', forget)
-    return () => {
-      window.removeEventListener('keydown', follow, true)
-      window.removeEventListener('keyup', follow, true)
-      window.removeEventListener('blur', forget)
-    }
-  }, [])
-  return isHeld
 }

@@ -7,13 +7,15 @@ interface Props {
   surface: Surface
   task: SurfaceTask
   /** Of the picture that is shown. */
-  url: string
+  url?: string
+  /** The picture has no ground of its own. */
+  isSeeThrough?: boolean
   /** Lies over the picture and moves with it; it may take presses of its own. */
   children?: ReactNode
 }
 
 /** A picture that is drawn on, in the whole of the positioned element around it. */
-export function PictureSurface({ surface, task, url, children }: Props) {
+export function PictureSurface({ surface, task, url, isSeeThrough, children }: Props) {
   const stage = useRef<HTMLDivElement>(null)
   const over = useRef<HTMLCanvasElement>(null)
   const running = useRef<HTMLCanvasElement>(null)
@@ -35,8 +37,8 @@ export function PictureSurface({ surface, task, url, children }: Props) {
   const pointer = hand ? 'hand' : brush > 0 ? 'brush' : press && 'cross'
   return (
     <div ref={stage} className="picture-surface" data-pointer={pointer}>
-      <div>
-        <img src={url} alt="" draggable={false} />
+      <div className={isSeeThrough ? 'is-see-through' : undefined}>
+        {url && <img src={url} alt="" draggable={false} />}
       </div>
       <canvas ref={over} />
       <canvas ref={running} />

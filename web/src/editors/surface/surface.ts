@@ -30,12 +30,16 @@ export interface Surface {
   /** Around the middle of the room. */
   zoomBy(factor: number): void
   fit(): void
+  /** Moves a place of the picture to the middle when it lies outside of the room or close to its edge. */
+  reveal(point: Point): void
   redraw(): void
   /** Works on these elements from now on, for the task of each moment. */
   attach(parts: SurfaceParts, task: () => SurfaceTask): () => void
 }
 
 const scales = { min: 0.2, max: 8 }
+/** From the edge of the room. */
+const nearEdge = 18
 /** Drawing over a picture takes longer than a frame where no graphics card helps, so the drawing moves along that long. */
 const movedFor = 100
 
@@ -238,6 +242,18 @@ export function createSurface(): Surface {
     zoomBy: factor => zoom(factor),
     fit() {
       if (!held) show(fitted)
+    },
+    reveal(point) {
+      const { picture } = task()
+      const { x, y, width, height } = box()
+      const at = {
+        x: x + (point.x / picture.width) * width,
+        y: y + (point.y / picture.height) * height,
+      }
+      const isNear = (place: number, side: number) => place < nearEdge || place > side - nearEdge
+      if (!isNear(at.x, room.width) && !isNear(at.y, room.height)) return
+      const { view } = state.getState()
+      show({ ...view, x: view.x + room.width / 2 - at.x, y: view.y + room.height / 2 - at.y })
     },
 
     attach(newParts, newTask) {

@@ -143,16 +143,19 @@ export const boardFields = {
   objects: optional(list(boardObject, 200)),
 }
 
-type Item = v.InferOutput<typeof item>
+/** A picture of the board. */
+export type BoardItem = v.InferOutput<typeof item>
+export type BoardObject = v.InferOutput<typeof boardObject>
+export type BoardConnection = v.InferOutput<typeof connection>
 type Area = { x: number; y: number; width?: number; height?: number }
 
 const haveOwnIds = (things: { id: string }[]) => areUnique(things.map(thing => thing.id))
 
-function isInside({ sourceWidth = 0, sourceHeight = 0 }: Item, area: Area): boolean {
+function isInside({ sourceWidth = 0, sourceHeight = 0 }: BoardItem, area: Area): boolean {
   return area.x + (area.width ?? 0) <= sourceWidth && area.y + (area.height ?? 0) <= sourceHeight
 }
 
-function itemFault(image: Item): string | undefined {
+function itemFault(image: BoardItem): string | undefined {
   const { editRegions = [], subjects = [], maskPaths = [], selection, baseSelection } = image
   const inside = (area: Area) => isInside(image, area)
   if (!haveOwnIds(editRegions) || !editRegions.every(({ box }) => inside(box))) {
@@ -179,14 +182,14 @@ function hasSoundParents(parents: ReadonlyMap<string, string | undefined>): bool
 
 /** The rules of the board that reach beyond a single field. */
 export function boardFault(state: CanvasState): string | undefined {
-  const items = state.items as Item[]
-  const objects = (state.objects ?? []) as v.InferOutput<typeof boardObject>[]
-  const connections = (state.connections ?? []) as v.InferOutput<typeof connection>[]
+  const items = state.items as BoardItem[]
+  const objects = (state.objects ?? []) as BoardObject[]
+  const connections = (state.connections ?? []) as BoardConnection[]
   const nodeIds = (state.dataflow?.nodes ?? []).map(node => node.id)
   const itemIds = new Set(items.map(image => image.id))
   const known = new Set([...itemIds, ...objects.map(object => object.id), ...nodeIds])
 
-  const isSound = ({ id: own, from, to }: v.InferOutput<typeof connection>) =>
+  const isSound = ({ id: own, from, to }: BoardConnection) =>
     !known.has(own) &&
     itemIds.has(from.itemId) &&
     itemIds.has(to.itemId) &&

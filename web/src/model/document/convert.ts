@@ -1,6 +1,7 @@
+import { hasSelected } from '../board/board'
 import { GraphIndex } from '../flow/graph-index'
 import { checkLinkIn } from '../flow/links'
-import { repairGroups } from '../graph/edit'
+import { hasRoomFor, repairGroups } from '../graph/edit'
 import { CanvasLimits } from '../limits'
 import { isRemovedKind } from '../nodes/kinds'
 import { cutText } from '../text'
@@ -28,13 +29,8 @@ function withoutRemovedKinds(state: CanvasState, graph: Dataflow): CanvasState {
       ({ from, to }) => !removed.has(from.nodeId) && !removed.has(to.nodeId),
     ),
   })
-  const present = [
-    ...state.items,
-    ...(state.objects ?? []),
-    ...dataflow.nodes,
-    ...(dataflow.notes ?? []),
-  ].some(({ id }) => id === state.selectedId)
-  return { ...state, dataflow, selectedId: present ? state.selectedId : null }
+  const converted = { ...state, dataflow }
+  return hasSelected(converted) ? converted : { ...converted, selectedId: null }
 }
 
 function place(
@@ -72,6 +68,22 @@ function imageNode(item: Stored): DataflowNode {
   }
 }
 
+const labelOf = (item: Stored) =>
+  cutText((text(item.modelLabel) || text(item.modelId)).trim(), CanvasLimits.modelLabelLength)
+
+/**
+ * Gives a layer that the server has placed on the older board a card of its own; the same graph when it has one. Throws
+ * when the canvas is full.
+ */
+export function addArrivedItem(graph: Dataflow, item: Stored): Dataflow {
+  const node = imageNode(item)
+  if (graph.nodes.some(({ id }) => id === node.id)) return graph
+  if (!hasRoomFor(graph, { nodes: 1 })) throw new Error('画布节点已满，结果可在历史记录中查看')
+  const [assetId, label] = [text(item.assetId), labelOf(item)]
+  const imageModelLabels = { ...graph.imageModelLabels, ...(label && { [assetId]: label }) }
+  return { ...graph, nodes: [...graph.nodes, node], imageModelLabels }
+}
+
 function chatNode(object: Stored): DataflowNode {
   return {
     ...place(object),
@@ -106,10 +118,7 @@ function fromBoard(state: CanvasState): CanvasState {
   const nodes = [...state.items.map(imageNode), ...chats.map(chatNode)]
   const itemIds = new Set(state.items.map(({ id }) => text(id)))
   const labels = state.items
-    .map(item => [
-      text(item.assetId),
-      cutText((text(item.modelLabel) || text(item.modelId)).trim(), CanvasLimits.modelLabelLength),
-    ])
+    .map(item => [text(item.assetId), labelOf(item)])
     .filter(([, label]) => label)
   return {
     ...state,

@@ -34,3 +34,44 @@ export function isStrokeKept({ shape, points }: Stroke): boolean {
   if (!shape) return true
   return shape === 'lasso' ? points.length >= 3 : first.x !== last.x && first.y !== last.y
 }
+
+export const scaleStroke = (stroke: Stroke, scale: number): Stroke => ({
+  ...stroke,
+  width: stroke.width * scale,
+  points: stroke.points.map(({ x, y }) => ({ x: x * scale, y: y * scale })),
+})
+
+/** The distance of a point from the straight line between two others. */
+function distance({ x, y }: Point, a: Point, b: Point): number {
+  const [dx, dy] = [b.x - a.x, b.y - a.y]
+  const length = dx ** 2 + dy ** 2
+  const along = length && Math.min(1, Math.max(0, ((x - a.x) * dx + (y - a.y) * dy) / length))
+  return Math.hypot(a.x + along * dx - x, a.y + along * dy - y)
+}
+
+/** A line with as few points as keep it where it is, give or take `tolerance`. */
+function simplify(points: readonly Point[], tolerance: number): Point[] {
+  const kept = new Set([0, points.length - 1])
+  const parts = [[0, points.length - 1]]
+  for (let part = parts.pop(); part; part = parts.pop()) {
+    const [from, to] = part
+    let [furthest, reach] = [0, tolerance]
+    for (let i = from + 1; i < to; i++) {
+      const away = distance(points[i], points[from], points[to])
+      if (away > reach) [furthest, reach] = [i, away]
+    }
+    if (furthest === 0) continue
+    kept.add(furthest)
+    parts.push([from, furthest], [furthest, to])
+  }
+  return points.filter((_, i) => kept.has(i))
+}
+
+/** A stroke as it is stored: in whole pixels and with no more points than it needs. A task has room for few. */
+export function compactStroke(stroke: Stroke): Stroke {
+  const points = simplify(stroke.points, Math.max(0.5, stroke.width / 40))
+  return {
+    ...stroke,
+    points: points.map(({ x, y }) => ({ x: Math.round(x), y: Math.round(y) })),
+  }
+}

@@ -27,6 +27,12 @@ export function wheelGrowth({ deltaY, deltaMode }: WheelTurn): number {
   return Math.exp(-deltaY * [0.0015, 0.025, 0.18][deltaMode])
 }
 
+/** The same as steps of one size, however far the wheel is turned. */
+export const growBy =
+  (step: number) =>
+  ({ deltaY }: WheelTurn): number =>
+    deltaY < 0 ? step : 1 / step
+
 /** Turns the wheel above `point`, which is measured from the middle of the frame; what is there stays there. */
 export function magnify(
   view: View,

@@ -1,3 +1,4 @@
+import type { EditMode } from '../edits/tasks'
 import { clamp } from '../limits'
 import { dataText } from '../nodes/node-data'
 import type { DataflowNode } from '../types'
@@ -133,6 +134,22 @@ export function maxInputImages(model: ModelEntry): number {
 
 export function canOutpaint(model: ModelEntry): boolean {
   return capabilityProfile(model).outpaint !== undefined && maxInputImages(model) > 0
+}
+
+export type CutoutMode = NonNullable<ModelCapabilityProfile['transparency']> | 'mask'
+
+/** How a model frees a subject from its ground: by itself, or by drawing a mask of it. */
+export function cutoutMode(model: ModelEntry): CutoutMode | undefined {
+  const { imageEdit, transparency } = capabilityProfile(model)
+  if (imageEdit && transparency) return transparency
+  return model.providerProtocol === 'google-v1beta-image' ? 'mask' : undefined
+}
+
+/** Whether a model takes an edit of this kind. */
+export function canMake(model: ModelEntry, mode: EditMode): boolean {
+  if (mode === 'remove-bg') return cutoutMode(model) !== undefined
+  const { imageEdit, maxLayers } = capabilityProfile(model)
+  return mode === 'layers' ? maxLayers > 0 : imageEdit
 }
 
 export interface ImageOptions {

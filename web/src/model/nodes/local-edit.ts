@@ -24,7 +24,7 @@ export interface LocalEditRegion {
   featherPercent: number
 }
 
-const defaultFeather = 5
+export const defaultFeather = 5
 
 export const rectKey = ({ x, y, width, height }: Box): string => [x, y, width, height].join()
 

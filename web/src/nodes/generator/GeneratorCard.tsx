@@ -17,13 +17,15 @@ import { VideoSettings } from './VideoSettings'
 
 /** The job ticket of a node that makes pictures, films or speech. */
 export function GeneratorCard({ node, isEditable, isSelected }: CardProps) {
-  const { models, modelDefaults } = useStore(useEditor().catalog.state)
+  const { catalog, preview } = useEditor()
+  const { models, modelDefaults } = useStore(catalog.state)
   const media = mediaOfKind(node.kind)
   const { choices, model } = nodeModel(node, models, media && modelDefaults[media])
   const shared = { node, model, isEditable }
   return (
     <div className="ticket">
-      {media ? <MediaModel {...shared} choices={choices} /> : <SpeechModel {...shared} />}
+      {!preview &&
+        (media ? <MediaModel {...shared} choices={choices} /> : <SpeechModel {...shared} />)}
       {media && <InputTray {...shared} />}
       <PromptField
         node={node}
@@ -35,7 +37,7 @@ export function GeneratorCard({ node, isEditable, isSelected }: CardProps) {
         {media === 'video' && <VideoSettings {...shared} />}
         {!media && <VoiceSettings {...shared} />}
       </Settings>
-      <RunRow {...shared} isSelected={isSelected} />
+      {!preview && <RunRow {...shared} isSelected={isSelected} />}
     </div>
   )
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { messageOf } from '../../api/request'
+import { adoptShownPreview } from '../../canvas/commands/local-previews'
 import { useEditor } from '../../canvas/editor'
 import type { DataflowNode } from '../../model/types'
 import { Button } from '../../ui/Button'
@@ -8,15 +9,14 @@ import { Button } from '../../ui/Button'
 export function AdoptButton({ node }: { node: DataflowNode }) {
   const editor = useEditor()
   const [isBusy, setBusy] = useState(false)
-  const { adoptPreview } = editor.tasks
   const isPending = node.kind === 'image-display' && node.data?.localImagePendingAdoption === true
-  if (!adoptPreview || !isPending || node.status !== 'ready') return null
+  if (!isPending || node.status !== 'ready') return null
 
   const failure = '局部编辑预览未能保存，请重试'
   const adopt = async () => {
     setBusy(true)
     try {
-      if (!(await adoptPreview(node.id))) editor.notify(failure)
+      if (!(await adoptShownPreview(editor, node.id))) editor.notify(failure)
     } catch (error) {
       editor.notify(messageOf(error, failure))
     } finally {

@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import { showPicture } from '../../canvas/commands/cards'
+import { expandPicture } from '../../canvas/commands/expand'
 import { useBusy, useEditor, useOpen, useScene } from '../../canvas/editor'
 import type { Open } from '../../canvas/open'
-import { activeIndexIn, inputAssets, shownAssets } from '../../model/flow/values'
+import { activeIndexIn, shownAssets } from '../../model/flow/values'
 import { dataNumber } from '../../model/nodes/node-data'
 import type { Id } from '../../model/types'
 import { useGraph } from '../../store/use-session'
@@ -18,6 +19,7 @@ import { comparedPair } from './comparison'
 import { PictureActions } from './PictureActions'
 import { Points } from './Points'
 import { usePictureSize } from './picture-size'
+import { Selected } from './Selected'
 import { Stack } from './Stack'
 import { usePictureStatus } from './status'
 import { Waiting } from './Waiting'
@@ -28,13 +30,11 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const { session } = editor
   const isExpand = node.kind === 'image-expand'
   const shown = useGraph(session, graph => shownAssets(graph, node))
-  const source = useGraph(session, graph => isExpand && inputAssets(graph, node.id, 'source')[0])
   const width = useScene(({ cards }) => cards.get(node.id)?.width ?? node.width)
   const index = activeIndexIn(node, shown)
   const own = shown[index] as Id | undefined
-  const active = own ?? (source || undefined)
   const isNear = useIsNear({ ...node, width })
-  const size = usePictureSize(node, active, shown.length === 1, isNear)
+  const size = usePictureSize(node, own, shown.length === 1, isNear)
   const status = usePictureStatus(node, own !== undefined)
   const isBusy = useBusy(node) === 'waiting'
   const [backdrop, setBackdrop] = useState<Backdrop>('grid')
@@ -49,12 +49,17 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const pair = comparedPair(node, shown, own)
   const isCompared = comparison !== undefined && pair !== undefined
   const direction = isEditable ? stack?.direction : undefined
-  const isWaiting = !active && dataNumber(node, 'generationStartedAt') !== undefined
+  const waitingStatus = isExpand && status.isRunning ? { ...status, text: '正在扩图…' } : status
+  const isWaiting = !own && dataNumber(node, 'generationStartedAt') !== undefined
 
   const show = (at: number) => showPicture(editor, node.id, (at + shown.length) % shown.length)
   const toggleCompare = () => {
     if (isCompared) editor.close(node.id)
     else if (own) editor.open({ what: 'compare', id: node.id, assetId: own })
+  }
+  const look = () => {
+    if (isExpand && isEditable) expandPicture(editor, node.id)
+    else editor.open({ what: 'pictures', id: node.id })
   }
   return (
     <figure className="print">
@@ -64,7 +69,8 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
         isSpread={direction !== undefined && shown.length > 1}
         background={isCutOut(node) ? backgroundOf(backdrop) : undefined}
         onClick={!isEditable && shown.length === 2 ? toggleCompare : undefined}
-        onDoubleClick={own ? () => editor.open({ what: 'pictures', id: node.id }) : undefined}
+        title={own && isExpand && isEditable ? '双击继续扩图' : undefined}
+        onDoubleClick={own ? look : undefined}
       >
         {shown.length > 1 && !isCompared && (
           <Stack
@@ -80,17 +86,18 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
             second={<Picture assetId={pair[1]} box={box} alt="图像 2" />}
           />
         ) : (
-          active &&
+          own &&
           (shown.length < 2 || !direction) && (
-            <Picture assetId={active} box={box} source={size} alt={title} />
+            <Picture assetId={own} box={box} source={size} alt={title} />
           )
         )}
-        {isWaiting && <Waiting node={node} status={status} isEditable={isEditable} />}
-        {!active && !isWaiting && (
+        {isWaiting && <Waiting node={node} status={waitingStatus} isEditable={isEditable} />}
+        {!own && !isWaiting && (
           <Placeholder node={node} isEditable={isEditable && !isExpand}>
             {isExpand ? '连接原图' : '导入图像或连接图像端口'}
           </Placeholder>
         )}
+        {own && !isCompared && !direction && !isCropped && <Selected node={node} assetId={own} />}
         {own && size && !isCompared && !direction && (
           <Points node={node} assetId={own} picture={size} setting={setting} />
         )}
@@ -106,7 +113,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
             node={node}
             title={title}
             count={shown.length}
-            assetId={active}
+            assetId={own}
             size={size}
             status={status}
             onStep={isEditable ? by => show(index + by) : undefined}

@@ -4,7 +4,8 @@ import type { Box } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { Menu } from '../../ui/Menu'
 import { CardActions } from '../CardActions'
-import { menuWords, type PictureOnCard, pictureWords, wordsFor } from './words'
+import { ShareButton } from '../ShareButton'
+import { isPreview, menuWords, type PictureOnCard, pictureWords, wordsFor } from './words'
 
 interface Props {
   picture: PictureOnCard
@@ -28,8 +29,9 @@ export function PictureActions({ picture, box, isShown, isEditable }: Props) {
       </CardActions>
     )
   }
-  const menu = wordsFor(menuWords, picture).map(({ text, act, disabled }) => ({
+  const menu = wordsFor(menuWords, picture).map(({ text, title, act, disabled }) => ({
     label: text,
+    title,
     disabled,
     onChoose: () => act(editor, picture),
   }))
@@ -38,8 +40,9 @@ export function PictureActions({ picture, box, isShown, isEditable }: Props) {
       {trigger => <IconButton {...trigger} icon={Ellipsis} label="更多图片操作" />}
     </Menu>
   )
+  const share = !isPreview(picture) && <ShareButton media={picture} />
   return (
-    <CardActions {...shared} more={more}>
+    <CardActions {...shared} share={share} more={more}>
       {wordsFor(pictureWords, picture).map(({ text, act, disabled }) => (
         <Button key={text} disabled={disabled} onClick={() => act(editor, picture)}>
           {text}

@@ -6,7 +6,7 @@ import { marksOf, pixelAt } from '../../model/nodes/image-marks'
 import type { DataflowNode, Id } from '../../model/types'
 import { classes } from '../../ui/classes'
 import { isComposing } from '../../ui/keys'
-import './points.css'
+import '../../ui/points.css'
 
 interface Props {
   node: DataflowNode

@@ -1,8 +1,10 @@
 import { useEditor } from '../../canvas/editor'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
+import type { JobAction } from '../../runs/edits/edit-jobs'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
+import { RegisterMark } from '../../ui/RegisterMark'
 import { useIsFresh } from '../../ui/use-fresh'
 import { Elapsed, type PictureStatus } from './status'
 import './waiting.css'
@@ -15,10 +17,10 @@ interface Props {
 
 /** The empty sheet on which a picture will appear. */
 export function Waiting({ node, status, isEditable }: Props) {
-  const { controlJob } = useEditor().tasks
+  const { jobs } = useEditor()
   const { text, detail, isRunning } = status
   const isFresh = useIsFresh(isRunning)
-  const control = (action: 'stop' | 'query' | 'again') => () => controlJob?.(node.id, action)
+  const control = (action: JobAction) => () => jobs.control(node.id, action)
   return (
     <div className="waiting">
       <RegisterMark />
@@ -34,7 +36,7 @@ export function Waiting({ node, status, isEditable }: Props) {
           node.error && <p>{node.error}</p>
         )}
       </div>
-      {isEditable && controlJob && dataText(node, 'imageEditJob') && (
+      {isEditable && dataText(node, 'imageEditJob') && (
         <div>
           {isRunning ? (
             <Button key="stop" kind="outline" held={isFresh} onClick={control('stop')}>
@@ -53,15 +55,5 @@ export function Waiting({ node, status, isEditable }: Props) {
         </div>
       )}
     </div>
-  )
-}
-
-/** As printers set it where the colours of a sheet have to meet. */
-function RegisterMark() {
-  return (
-    <svg viewBox="0 0 40 40" aria-hidden="true">
-      <circle cx="20" cy="20" r="11" />
-      <path d="M20 2v36M2 20h36" />
-    </svg>
   )
 }

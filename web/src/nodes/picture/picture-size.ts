@@ -5,6 +5,7 @@ import type { Size } from '../../model/geometry/box'
 import { isPictureSize } from '../../model/nodes/kinds'
 import { dataNumber } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
+import { measurePicture } from '../../runs/draw'
 
 function storedSize(node: DataflowNode): Size | undefined {
   const width = dataNumber(node, 'sourceWidth') ?? 0
@@ -29,16 +30,9 @@ export function usePictureSize(
 
   useEffect(() => {
     if (!mustAsk || !assetId) return
-    const image = new Image()
-    image.onload = () =>
-      editor.measures.setPicture(assetId, {
-        width: image.naturalWidth,
-        height: image.naturalHeight,
-      })
-    image.src = editor.assetUrl(assetId)
-    return () => {
-      image.onload = null
-    }
+    measurePicture(editor.assetUrl(assetId)).then(size => {
+      if (size) editor.measures.setPicture(assetId, size)
+    })
   }, [editor, assetId, mustAsk])
   return known
 }

@@ -1,9 +1,9 @@
 import { useEditor } from '../../canvas/editor'
+import { useElapsed, useProgress } from '../../canvas/use-progress'
 import { dataNumber, dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { describeProgress, downloadedPart, elapsedText } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'
-import { useElapsed, useProgress } from '../use-progress'
 
 export interface PictureStatus {
   /** Empty when there is nothing to say. */

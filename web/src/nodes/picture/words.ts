@@ -1,7 +1,12 @@
 import { openTool } from '../../canvas/commands/cards'
+import { beginCutout } from '../../canvas/commands/cutout'
+import { expandPicture } from '../../canvas/commands/expand'
 import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
+import { openLeftEdit, openWorkbench } from '../../canvas/commands/workbench'
 import type { Editor } from '../../canvas/editor'
 import type { PointSetting } from '../../canvas/open'
+import { leftEdit } from '../../model/edits/drafts'
+import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 import { type Backdrop, nextBackdrop } from './backdrop'
 
@@ -24,11 +29,13 @@ export interface PictureOnCard {
 interface Word {
   /** Nothing where the word has no meaning. */
   label: string | ((picture: PictureOnCard) => string | false | undefined)
+  title?: string
   act(editor: Editor, picture: PictureOnCard): void
   isDisabled?(picture: PictureOnCard): boolean
 }
 
-const isPreview = ({ node }: PictureOnCard) => node.data?.localImagePendingAdoption === true
+/** Whether the card only shows the picture so far. */
+export const isPreview = ({ node }: PictureOnCard) => node.data?.localImagePendingAdoption === true
 
 /** What can be done with the picture on a card, as words below it. An editor adds its line when it is built. */
 export const pictureWords: readonly Word[] = [
@@ -50,6 +57,16 @@ export const pictureWords: readonly Word[] = [
     act: (editor, { node, assetId }) => editor.tasks.discuss?.(node.id, assetId),
   },
   {
+    label: picture =>
+      (isPreview(picture) || leftEdit(picture.node, picture.assetId) !== undefined) && '局部编辑',
+    act: (editor, { node, assetId }) => openLeftEdit(editor, node.id, assetId),
+  },
+  {
+    label: picture =>
+      !isPreview(picture) && (picture.node.kind === 'image-expand' ? '继续扩图' : '扩图'),
+    act: (editor, { node }) => expandPicture(editor, node.id),
+  },
+  {
     label: '裁剪',
     act: (editor, { node, assetId }) => editor.open({ what: 'crop', id: node.id, assetId }),
   },
@@ -57,6 +74,18 @@ export const pictureWords: readonly Word[] = [
 
 /** The same for the menu behind them. */
 export const menuWords: readonly Word[] = [
+  {
+    label: '抠图',
+    act: (editor, { node, assetId }) => beginCutout(editor, node.id, assetId),
+  },
+  {
+    label: '分图层',
+    act: (editor, { node, assetId }) => openWorkbench(editor, node.id, assetId, 'layers'),
+  },
+  {
+    label: '擦除',
+    act: (editor, { node, assetId }) => openWorkbench(editor, node.id, assetId, 'erase'),
+  },
   {
     label: picture => !isPreview(picture) && '蒙版',
     act: (editor, { node }) => openTool(editor, node.id, 'mask-editor'),
@@ -67,6 +96,11 @@ export const menuWords: readonly Word[] = [
     isDisabled: ({ isBusy }) => isBusy,
   },
   {
+    label: ({ node }) => dataText(node, 'imageEditJob') !== '' && '重新生成',
+    title: '使用原参数重新生成',
+    act: (editor, { node }) => editor.jobs.control(node.id, 'again'),
+  },
+  {
     label: ({ backdrop }) => backdrop && nextBackdrop(backdrop).label,
     act: (_, { backdrop = 'grid', setBackdrop }) => setBackdrop(nextBackdrop(backdrop).backdrop),
   },
@@ -74,8 +108,8 @@ export const menuWords: readonly Word[] = [
 
 /** The words that have a meaning for this picture. */
 export function wordsFor(words: readonly Word[], picture: PictureOnCard) {
-  return words.flatMap(({ label, act, isDisabled }) => {
+  return words.flatMap(({ label, title, act, isDisabled }) => {
     const text = typeof label === 'string' ? label : label(picture)
-    return text ? [{ text, act, disabled: isDisabled?.(picture) }] : []
+    return text ? [{ text, title, act, disabled: isDisabled?.(picture) }] : []
   })
 }

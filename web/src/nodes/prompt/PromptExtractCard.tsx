@@ -14,6 +14,7 @@ import { ChatModel } from '../ChatModel'
 import type { CardProps } from '../card'
 import { promptLength } from '../PromptField'
 import { Choice } from '../Row'
+import { ShareButton } from '../ShareButton'
 import { useNodeEdit } from '../use-node-edit'
 
 const optionsOf = (labels: Readonly<Record<string, string>>) =>
@@ -66,6 +67,7 @@ export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
         />
       )}
       <div className="ticket-prompt">
+        {isEditable && <ShareButton prompt={text} />}
         <TextArea
           aria-label="提取的 AI 提示词"
           placeholder="连接图像后提取提示词"

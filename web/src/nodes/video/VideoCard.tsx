@@ -17,6 +17,7 @@ import type { CardProps } from '../card'
 import { Face } from '../Face'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
+import { ShareButton } from '../ShareButton'
 import './video.css'
 
 /** A film, played where it lies. */
@@ -126,7 +127,12 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           {elapsedText(time * 1000)} / {elapsedText(duration * 1000)}
         </span>
       </figcaption>
-      <CardActions isShown={hasActions} box={node} download={{ address: assetUrl(assetId) }}>
+      <CardActions
+        isShown={hasActions}
+        box={node}
+        download={{ address: assetUrl(assetId) }}
+        share={isEditable && <ShareButton media={{ assetId, isVideo: true }} />}
+      >
         {isEditable && (
           <>
             <Button busy={isBusy} onClick={extract}>

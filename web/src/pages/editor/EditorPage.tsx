@@ -1,13 +1,14 @@
-import { LogOut } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { ItemBoard } from '../../board/ItemBoard'
 import { canvasAddress } from '../../host/addresses'
 import type { CanvasRuntime } from '../../host/runtime'
 import type { Id } from '../../model/types'
+import { CanvasLibrary } from '../../shared-library/CanvasLibrary'
 import { CanvasEditor } from '../../stage/CanvasEditor'
 import { createCanvasSession } from '../../store/create-session'
 import type { CanvasSession } from '../../store/session'
 import { useSession } from '../../store/use-session'
-import { ButtonLink } from '../../ui/Button'
+import { CanvasBar } from './CanvasBar'
 import './editor.css'
 import { SaveAlert } from './SaveAlert'
 
@@ -20,7 +21,8 @@ interface Props {
 
 /** One canvas, over the whole window. Navigation gives every visit an editor of its own. */
 export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
-  const [hasFailed, setFailed] = useState(false)
+  /** The older board stands for a canvas that did not open, until a picture has begun a new one. */
+  const [place, setPlace] = useState<'canvas' | 'board' | 'new canvas'>('canvas')
   /** False once another page has the address. */
   const isHere = useRef(true)
   const [session] = useState(() =>
@@ -36,7 +38,7 @@ export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
     if (canvasId) {
       session.open(canvasId).then(isOpen => {
         if (isOpen && isHere.current) runtime.replaceLocation(canvasAddress(canvasId))
-        setFailed(!isOpen)
+        setPlace(isOpen ? 'canvas' : 'board')
       })
     }
     return () => {
@@ -45,15 +47,25 @@ export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
   }, [session, canvasId, runtime])
   useEffect(() => guardUnsavedWork(session), [session])
 
-  if (hasFailed) return <OpenFailed session={session} runtime={runtime} />
+  if (place === 'board') {
+    return (
+      <ItemBoard
+        session={session}
+        request={runtime.request}
+        onUploaded={() => setPlace('new canvas')}
+      />
+    )
+  }
   return (
     <main className="ai-editor">
-      <CanvasEditor session={session} request={runtime.request} fitOnOpen={fitOnOpen} />
-      <div className="bar canvas-chrome" role="group" aria-label="画布界面">
-        <ButtonLink icon={LogOut} href={runtime.libraryHref} title="退出画布，返回画布库">
-          退出画布
-        </ButtonLink>
-      </div>
+      <CanvasEditor
+        session={session}
+        request={runtime.request}
+        fitOnOpen={fitOnOpen || place === 'new canvas'}
+      >
+        <CanvasBar libraryHref={runtime.libraryHref} />
+        <CanvasLibrary />
+      </CanvasEditor>
       <SaveAlert session={session} />
       {opening && (
         <p className="canvas-opening" role="status">
@@ -76,18 +88,4 @@ function guardUnsavedWork(session: CanvasSession): () => void {
     window.removeEventListener('beforeunload', ask)
     session.leave()
   }
-}
-
-function OpenFailed({ session, runtime }: { session: CanvasSession; runtime: CanvasRuntime }) {
-  const reason = useSession(session, state => state.status)
-  return (
-    <main className="canvas-failed">
-      <h1 className="panel-title" role="alert">
-        {reason}
-      </h1>
-      <ButtonLink kind="outline" href={runtime.libraryHref}>
-        返回我的画布
-      </ButtonLink>
-    </main>
-  )
 }

@@ -26,5 +26,6 @@ export const settingsTabs: SettingsTab[] = [
   { key: 'models', label: '模型' },
   { key: 'wallet', label: '账户与充值' },
   { key: 'storage', label: '保存位置' },
+  { key: 'shared-library', label: '共享资源库' },
   { key: 'updates', label: '软件更新' },
 ]

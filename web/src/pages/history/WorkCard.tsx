@@ -21,7 +21,7 @@ export const WorkCard = memo(function WorkCard({ entry, onOpen }: Props) {
   const { aiCanvas: canvas } = entry
   const content = (
     <>
-      {canvas ? <CanvasCover canvas={canvas} /> : <Cover entry={entry} />}
+      {canvas ? <CanvasCover canvas={canvas} small /> : <Cover entry={entry} />}
       <Caption entry={entry} />
       <TrimMarks />
     </>
@@ -40,7 +40,7 @@ export const WorkCard = memo(function WorkCard({ entry, onOpen }: Props) {
 function Cover({ entry }: { entry: HistoryEntry }) {
   const cover = coverOf(entry)
   return (
-    <div className="cover">
+    <div className="cover is-small">
       {cover && !isVideo(cover) ? (
         <div className="prints">
           <div>

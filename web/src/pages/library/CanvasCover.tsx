@@ -10,33 +10,42 @@ import { useNearby } from '../../ui/use-nearby'
 import './canvas-cover.css'
 import { CoverDiagram } from './CoverDiagram'
 
+/** Inside the border of a small cover. */
+const smallRoom = { width: 162, height: 112 }
+
 type Covered = Pick<CanvasDocument, 'id' | 'state'>
 
+interface Props {
+  canvas: Covered
+  /** For lists with many works in a row. */
+  small?: boolean
+}
+
 /** What stands for a canvas: up to three pictures, else its top note, else its graph in small. */
-export function CanvasCover({ canvas }: { canvas: Covered }) {
+export function CanvasCover({ canvas, small = false }: Props) {
   const place = useRef<HTMLDivElement>(null)
   const isNearby = useNearby(place)
   return (
-    <div ref={place} className="cover" aria-hidden="true">
+    <div ref={place} className={small ? 'cover is-small' : 'cover'} aria-hidden="true">
       {isNearby && (
         <FaultBoundary fallback={<div className="paper is-empty">画布</div>}>
-          <Content canvas={canvas} />
+          <Content canvas={canvas} small={small} />
         </FaultBoundary>
       )}
     </div>
   )
 }
 
-function Content({ canvas }: { canvas: Covered }) {
+function Content({ canvas, small }: Required<Props>) {
   const [failed, setFailed] = useState<ReadonlySet<string>>(new Set())
   const media = useMemo(() => coverMedia(canvas.state), [canvas.state])
   const shown = media.filter(({ assetId }) => !failed.has(assetId)).slice(0, 3)
-  if (shown.length === 0) return <Text canvas={canvas} />
+  if (shown.length === 0) return <Text canvas={canvas} small={small} />
 
   const url = ({ assetId }: CoverMedia) =>
     canvasAssetUrl(canvas.id, assetId, { width: 512, cover: true })
   return (
-    <div className={`prints is-${shown.length} ${arrangement(canvas.id)}`}>
+    <div className={`prints is-${shown.length} ${small ? 'left' : arrangement(canvas.id)}`}>
       {shown.map(picture => (
         <div key={picture.assetId}>
           <CachedImage
@@ -61,7 +70,7 @@ function arrangement(canvasId: string): string {
   return ['top', 'left', 'bottom'][sum % 3]
 }
 
-function Text({ canvas }: { canvas: Covered }) {
+function Text({ canvas, small }: Required<Props>) {
   const note = coverNote(canvas.state)
   if (note) {
     return (
@@ -75,7 +84,7 @@ function Text({ canvas }: { canvas: Covered }) {
   }
   const diagram = canvas.state.dataflow && coverDiagram(canvas.state.dataflow)
   return diagram ? (
-    <CoverDiagram diagram={diagram} />
+    <CoverDiagram diagram={diagram} room={small ? smallRoom : undefined} />
   ) : (
     <div className="paper is-empty">空白画布</div>
   )

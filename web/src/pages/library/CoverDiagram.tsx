@@ -3,9 +3,14 @@ import type { CoverDiagram as Diagram } from '../../model/document/cover'
 /** Below this width a box has no room for readable words. */
 const leastWidth = 72
 /** A cover without its border; its width is less where the window is narrow. */
-const room = { width: 266, height: 322 }
+const usualRoom = { width: 266, height: 322 }
 
-export function CoverDiagram({ diagram: { frame, wires, nodes } }: { diagram: Diagram }) {
+interface Props {
+  diagram: Diagram
+  room?: { width: number; height: number }
+}
+
+export function CoverDiagram({ diagram: { frame, wires, nodes }, room = usualRoom }: Props) {
   const scale = Math.min(room.width / frame.width, room.height / frame.height)
   const isSmall = ({ box }: Diagram['nodes'][number]) => box.width * scale < leastWidth
   const percent = (part: number, whole: number) => `${(part / whole) * 100}%`

@@ -1,11 +1,12 @@
-import { Plus, Search } from 'lucide-react'
+import { Library, Plus, Search, SlidersHorizontal } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { listCanvases } from '../../api/canvases'
 import { messageOf } from '../../api/request'
 import { addresses } from '../../host/addresses'
 import type { CanvasRuntime } from '../../host/runtime'
 import type { CanvasDocument } from '../../model/types'
-import { ButtonLink } from '../../ui/Button'
+import { SharedLibrary } from '../../shared-library/SharedLibrary'
+import { Button, ButtonLink } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Link } from '../../ui/Link'
 import { TextField } from '../../ui/TextField'
@@ -13,10 +14,12 @@ import { TrimMarks } from '../../ui/TrimMarks'
 import { CanvasCard } from './CanvasCard'
 import './library.css'
 
-export function LibraryPage({ runtime: { request } }: { runtime: CanvasRuntime }) {
+export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
+  const { request, settingsHref } = runtime
   const [canvases, setCanvases] = useState<CanvasDocument[]>()
   const [error, setError] = useState('')
   const [search, setSearch] = useState('')
+  const [isSharedOpen, setSharedOpen] = useState(false)
 
   useEffect(() => {
     listCanvases(request).then(setCanvases, failure => setError(messageOf(failure, '画布读取失败')))
@@ -44,6 +47,12 @@ export function LibraryPage({ runtime: { request } }: { runtime: CanvasRuntime }
             onChange={event => setSearch(event.target.value)}
           />
         )}
+        <Button icon={Library} onClick={() => setSharedOpen(true)}>
+          共享资源库
+        </Button>
+        <ButtonLink icon={SlidersHorizontal} href={settingsHref}>
+          模型与服务设置
+        </ButtonLink>
         <ButtonLink kind={isEmpty ? 'outline' : 'seal'} icon={Plus} href={addresses.editor}>
           新建画布
         </ButtonLink>
@@ -67,6 +76,7 @@ export function LibraryPage({ runtime: { request } }: { runtime: CanvasRuntime }
           </li>
         ))}
       </ul>
+      {isSharedOpen && <SharedLibrary request={request} onClose={() => setSharedOpen(false)} />}
     </main>
   )
 }

@@ -10,6 +10,7 @@ import { settingsTabId, useSettingsTab } from '../frame/SettingsTabs'
 import { AccountTab } from './account/AccountTab'
 import { ModelsTab } from './models/ModelsTab'
 import { ProvidersTab } from './providers/ProvidersTab'
+import { SharedLibraryPanel } from './SharedLibraryPanel'
 import { StoragePanel } from './StoragePanel'
 import '../records.css'
 import './settings.css'
@@ -39,7 +40,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
         <IconButton icon={ArrowLeft} size={20} label="返回上一层设置" onClick={back} />
         <h1 className="page-title">{settingsTabs.find(({ key }) => key === tab)?.label}</h1>
         {hasTransfer && <TransferButtons transfer={transfer} />}
-        <div ref={setHeading} className="heading-end" />
+        {tab === 'wallet' && <div ref={setHeading} className="heading-end" />}
       </header>
       {hasTransfer && <TransferNote transfer={transfer} />}
       <div
@@ -52,6 +53,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
         {tab === 'models' && <ModelsTab settings={settings} stepBack={stepBack} />}
         {tab === 'wallet' && <AccountTab request={request} heading={heading} />}
         {tab === 'storage' && <StoragePanel />}
+        {tab === 'shared-library' && <SharedLibraryPanel request={request} />}
         {tab === 'updates' && <UpdateCard />}
       </div>
     </main>

@@ -21,7 +21,7 @@ import { boundsOf } from '../../model/geometry/box'
 import { boxOnScreen } from '../../model/geometry/view'
 import type { Id } from '../../model/types'
 import { useSession } from '../../store/use-session'
-import { IconButton } from '../../ui/Button'
+import { Button, IconButton } from '../../ui/Button'
 import { NoteFormat } from '../notes/NoteFormat'
 import './bars.css'
 import { placeBelow } from './placement'
@@ -46,7 +46,8 @@ export function SelectionBar() {
   const selection = useEditorState(state => state.selection)
   const open = useEditorState(state => state.open)
   const note = open?.what === 'note' && graph.notes?.find(({ id }) => id === open.id)
-  const hasGroup = selectedGroups(graph, selection).length > 0
+  const groups = selectedGroups(graph, selection).length
+  const hasGroup = groups > 0
   if (!isEditable) return null
   if (note) {
     return (
@@ -91,6 +92,14 @@ export function SelectionBar() {
         disabled={!hasGroup}
         onClick={() => ungroupSelection(editor)}
       />
+      {groups === 1 && (
+        <>
+          <hr />
+          <Button onClick={() => editor.open({ what: 'library', publishes: 'group' })}>
+            分享此组
+          </Button>
+        </>
+      )}
     </FloatingBar>
   )
 }

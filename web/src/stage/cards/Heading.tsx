@@ -42,7 +42,9 @@ export function Heading({ node, isEditable }: Props) {
   const isGenerator = mediaOfKind(node.kind) !== undefined
   const isOneRow = portRows(node) === 1
   const family = families.current?.label ?? (node.kind === 'ai-tts' ? subtitle : '')
-  const { icon } = lookOf(node.kind)
+  const { icon, Status } = lookOf(node.kind)
+  const said = Status ? <Status node={node} /> : statusLabels[status]
+  const isSaid = Status !== undefined || status !== 'idle'
 
   const toggle = () =>
     editor.edit(graph =>
@@ -63,10 +65,10 @@ export function Heading({ node, isEditable }: Props) {
       ) : (
         family && !(isOneRow && status !== 'idle') && <p className="family clip">{family}</p>
       )}
-      {status !== 'idle' && (
+      {isSaid && (
         <p className="status">
           {status === 'error' ? <Icon of={CircleAlert} /> : <i />}
-          {statusLabels[status]}
+          {said}
         </p>
       )}
       {mayFold(node.kind) && (
@@ -83,7 +85,7 @@ export function Heading({ node, isEditable }: Props) {
         <Icon of={icon} />
         <b>{cutText(title, 8)}</b>
         {family && <span>{family}</span>}
-        {status !== 'idle' && <span className="status">{statusLabels[status]}</span>}
+        {isSaid && <span className="status">{said}</span>}
       </div>
     </header>
   )

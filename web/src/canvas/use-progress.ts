@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { GenerationProgress } from '../api/generations'
-import { useEditor } from '../canvas/editor'
 import { elapsedText } from '../runs/progress'
+import { useEditor } from './editor'
 
 /** How far a generation is, asked for about once a second; nothing without a request. */
 export function useProgress(requestId: string): GenerationProgress | undefined {

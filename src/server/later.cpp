@@ -1,0 +1,213 @@
+#include "server/later.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <unordered_map>
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "server/guard.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr auto forgotten_after = std::chrono::minutes(3);
+
+/// More of a body than that is left to its handler.
+constexpr std::size_t most_kept = 1 << 20;
+
+/// The body of a request whose connection may be taken away as soon as all of it has arrived.
+class DetachableBody : public http::BodySource {
+public:
+    DetachableBody(std::shared_ptr<http::BodySource> connection, std::function<bool()> is_forgotten)
+        : length_(connection->length())
+        , connection_(std::move(connection))
+        , is_forgotten_(std::move(is_forgotten))
+    {
+    }
+
+    std::size_t read(char* target, std::size_t size) override
+    {
+        const std::lock_guard lock(mutex_);
+        last_read_ = Clock::now();
+        if (const std::size_t count = kept_.copy(target, size, position_)) {
+            position_ += count;
+            return count;
+        }
+        if (refusal_) throw *refusal_;
+        return connection_ ? connection_->read(target, size) : 0;
+    }
+
+    std::optional<std::uint64_t> length() const override { return length_; }
+
+    bool client_gone() const override
+    {
+        const std::lock_guard lock(mutex_);
+        return connection_ ? connection_->client_gone() : is_forgotten_();
+    }
+
+    Clock::time_point last_read() const
+    {
+        const std::lock_guard lock(mutex_);
+        return last_read_;
+    }
+
+    /// Keeps what the handler has not read yet. False when that is too much: then the connection stays.
+    bool detach()
+    {
+        const std::lock_guard lock(mutex_);
+        last_read_ = Clock::now();
+        char piece[16 * 1024];
+        try {
+            for (std::size_t count = 1; count > 0; kept_.append(piece, count)) {
+                if (kept_.size() > most_kept) return false;
+                count = connection_->read(piece, sizeof piece);
+            }
+        } catch (const http::Refusal& refusal) {
+            refusal_ = refusal;
+        }
+        connection_.reset();
+        return true;
+    }
+
+private:
+    const std::optional<std::uint64_t> length_;
+    mutable std::mutex mutex_;
+    std::shared_ptr<http::BodySource> connection_;
+    std::function<bool()> is_forgotten_;
+    std::string kept_;
+    std::size_t position_ = 0;
+    std::optional<http::Refusal> refusal_; // the body broke off after what is kept
+    Clock::time_point last_read_ = Clock::now();
+};
+
+/// A request that is worked on apart from its connection.
+class Work {
+public:
+    void finish(http::Response answer)
+    {
+        const std::lock_guard lock(mutex_);
+        answer_ = std::move(answer);
+        active_.reset();
+        changed_.notify_all();
+    }
+
+    /// The answer, if it comes in time.
+    std::optional<http::Response> wait_until(Clock::time_point time)
+    {
+        std::unique_lock lock(mutex_);
+        changed_.wait_until(lock, time, [&] { return answer_.has_value(); });
+        return answer_;
+    }
+
+    /// From now on it counts by itself. Does nothing once it has ended.
+    void count(AppState& state)
+    {
+        const std::lock_guard lock(mutex_);
+        if (!answer_) active_.emplace(state);
+    }
+
+    std::optional<http::Response> ask()
+    {
+        const std::lock_guard lock(mutex_);
+        last_asked_ = Clock::now();
+        return answer_;
+    }
+
+    bool is_forgotten() const
+    {
+        const std::lock_guard lock(mutex_);
+        return Clock::now() - last_asked_ > forgotten_after;
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    std::optional<http::Response> answer_;
+    std::optional<ActiveRequest> active_;
+    Clock::time_point last_asked_ = Clock::now();
+};
+
+/// Work whose answer is asked for later, by its id.
+class LaterAnswers {
+public:
+    void add(const std::string& id, std::shared_ptr<Work> work)
+    {
+        const std::lock_guard lock(mutex_);
+        drop_forgotten();
+        works_.emplace(id, std::move(work));
+    }
+
+    std::shared_ptr<Work> find(const std::string& id)
+    {
+        const std::lock_guard lock(mutex_);
+        drop_forgotten();
+        const auto found = works_.find(id);
+        return found == works_.end() ? nullptr : found->second;
+    }
+
+private:
+    void drop_forgotten()
+    {
+        std::erase_if(works_, [](const auto& entry) { return entry.second->is_forgotten(); });
+    }
+
+    std::mutex mutex_;
+    std::unordered_map<std::string, std::shared_ptr<Work>> works_;
+};
+
+http::Response not_yet(const std::string& id)
+{
+    http::Response response = http::json(202, Json::object());
+    response.headers.set("location", "/api/desktop/answers/" + id);
+    response.headers.set("preference-applied", "respond-async");
+    return response;
+}
+
+http::Response keep_for_later(AppState& state, std::shared_ptr<Work> work)
+{
+    work->count(state);
+    work->ask();
+    const std::string id = new_uuid();
+    state.shared<LaterAnswers>().add(id, std::move(work));
+    return not_yet(id);
+}
+
+}
+
+http::Response answer_in_time(
+    AppState& state, http::Request& request, const AnswerRequest& answer, std::chrono::milliseconds patience)
+{
+    const auto preference = request.headers().get("prefer");
+    if (!preference || preference->find("respond-async") == std::string_view::npos) return answer(request);
+
+    const auto work = std::make_shared<Work>();
+    const std::weak_ptr<Work> asked = work;
+    const auto body = std::make_shared<DetachableBody>(request.source(), [asked] {
+        const auto known = asked.lock();
+        return !known || known->is_forgotten();
+    });
+    const auto apart
+        = std::make_shared<http::Request>(request.method(), request.target(), request.headers(), body);
+    const bool started
+        = state.background.start([work, apart, &answer](std::stop_token) { work->finish(answer(*apart)); });
+    if (!started) return answer(request);
+
+    for (;;) {
+        const auto time = body->last_read() + patience;
+        if (auto response = work->wait_until(time)) return std::move(*response);
+        if (body->last_read() + patience <= Clock::now() && body->detach()) break;
+    }
+    return keep_for_later(state, work);
+}
+
+http::Response get_later_answer(AppState& state, const http::Request& request)
+{
+    const std::string& id = request.path("id");
+    const std::shared_ptr<Work> work = state.shared<LaterAnswers>().find(id);
+    if (!work) throw ApiError(404, "此请求的结果已不在，请核对原任务");
+    auto response = work->ask();
+    return response ? std::move(*response) : not_yet(id);
+}

@@ -1,0 +1,39 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { publishPrompt, readOnlyRequest, sharedAssetUrl } from './library'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('only names of shared files have an address', () => {
+  const hash = '0af'.repeat(22).slice(0, 64)
+  expect(sharedAssetUrl(`${hash}.mp4`)).toBe(`/api/shared-library/asset/${hash}?ext=mp4`)
+  expect(sharedAssetUrl(`${hash}.png`, { isSmall: true })).toMatch(/\?thumb=1$/)
+  for (const name of [
+    `${hash.toUpperCase()}.png`,
+    `${hash}.svg`,
+    `${hash}0.png`,
+    `${hash}.png/..`,
+  ]) {
+    expect(sharedAssetUrl(name)).toBeUndefined()
+  }
+})
+
+test('a prompt that is too long is never sent', async () => {
+  const request = vi.fn()
+  await expect(publishPrompt(request, '茶'.repeat(7001))).rejects.toThrow('不能超过 7000 字')
+  expect(request).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['/api/shared-library/asset/0?ext=mp3', 'GET', 200],
+  ['/api/shared-library/asset/0', 'head', 200],
+  ['/api/shared-library/asset/0', 'POST', 403],
+  ['/api/shared-library/asset/../items/batch', 'GET', 403],
+  ['/api/ai-canvases', 'GET', 403],
+  ['https://elsewhere.test/api/shared-library/asset/0', 'GET', 403],
+])('a preview that asks for %s by %s gets %i', async (address, method, status) => {
+  vi.stubGlobal('window', { location: { origin: 'http://page.test' } })
+  const request = readOnlyRequest(async () => new Response())
+  expect((await request(address, { method })).status).toBe(status)
+  const whole = new Request(new URL(address, 'http://page.test'), { method })
+  expect((await request(whole)).status).toBe(status)
+})

@@ -1,0 +1,166 @@
+import { messageOf } from '../../api/request'
+import { type LocalPreview, localPreviewOf } from '../../model/edits/local-image'
+import { type ImageEditTask, previewTaskOf } from '../../model/edits/tasks'
+import { indexOf } from '../../model/flow/graph-index'
+import { updateNode } from '../../model/graph/edit'
+import { setEditStatus } from '../../model/graph/edit-results'
+import {
+  adoptLocalPreviewNode,
+  beginLocalPreview,
+  keepLocalEdit,
+  pendingPreview,
+  setLocalPreview,
+} from '../../model/graph/local-previews'
+import { newId } from '../../model/new-id'
+import { dataText, withData } from '../../model/nodes/node-data'
+import type { Dataflow, Id } from '../../model/types'
+import { orderEdit, takeEdited } from '../../runs/edits/order'
+import type { Task } from '../../runs/running-work'
+import { RequestOver } from '../../runs/wait-for-generation'
+import type { Editor } from '../editor'
+
+/**
+ * Edits whose result is only shown until the user adopts it. The node of the picture holds the order, and then the
+ * result; a card beside it shows how it goes, also when the editor is closed.
+ */
+
+const unrecorded = { record: false }
+
+const nodeNow = ({ session }: Editor, nodeId: Id) =>
+  indexOf(session.state.getState().graph).nodes.get(nodeId)
+
+function previewNow(editor: Editor, nodeId: Id, assetId: Id): LocalPreview | null {
+  const node = nodeNow(editor, nodeId)
+  return (node && localPreviewOf(node, assetId)) ?? null
+}
+
+/** Forgets the order for a picture; its result stays. False when that could not be stored. */
+export function forgetPreviewTask(editor: Editor, nodeId: Id, assetId: Id): Promise<boolean> {
+  const preview = previewNow(editor, nodeId, assetId)
+  return editor.edit(graph => keepLocalEdit(graph, nodeId, null, preview), unrecorded)
+}
+
+/**
+ * Places an order once it is stored, or only asks for one that was placed before. Resolves when it is under way;
+ * rejects with a text for the user when nothing was ordered.
+ */
+export async function startLocalPreview(
+  editor: Editor,
+  nodeId: Id,
+  task: ImageEditTask,
+  isResumed: boolean,
+): Promise<void> {
+  const { session, work, runner, jobs } = editor
+  if (!editor.isEditable() || work.isWaiting(nodeId)) return
+  const { assetId } = task
+  const before = previewNow(editor, nodeId, assetId)
+  const ids = { nodeId: newId(), linkId: newId() }
+  const note = (status: 'queued' | 'error', message: string) =>
+    session.edit(graph => {
+      const card = pendingPreview(graph, nodeId, assetId)
+      return card ? setEditStatus(graph, card.id, task, status, Date.now(), message) : graph
+    }, unrecorded)
+
+  const isKept = await session.edit(
+    graph => keepLocalEdit(beginLocalPreview(graph, nodeId, task, ids), nodeId, task, before),
+    unrecorded,
+  )
+  if (!isKept) {
+    const unkept = '编辑任务尚未保存，请重试'
+    // The next try must not take this for an order that was placed.
+    if (!isResumed) forgetPreviewTask(editor, nodeId, assetId)
+    note('error', unkept)
+    throw new Error(unkept)
+  }
+
+  let isSent = isResumed
+  const onSend = () => {
+    isSent = true
+  }
+  const onStop = () => {
+    if (!isSent) forgetPreviewTask(editor, nodeId, assetId)
+    note('queued', isSent ? '已停止等待，点击“查询结果”继续获取原任务。' : '已取消提交')
+  }
+  const wait = async ({ signal, tell }: Task) => {
+    const unwatch = runner.progress.watch(task.requestId, tell)
+    try {
+      const tools = jobs.tools(task.canvasId)
+      const generationId = await orderEdit(tools, task, { signal, isResumed, onSend })
+      // Marked places are put back into the picture like selected ones.
+      const [{ assetId: resultId }] = await takeEdited(
+        tools,
+        { ...task, mode: 'erase' },
+        generationId,
+        signal,
+      )
+      signal.throwIfAborted()
+      const isStored = await session.edit(
+        graph => showResult(graph, nodeId, task, resultId),
+        unrecorded,
+      )
+      if (!isStored) session.setStatus('预览尚未保存，请采用结果或查询原任务后重试')
+    } catch (error) {
+      if (signal.aborted) return
+      // Nobody works for it, so there is nothing to ask for.
+      if (!isSent || error instanceof RequestOver) forgetPreviewTask(editor, nodeId, assetId)
+      note('error', messageOf(error, '生成失败'))
+    } finally {
+      unwatch()
+    }
+  }
+  work.start(nodeId, wait, { onStop })
+}
+
+function showResult(graph: Dataflow, nodeId: Id, task: ImageEditTask, assetId: Id): Dataflow {
+  const { assetId: sourceAssetId, maskAssetId, width, height } = task
+  const { featherPercent, selection, annotations } = task
+  const made = { assetId, sourceAssetId, maskAssetId, width, height }
+  const preview = { ...made, featherPercent, selection, annotations }
+  const kept = keepLocalEdit(graph, nodeId, null, preview)
+  return setLocalPreview(kept, nodeId, sourceAssetId, assetId, task, Date.now())
+}
+
+/** Asks for all such orders that were under way when the canvas was left. */
+export function resumeLocalPreviews(editor: Editor): void {
+  const { graph, canvasId } = editor.session.state.getState()
+  for (const card of graph.nodes) {
+    if (card.status !== 'running' || card.data?.localImagePendingAdoption !== true) continue
+    const sourceId = dataText(card, 'localImageSourceNodeId')
+    const source = indexOf(graph).nodes.get(sourceId)
+    const task = source && previewTaskOf(source, dataText(card, 'localImageSourceAssetId'))
+    if (task?.canvasId === canvasId) startLocalPreview(editor, sourceId, task, true).catch(() => {})
+  }
+}
+
+/** Makes a result that was only shown a picture of the canvas. Rejects when the canvas is full. */
+export function adoptLocalPreview(
+  editor: Editor,
+  nodeId: Id,
+  preview: LocalPreview,
+): Promise<boolean> {
+  const { assetId, maskAssetId, ...selected } = preview
+  const { sourceAssetId } = preview
+  const ids = { nodeId: newId(), linkId: newId() }
+  return editor.edit(graph => {
+    const adopted = adoptLocalPreviewNode(graph, nodeId, sourceAssetId, assetId, preview, ids)
+    const source = indexOf(adopted).nodes.get(nodeId)
+    // An order for another result may still be out, and is paid.
+    const task = (source && previewTaskOf(source, sourceAssetId)) ?? null
+    const noted = updateNode(adopted, nodeId, node =>
+      withData(node, { localImageSelection: JSON.stringify(selected) }),
+    )
+    return keepLocalEdit(noted, nodeId, task, null)
+  })
+}
+
+/** The same from the card that shows the result. */
+export async function adoptShownPreview(editor: Editor, cardId: Id): Promise<boolean> {
+  const card = nodeNow(editor, cardId)
+  const sourceId = card ? dataText(card, 'localImageSourceNodeId') : ''
+  const assetId = card ? dataText(card, 'localImageSourceAssetId') : ''
+  const preview = previewNow(editor, sourceId, assetId)
+  if (!preview || preview.assetId !== card?.assetId) {
+    throw new Error('请打开局部编辑，查看当前任务或采用已有预览')
+  }
+  return adoptLocalPreview(editor, sourceId, preview)
+}

@@ -1,0 +1,150 @@
+import { useEffect, useState } from 'react'
+import { messageOf } from '../../api/request'
+import { useEditor } from '../../canvas/editor'
+import type { EditorProps } from '../../canvas/open'
+import { centredFrame } from '../../model/geometry/crop'
+import { growBy } from '../../model/geometry/magnify'
+import { maxPixels } from '../../model/limits'
+import { defaultFeather, readLocalEdit } from '../../model/nodes/local-edit'
+import type { Box } from '../../model/types'
+import { loadImage } from '../../runs/draw'
+import { Button } from '../../ui/Button'
+import { ErrorLine } from '../../ui/Field'
+import { Slider } from '../../ui/Slider'
+import { CropFrame } from '../crop/CropFrame'
+import { RatioTools } from '../crop/RatioTools'
+import { free, ratioOf } from '../crop/ratios'
+import { Order } from '../room/Order'
+import { Room } from '../room/Room'
+import { ViewBar } from '../room/ViewBar'
+import { PictureSurface } from '../surface/PictureSurface'
+import { createSurface } from '../surface/surface'
+import type { SurfaceTask } from '../surface/task'
+import { firstRegion, publishRegion } from './region'
+import './region.css'
+
+/** Frames the region of a picture that a local-edit node gives on. */
+export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
+  const editor = useEditor()
+  const url = editor.assetUrl(sourceId)
+  const [surface] = useState(createSurface)
+  const [image, setImage] = useState<HTMLImageElement>()
+  const [region, setRegion] = useState<Box>()
+  const [shape, setShape] = useState({ id: free, isTurned: false })
+  const [feather, setFeather] = useState(() => readLocalEdit(node).featherPercent)
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const picture = image && { width: image.naturalWidth, height: image.naturalHeight }
+  const ratio = picture && ratioOf(shape.id, shape.isTurned, picture)
+
+  // The node as it was opened: what arrives meanwhile must not move the frame.
+  const [opened] = useState(node)
+  useEffect(() => {
+    let isOpen = true
+    const show = (loaded: HTMLImageElement) => {
+      const size = { width: loaded.naturalWidth, height: loaded.naturalHeight }
+      // The edited region could not be put back into a larger one.
+      if (size.width * size.height > maxPixels) {
+        throw new Error('图像超过 2400 万像素，请先缩小图像')
+      }
+      if (!isOpen) return
+      setImage(loaded)
+      setRegion(firstRegion(opened, sourceId, size))
+    }
+    loadImage(url, '无法载入原图')
+      .then(show)
+      .catch(reason => isOpen && setError(messageOf(reason, '无法载入原图')))
+    return () => {
+      isOpen = false
+    }
+  }, [url, opened, sourceId])
+
+  const reshape = (next: typeof shape) => {
+    setShape(next)
+    if (picture) setRegion(centredFrame(picture, ratioOf(next.id, next.isTurned, picture)))
+  }
+  const close = () => {
+    if (!isBusy) editor.close(node.id)
+  }
+  const confirm = async () => {
+    if (!image || !region || isBusy) return
+    setBusy(true)
+    setError('')
+    try {
+      await publishRegion(editor, node.id, sourceId, image, region, feather)
+      editor.close(node.id)
+    } catch (reason) {
+      setError(messageOf(reason, '局部裁切保存失败'))
+      setBusy(false)
+    }
+  }
+
+  const task: SurfaceTask | undefined = picture && {
+    picture,
+    wheelGrowth: growBy(1.15),
+    rightMoves: true,
+  }
+  const status = region
+    ? `X:${region.x} Y:${region.y} · ${region.width} × ${region.height}`
+    : '载入中…'
+  return (
+    <Room
+      label="局部编辑选区编辑器"
+      title="局部编辑 · 框选区域"
+      status={!error || region ? status : ''}
+      onClose={close}
+      onKey={event => {
+        const isOnControl = (event.target as Element).closest('button, input, [role="listbox"]')
+        if (event.key !== 'Enter' || isOnControl) return
+        event.preventDefault()
+        confirm()
+      }}
+    >
+      {task && region && (
+        <PictureSurface surface={surface} task={task} url={url}>
+          <div className="region">
+            <CropFrame picture={task.picture} frame={region} ratio={ratio} onChange={setRegion} />
+          </div>
+        </PictureSurface>
+      )}
+      {task && <ViewBar surface={surface} zoomLabel="选区缩放比例" />}
+      <Order isWide>
+        <RatioTools
+          label="选区比例"
+          resetLabel="重置选区"
+          shape={shape}
+          ratio={ratio}
+          preferAbove
+          onFit={reshape}
+        />
+        <hr />
+        <Softness value={feather} onChange={setFeather} />
+        <span className="gap" />
+        <ErrorLine>{error}</ErrorLine>
+        <Button disabled={isBusy} onClick={close}>
+          返回画布
+        </Button>
+        <Button kind="seal" busy={isBusy} disabled={!region} onClick={confirm}>
+          {isBusy ? '裁切保存中…' : '确认选区'}
+        </Button>
+      </Order>
+    </Room>
+  )
+}
+
+/** How softly the edited region will blend into the picture. */
+function Softness({ value, onChange }: { value: number; onChange: (percent: number) => void }) {
+  const isDefault = value === defaultFeather
+  return (
+    <>
+      <span className="room-setting" role="group" aria-label="高级设置">
+        边缘柔和度
+        <Slider label="边缘柔和度" min={0} max={25} value={value} onChange={onChange} />
+        <output className="num">{isDefault ? '自动' : `${value}%`}</output>
+      </span>
+      <Button disabled={isDefault} onClick={() => onChange(defaultFeather)}>
+        恢复默认
+      </Button>
+    </>
+  )
+}

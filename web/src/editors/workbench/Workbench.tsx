@@ -1,0 +1,44 @@
+import { useEditor } from '../../canvas/editor'
+import type { EditorProps } from '../../canvas/open'
+import { maxPixels } from '../../model/limits'
+import { Button } from '../../ui/Button'
+import { ErrorLine } from '../../ui/Field'
+import { Order } from '../room/Order'
+import { Room } from '../room/Room'
+import { usePicture } from '../use-picture'
+import { titles } from './bench'
+import { EraseBench } from './EraseBench'
+import { LayerBench } from './LayerBench'
+import { MarkBench } from './MarkBench'
+
+const benches = {
+  annotate: MarkBench,
+  erase: EraseBench,
+  layers: LayerBench,
+  'remove-bg': LayerBench,
+}
+
+/** Prepares an edit of one picture. Each kind has a bench of its own. */
+export function Workbench(props: EditorProps<'workbench'>) {
+  const { node, assetId, mode } = props
+  const editor = useEditor()
+  const { size, hasFailed } = usePicture(assetId)
+  const Bench = benches[mode]
+  const isTooLarge = size && size.width * size.height > maxPixels
+  if (size && !isTooLarge) return <Bench {...props} picture={size} />
+
+  const close = () => editor.close(node.id)
+  return (
+    <Room label="图像编辑工作台" title={titles[mode]} status="" onClose={close}>
+      <Order>
+        <ErrorLine>
+          {isTooLarge
+            ? '图像超过 2400 万像素，请先缩小图像'
+            : hasFailed && '图像无法加载，请返回画布重新打开'}
+        </ErrorLine>
+        <span className="gap" />
+        <Button onClick={close}>返回画布</Button>
+      </Order>
+    </Room>
+  )
+}

@@ -1,0 +1,193 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { type ImageEditTask, nothingSelected } from '../../model/edits/tasks'
+import { createEditResultNode } from '../../model/graph/edit-results'
+import { graphOf, node } from '../../model/sample-graph'
+import type { CanvasDocument, Dataflow, DataflowNode, Id } from '../../model/types'
+import { createCanvasSession } from '../../store/create-session'
+import { scriptedFetch } from '../../store/scripted-fetch'
+import { createRunningWork } from '../running-work'
+import { createEditJobs } from './edit-jobs'
+import type { EditTools } from './forms'
+
+beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }))
+afterEach(() => void vi.useRealTimers())
+
+const id = (digit: number): Id => `${String(digit).repeat(8)}-0000-4000-8000-000000000000`
+const [canvasId, source, picture, mask, request] = [1, 2, 3, 4, 5].map(id)
+const model = {
+  id: 'gpt-image-2',
+  label: 'GPT Image 2',
+  providerId: '',
+  providerProtocol: 'openai-v1-images-generations',
+  upstreamModelId: '',
+  defaultResolution: '2K',
+  description: '',
+  resolutions: ['2K'],
+}
+const task: ImageEditTask = {
+  mode: 'erase',
+  requestId: request,
+  canvasId,
+  assetId: picture,
+  maskAssetId: mask,
+  description: '移除茶盏',
+  startedAt: 1,
+  model,
+  width: 800,
+  height: 600,
+  selection: nothingSelected,
+  annotations: [],
+  featherPercent: 5,
+}
+const photo = node(source, 'image-display', { assetId: picture, assetIds: [picture] })
+const done = { state: 'completed', deliveredCount: 1, generation: { id: 'g', status: 'completed' } }
+const pending = { status: 202, state: 'pending' }
+
+async function openCanvas(graph: Dataflow, generation: object = done, recovered: object = done) {
+  let canvas = {
+    id: canvasId,
+    title: '',
+    revision: 1,
+    state: { items: [], selectedId: null, view: { x: 0, y: 0, scale: 1 }, dataflow: graph },
+  } as unknown as CanvasDocument
+  const failSaves: object[] = []
+  const { request: send, calls } = scriptedFetch(({ method, url, body }) => {
+    if (url === '/api/generate') return generation
+    if (url === '/api/generate/recover') return recovered
+    if (url.endsWith('/dataflow-results')) return { assets: [{ id: id(7) }] }
+    if (url.endsWith('/assets') && method === 'POST') return { asset: { id: id(8) } }
+    if (url.includes('/assets/')) return new Response(url)
+    if (method === 'PATCH') {
+      const failure = failSaves.shift()
+      if (failure) return failure
+      canvas = { ...canvas, revision: canvas.revision + 1, state: body.state }
+    }
+    return { canvas, editable: true }
+  })
+  const session = createCanvasSession({ request: send })
+  await session.open(canvasId)
+  calls.length = 0
+  const drawn: string[] = []
+  const pixels = {
+    workOnPicture: async (job: string) => {
+      drawn.push(job)
+      return new Blob([job])
+    },
+    measure: async () => ({ width: 40, height: 30 }),
+  } as unknown as EditTools['pixels']
+  const work = createRunningWork(session)
+  const jobs = createEditJobs({
+    session,
+    work,
+    request: send,
+    isEditable: () => true,
+    reveal: () => {},
+    pixels,
+  })
+  return {
+    jobs,
+    drawn,
+    failSaves,
+    session,
+    results: () => session.state.getState().graph.nodes.filter(item => item.id !== source),
+    result: () => session.state.getState().graph.nodes.at(-1) as DataflowNode,
+    sent: () =>
+      calls.map(({ method, url }) => (method === 'PATCH' ? 'save' : url.split('/').at(-1))),
+    form: () => calls.find(({ url }) => url === '/api/generate')?.body as FormData,
+  }
+}
+const rest = () => vi.advanceTimersByTimeAsync(20_000)
+
+test('an edit is stored, ordered once and joined with its source', async () => {
+  const canvas = await openCanvas(graphOf([photo]), pending)
+  expect(await canvas.jobs.start(source, task)).toBe(true)
+  expect(canvas.result()).toMatchObject({ title: '擦除结果', status: 'running' })
+  await rest()
+  expect(canvas.sent()).toEqual([
+    'save',
+    picture,
+    mask,
+    'generate',
+    'recover',
+    'dataflow-results',
+    picture,
+    id(7),
+    mask,
+    'assets',
+    'save',
+  ])
+  const form = canvas.form()
+  const [image] = form.getAll('referenceFiles') as File[]
+  expect([image.name, (form.get('canvasNodeMask') as File).name]).toEqual([
+    'source.png',
+    'mask.png',
+  ])
+  expect(['clientRequestId', 'resolution', 'aspectRatio'].map(key => form.get(key))).toEqual([
+    request,
+    '2K',
+    '800:600',
+  ])
+  expect(canvas.drawn).toEqual(['makeNativeMask', 'composeErase'])
+  expect(canvas.result()).toMatchObject({ assetId: id(8), status: 'ready' })
+})
+
+test('without its task in the canvas nothing is ordered', async () => {
+  const canvas = await openCanvas(graphOf([photo]))
+  canvas.failSaves.push({ status: 500, error: '磁盘已满' })
+  expect(await canvas.jobs.start(source, task)).toBe(false)
+  await rest()
+  expect(canvas.sent()).not.toContain('generate')
+  expect(canvas.result()).toMatchObject({ status: 'error', error: '任务尚未保存，未提交生成' })
+  await expect(canvas.jobs.start(id(9), task)).rejects.toThrow('原图已移除')
+})
+
+describe('an order from before', () => {
+  const waiting = createEditResultNode(graphOf([photo]), source, task, {
+    nodeId: id(6),
+    linkId: id(9),
+  })
+
+  test('is only asked for', async () => {
+    const canvas = await openCanvas(waiting)
+    canvas.jobs.resume()
+    canvas.jobs.resume()
+    await rest()
+    expect(canvas.sent().filter(name => name === 'recover')).toHaveLength(1)
+    expect(canvas.sent()).not.toContain('generate')
+    expect(canvas.result()).toMatchObject({ status: 'ready', assetId: id(8) })
+  })
+
+  test('can be left, asked for and placed again on a card of its own', async () => {
+    const canvas = await openCanvas(waiting, pending, pending)
+    canvas.jobs.resume()
+    await rest()
+    await canvas.jobs.control(id(6), 'stop')
+    expect(canvas.result()).toMatchObject({ status: 'queued' })
+    const before = canvas.sent().length
+    await rest()
+    expect(canvas.sent().slice(before), 'nobody asks any more').not.toContain('recover')
+
+    await canvas.jobs.control(id(6), 'query')
+    expect(canvas.result()).toMatchObject({ status: 'running' })
+    expect(canvas.sent()).not.toContain('generate')
+    await canvas.jobs.control(id(6), 'again')
+    await rest()
+    expect(canvas.sent().filter(name => name === 'generate')).toHaveLength(1)
+    expect(canvas.results()).toHaveLength(2)
+    expect(canvas.form().get('clientRequestId')).not.toBe(request)
+  })
+
+  test('on a copy of the canvas belongs to the first one', async () => {
+    const foreign = createEditResultNode(
+      graphOf([photo]),
+      source,
+      { ...task, canvasId: id(9) },
+      { nodeId: id(6), linkId: id(9) },
+    )
+    const canvas = await openCanvas(foreign)
+    canvas.jobs.resume()
+    await canvas.jobs.control(id(6), 'query')
+    expect(canvas.sent()).toEqual([])
+    expect(canvas.session.state.getState().status).toBe('无法继续任务')
+  })
+})

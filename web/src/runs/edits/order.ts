@@ -1,0 +1,157 @@
+import { uploadAsset } from '../../api/assets'
+import {
+  type GenerationAnswer,
+  type OutpaintDescriptor,
+  postGeneration,
+  previewExpansion,
+  takeResults,
+} from '../../api/generations'
+import type { EditTask, ExpandTask, ImageEditTask } from '../../model/edits/tasks'
+import type { EditedPicture } from '../../model/graph/edit-results'
+import type { Id } from '../../model/types'
+import { pngFile, readFile } from '../picture-files'
+import { RequestOver, waitForGeneration } from '../wait-for-generation'
+import { type EditTools, editForm } from './forms'
+
+export interface OrderOptions {
+  signal: AbortSignal
+  /** The task was ordered before: it is only asked for. */
+  isResumed: boolean
+  /** From then on somebody may be at work for it. */
+  onSend?: () => void
+}
+
+const missing: Readonly<Record<EditTask['mode'], string>> = {
+  annotate: '未收到局部编辑结果',
+  erase: '未收到局部编辑结果',
+  layers: '未收到图像编辑结果',
+  'remove-bg': '未收到图像编辑结果',
+  expand: '没有收到扩图结果',
+}
+
+/** Orders what a task asks for, which must be stored by now, and waits for it. Gives the generation's id. */
+export async function orderEdit(
+  tools: EditTools,
+  task: EditTask,
+  { signal, isResumed, onSend }: OrderOptions,
+): Promise<Id> {
+  const submit = async (): Promise<GenerationAnswer> => {
+    const form = await editForm(tools, task, signal)
+    signal.throwIfAborted()
+    onSend?.()
+    return postGeneration(tools.request, form, signal)
+  }
+  const answer = await waitForGeneration(
+    tools.request,
+    task.requestId,
+    signal,
+    isResumed ? undefined : submit,
+  )
+  const { generation, deliveredCount, errors = [], error } = answer
+  // A generation that was in the history before comes without the count.
+  const hasResult = deliveredCount !== 0 && generation?.status !== 'failed'
+  if (generation?.id && hasResult) return generation.id
+  const reason = generation?.errorMessage || errors[0] || error || missing[task.mode]
+  throw generation?.status === 'failed' ? new RequestOver(reason) : new Error(reason)
+}
+
+export const outpaintOf = (
+  { assetId, layout, featherPercent = 5 }: ExpandTask,
+  mode: OutpaintDescriptor['mode'],
+): OutpaintDescriptor => ({ sourceAssetId: assetId, ...layout.margins, mode, featherPercent })
+
+/** Brings the results of a task into its canvas, an erased picture with all that was not selected as it was. */
+export async function takeEdited(
+  tools: EditTools,
+  task: EditTask,
+  generationId: Id,
+  signal: AbortSignal,
+): Promise<EditedPicture[]> {
+  const { request } = tools
+  const outpaint = task.mode === 'expand' ? outpaintOf(task, 'adopt') : undefined
+  const { assets, ...whole } = await takeResults(
+    request,
+    task.canvasId,
+    generationId,
+    outpaint,
+    signal,
+  )
+  if (assets.length === 0) throw new Error(emptyResults(task))
+  if (task.mode === 'erase') return [await keepUnselected(tools, task, assets[0].id, signal)]
+  return Promise.all(
+    assets.map(async ({ id, width = whole.width, height = whole.height }) => {
+      const known =
+        width && height ? { width, height } : await tools.pixels.measure(tools.assetUrl(id))
+      return { assetId: id, ...(known ?? sizeOf(task)) }
+    }),
+  )
+}
+
+function emptyResults({ mode }: EditTask): string {
+  if (mode === 'layers') return '没有收到拆分图层'
+  return mode === 'remove-bg' ? '没有收到去背景结果' : '编辑结果尚未保存，请查询原任务'
+}
+
+const sizeOf = (task: EditTask) =>
+  task.mode === 'expand'
+    ? { width: task.targetWidth ?? 1, height: task.targetHeight ?? 1 }
+    : { width: task.width, height: task.height }
+
+/** Puts what the model painted into the source, softly and only where it was selected. */
+async function keepUnselected(
+  { request, assetUrl, pixels }: EditTools,
+  task: ImageEditTask,
+  editedId: Id,
+  signal: AbortSignal,
+): Promise<EditedPicture> {
+  const { width, height, featherPercent } = task
+  const size = { width, height }
+  const [source, edited, mask] = await Promise.all([
+    readFile(request, assetUrl(task.assetId), '无法读取原图', signal),
+    readFile(request, assetUrl(editedId), '编辑结果无法读取，请查询原任务', signal),
+    readFile(request, assetUrl(task.maskAssetId), '蒙版无法读取', signal),
+  ])
+  const composed = await pixels.workOnPicture(
+    'composeErase',
+    [source, edited, mask, size, featherPercent],
+    signal,
+  )
+  const { assetId } = await uploadAsset(request, task.canvasId, pngFile(composed, 'erase.png'))
+  return { assetId, ...size }
+}
+
+interface ExpansionOptions extends OrderOptions {
+  /** Shows the picture as soon as it is there, before it is stored. */
+  onPreview(picture: Blob): void
+}
+
+/** Enlarges a picture and takes it into the canvas as the model made it. */
+export async function makeExpansion(
+  tools: EditTools,
+  task: ExpandTask,
+  options: ExpansionOptions,
+): Promise<EditedPicture & { elapsedMs: number }> {
+  const { request } = tools
+  const { canvasId, startedAt = Date.now() } = task
+  const { signal, onPreview } = options
+  const generationId = await orderEdit(tools, task, options)
+  const frame = outpaintOf(task, 'preview-raw')
+  onPreview(await previewExpansion(request, canvasId, generationId, frame, signal))
+  const elapsedMs = Math.max(0, Date.now() - startedAt)
+  const adopted = outpaintOf(task, 'adopt-raw')
+  const { assets, width, height } = await takeResults(
+    request,
+    canvasId,
+    generationId,
+    adopted,
+    signal,
+  )
+  if (!assets[0]) throw new Error('扩图版本未保存')
+  const size = sizeOf(task)
+  return {
+    assetId: assets[0].id,
+    width: width ?? size.width,
+    height: height ?? size.height,
+    elapsedMs,
+  }
+}

@@ -1,0 +1,162 @@
+import { useEffect, useState } from 'react'
+import {
+  importAsCanvas,
+  importIntoCanvas,
+  libraryRequest,
+  readOnlyRequest,
+  templateAssetUrl,
+} from '../api/library'
+import { messageOf } from '../api/request'
+import { addTemplate } from '../canvas/commands/templates'
+import type { Editor } from '../canvas/editor'
+import { canvasAddress } from '../host/addresses'
+import { router } from '../host/router'
+import {
+  deleteBlockReason,
+  isWholeCanvas,
+  kindLabel,
+  type SharedItem,
+} from '../model/library/items'
+import type { Dataflow } from '../model/types'
+import { CanvasPreview } from '../stage/CanvasPreview'
+import { Button } from '../ui/Button'
+import { RegisterMark } from '../ui/RegisterMark'
+import type { Actions } from '../ui/use-actions'
+import { FullCover } from './Cover'
+import './detail.css'
+import { Foot } from './Foot'
+
+interface Props {
+  item: SharedItem
+  request: typeof fetch
+  actions: Actions
+  /** The canvas that takes the item. */
+  editor?: Editor
+  onDelete: () => void
+  /** It was taken. */
+  onClose: () => void
+}
+
+/** One item, as large as the dialog allows. */
+export function Detail({ item, request, actions, editor, onDelete, onClose }: Props) {
+  const isTemplate = item.kind === 'template'
+  const [isLoaded, setLoaded] = useState(!isTemplate)
+  const { run, busy } = actions
+  const reason = deleteBlockReason(item)
+
+  const openAsCanvas = async () => {
+    const canvasId = await importAsCanvas(request, item.id)
+    onClose()
+    router.push(`${canvasAddress(canvasId)}&fit=1`)
+  }
+  const insert = async ({ session }: Editor) => {
+    const canvasId = await session.ensureCanvas()
+    if (!canvasId) throw new Error('无法创建画布')
+    await addTemplate(editor as Editor, await importIntoCanvas(request, canvasId, item.id))
+    onClose()
+  }
+  const copy = async () => {
+    await navigator.clipboard.writeText(item.prompt ?? '')
+    return '已复制提示词'
+  }
+
+  return (
+    <>
+      <div className="library-detail">
+        {isTemplate ? (
+          <Template item={item} request={request} onLoad={() => setLoaded(true)} />
+        ) : (
+          <FullCover item={item} />
+        )}
+      </div>
+      <Foot
+        actions={actions}
+        note={[kindLabel(item), item.author, ...item.tags].join(' · ')}
+        isPlain
+      >
+        {reason ? (
+          <span className="muted">{reason}</span>
+        ) : (
+          <Button disabled={busy.size > 0} onClick={onDelete}>
+            从共享库删除
+          </Button>
+        )}
+        {item.prompt && (
+          <Button kind="outline" onClick={() => run('copy', copy)}>
+            复制提示词
+          </Button>
+        )}
+        {(editor || isWholeCanvas(item)) && (
+          <Button
+            kind="seal"
+            busy={busy.has('import')}
+            disabled={!isLoaded}
+            onClick={() =>
+              run('import', () =>
+                isWholeCanvas(item) || !editor
+                  ? openAsCanvas()
+                  : editor.session.await(insert(editor)),
+              )
+            }
+          >
+            {isWholeCanvas(item) ? '用模板新建画布' : '插入当前画布'}
+          </Button>
+        )}
+      </Foot>
+    </>
+  )
+}
+
+interface TemplateProps {
+  item: SharedItem
+  request: typeof fetch
+  onLoad: () => void
+}
+
+/** The canvas in a template, only to look at. */
+function Template({ item, request, onLoad }: TemplateProps) {
+  const [graph, setGraph] = useState<Dataflow>()
+  const [error, setError] = useState('')
+  const [readOnly] = useState(() => readOnlyRequest(request))
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, and again when an error was put aside
+  useEffect(() => {
+    if (graph || error) return
+    const ended = new AbortController()
+    const path = `items/${item.id}/preview`
+    libraryRequest<{ graph: Dataflow }>(request, path, undefined, ended.signal).then(
+      answer => {
+        setGraph(answer.graph)
+        onLoad()
+      },
+      failure => {
+        if (!ended.signal.aborted) setError(messageOf(failure, '共享资源库暂时不可用'))
+      },
+    )
+    return () => ended.abort()
+  }, [request, item.id, error])
+
+  if (graph) {
+    return (
+      <div className="library-stage">
+        <CanvasPreview
+          graph={graph}
+          background={item.background}
+          request={readOnly}
+          assetUrl={templateAssetUrl}
+        />
+      </div>
+    )
+  }
+  return (
+    <div className="library-stage is-waiting">
+      <RegisterMark />
+      <p role={error ? 'alert' : 'status'}>{error || '正在打开画布…'}</p>
+      {error && (
+        <Button kind="outline" onClick={() => setError('')}>
+          重新加载
+        </Button>
+      )}
+    </div>
+  )
+}
