@@ -3,8 +3,9 @@ import { useBusy, useEditor } from '../../canvas/editor'
 import { nodeResolution } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
 import { dataNumber } from '../../model/nodes/node-data'
+import { orderedCount } from '../../runs/check-node'
 import { describeProgress } from '../../runs/progress'
-import { useSession } from '../../store/use-session'
+import { useGraph, useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { useIsFresh } from '../../ui/use-fresh'
@@ -25,7 +26,7 @@ export function RunRow({
   const isFresh = useIsFresh(busy)
   const price = model?.imagePricesYuan?.[nodeResolution(node, model)]
   const isPicture = isImageKind(node.kind)
-  const count = isPicture ? (dataNumber(node, 'quantity') ?? 1) : 1
+  const count = useGraph(session, graph => (isPicture ? orderedCount(graph, node) : 1))
   // Pictures have a sheet that waits for them and tells the time.
   const isTimed =
     !isPicture && busy === 'waiting' && dataNumber(node, 'generationStartedAt') !== undefined
