@@ -46,7 +46,9 @@ void kill_after(Studio& studio, std::chrono::milliseconds delay, const std::stri
     EXPECT_GE(files.size() + 1, orders) << answer;
     if (files.empty()) {
         EXPECT_EQ(answer.value("outcomeUnknown", false) || answer.contains("error"), true) << answer;
-        if (orders > 0) EXPECT_EQ(answer["outcomeUnknown"], true) << answer;
+        if (orders > 0) {
+            EXPECT_EQ(answer["outcomeUnknown"], true) << answer;
+        }
     }
 }
 

@@ -114,7 +114,9 @@ TEST_F(Saving, TellsHowCompleteTheWorkIs)
         for (int i = 0; i < saved; ++i) state.add_result(journal, std::uint64_t(i), picture);
         const Json work = save(journal, still_expected);
         EXPECT_EQ(work["status"], status) << quantity << errors;
-        if (errors.size() == 3) EXPECT_EQ(work["errorMessage"], "a\nb");
+        if (errors.size() == 3) {
+            EXPECT_EQ(work["errorMessage"], "a\nb");
+        }
     }
 }
 
