@@ -37,7 +37,7 @@ TEST(Time, ComparesVersionsByThreeNumbers)
 TEST(Ids, ReadsEveryFormButKnowsTheStoredOne)
 {
     const std::string id = "0b6f2c1e-3a4d-4f5b-8c7d-9e0f1a2b3c4d";
-    for (const std::string text :
+    for (const std::string& text :
         {id, "{" + id + "}", "urn:uuid:" + id, std::string("0B6F2C1E3A4D4F5B8C7D9E0F1A2B3C4D")}) {
         EXPECT_EQ(parse_uuid(text), id) << text;
         EXPECT_EQ(is_uuid_text(text), text == id) << text;

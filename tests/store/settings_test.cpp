@@ -171,7 +171,9 @@ TEST(DataMove, AKillAtAnyMomentLosesNothing)
         const fs::path data = get_json_str(start(folder.path()), "dataRoot");
         for (int i = 0; i < 5; ++i) EXPECT_EQ(file_text(data / std::to_string(i) / "file"), "text") << steps;
         EXPECT_EQ(data, folder / (steps == 1 ? "data" : "new"));
-        if (steps == 1) EXPECT_EQ(std::distance(fs::directory_iterator(folder / "new"), {}), 1);
+        if (steps == 1) {
+            EXPECT_EQ(std::distance(fs::directory_iterator(folder / "new"), {}), 1);
+        }
         if (WEXITSTATUS(status) == 0) break;
     }
 
