@@ -169,19 +169,6 @@ bool is_plain_http_url(std::string_view text)
     return url && url->username.empty() && url->password.empty() && !url->query && !url->fragment;
 }
 
-std::string percent_encode(std::string_view text)
-{
-    std::string result;
-    for (const char c : text) {
-        if (is_alphanumeric(c) || c == '-' || c == '.' || c == '_' || c == '~') {
-            result += c;
-        } else {
-            append_percent(result, c);
-        }
-    }
-    return result;
-}
-
 std::string percent_decode(std::string_view text)
 {
     std::string result;

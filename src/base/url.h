@@ -27,8 +27,6 @@ std::optional<Url> parse_http_url(std::string_view text);
 /// http or https, and neither user name, password, query nor fragment.
 bool is_plain_http_url(std::string_view text);
 
-/// Percent-encodes all but letters, digits and "-._~": for one segment of a path or one query value.
-std::string percent_encode(std::string_view text);
 std::string percent_decode(std::string_view text);
 
 /// application/x-www-form-urlencoded: a space is "+", "*" stays, "~" becomes "%7E".

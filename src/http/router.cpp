@@ -77,11 +77,6 @@ Response method_not_allowed(const std::vector<Route>& routes)
 
 }
 
-Response not_built(AppState&, const Request&)
-{
-    return error(ApiError(501, "此功能尚未完成"));
-}
-
 void Router::add(const std::vector<Route>& routes)
 {
     for (const Route& route : routes) {

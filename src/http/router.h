@@ -33,9 +33,6 @@ struct Route {
     InternalFailures failures = InternalFailures::hidden;
 };
 
-/// Answers 501: the route is known, its feature is not there yet.
-Response not_built(AppState& state, const Request& request);
-
 /// The table of all routes. A fixed segment wins over a parameter. HEAD runs the handler of GET.
 class Router {
 public:

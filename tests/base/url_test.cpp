@@ -54,7 +54,6 @@ TEST(Url, PlainAddressesCarryNothingBesideHostAndPath)
 
 TEST(Url, EncodesTexts)
 {
-    EXPECT_EQ(percent_encode("a/b ~*\u00FC"), "a%2Fb%20~%2A%C3%BC");
     EXPECT_EQ(form_encode("a/b ~*\u00FC"), "a%2Fb+%7E*%C3%BC");
     EXPECT_EQ(percent_decode("a%2fb%20%%4%zz%C3%BC+"), "a/b %%4%zz\u00FC+");
 }

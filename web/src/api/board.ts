@@ -93,16 +93,6 @@ export async function describeRegion(
   return (await post<{ label: string }>(request, canvasId, 'subjects', body, failure)).label
 }
 
-export async function publishCanvas(
-  request: typeof fetch,
-  canvasId: Id,
-  change: { revision: number; publish: boolean },
-): Promise<CanvasDocument> {
-  const failure = '发布失败，请刷新后重试'
-  return (await post<{ canvas: CanvasDocument }>(request, canvasId, 'publish', change, failure))
-    .canvas
-}
-
 /** The pictures that an edit has kept of what the model got and gave. */
 export interface JobDiagnostics {
   sent: boolean

@@ -1,5 +1,3 @@
-import { useSyncExternalStore } from 'react'
-
 /** All motion constants of the page. Durations in seconds, distances in pixels. */
 export const motion = {
   press: 0.07,
@@ -38,16 +36,6 @@ export function motionAllowed(): boolean {
   return !reduced().matches
 }
 
-function subscribe(listener: () => void): () => void {
-  const query = reduced()
-  query.addEventListener('change', listener)
-  return () => query.removeEventListener('change', listener)
-}
-
-export function useMotionAllowed(): boolean {
-  return useSyncExternalStore(subscribe, motionAllowed)
-}
-
 /**
  * Runs an animation; resolves when it has ended, at once without motion. With `hold` the last frame stays
  * until the animation is cancelled: for elements that are taken away afterwards.
@@ -75,5 +63,5 @@ export function followMotionPreference(): void {
     style.setProperty('--light-size', `${motion.lightSize}px`)
   }
   apply()
-  subscribe(apply)
+  reduced().addEventListener('change', apply)
 }

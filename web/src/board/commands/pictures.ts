@@ -1,5 +1,5 @@
 import { uploadAsset } from '../../api/assets'
-import { cropLayer, extractLayer, publishCanvas } from '../../api/board'
+import { cropLayer, extractLayer } from '../../api/board'
 import { addItem, extractedItem, itemOfBoard, updateItem } from '../../model/board/board'
 import { referenceRefusal } from '../../model/board/modules'
 import { clearSelection } from '../../model/board/selection'
@@ -90,14 +90,3 @@ export function addReferences(board: BoardEditor, item: BoardItem, files: readon
     '参考图上传失败',
   )
 }
-
-/** Shows the canvas to others, or no longer. The desktop window offers it nowhere. */
-export const publishBoard = (board: BoardEditor, publish: boolean) =>
-  board.run(
-    'picture',
-    async () => {
-      const { id, revision } = await savedCanvas(board)
-      await board.session.adopt(() => publishCanvas(board.request, id, { revision, publish }))
-    },
-    '发布失败，请刷新后重试',
-  )

@@ -3,16 +3,6 @@ import type { Box, View } from '../types'
 /** The widths in which the server makes thumbnails. */
 export const thumbnailWidths = [128, 256, 512, 1024, 2048] as const
 
-/** Thumbnail widths of places whose pictures always have the same size. */
-export const thumbnailSizes = {
-  tiny: 128,
-  strip: 320,
-  card: 480,
-  modalStrip: 384,
-  resultStrip: 560,
-  historyCard: 420,
-} as const
-
 interface ShownImage {
   width: number
   height: number
