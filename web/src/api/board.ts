@@ -1,7 +1,7 @@
 import type { BoardModel } from '../model/board/modules'
 import type { EditRegion } from '../model/board/regions'
 import type { Size } from '../model/geometry/box'
-import type { Box, CanvasDocument, Id, Point } from '../model/types'
+import type { Box, Id, Point } from '../model/types'
 import { jsonBody, requestJson, requestLongJson } from './request'
 
 /** Calls of the older board. Its pictures are told by the layer and the file that the page knows. */
