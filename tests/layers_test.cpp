@@ -16,7 +16,7 @@ const std::vector<std::vector<std::string>> lines{
     {"main.cpp"},
     {"desktop"},
     {"server"},
-    {"account", "assistant", "canvas", "edits", "generation", "history", "library", "settings", "speech",
+    {"account", "assistant", "canvas", "edits", "generation", "history", "library", "nodes", "settings",
         "stats"},
     {"results"},
     {"media"},

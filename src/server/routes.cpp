@@ -7,12 +7,12 @@
 #include "generation/routes.h"
 #include "history/routes.h"
 #include "library/routes.h"
+#include "nodes/routes.h"
 #include "server/activity.h"
 #include "server/health.h"
 #include "server/interface_files.h"
 #include "server/later.h"
 #include "settings/routes.h"
-#include "speech/routes.h"
 #include "stats/routes.h"
 
 http::Router build_router()
@@ -20,7 +20,7 @@ http::Router build_router()
     http::Router router;
     for (const auto routes :
         {account_routes, assistant_routes, canvas_routes, edits_routes, generation_routes, history_routes,
-            library_routes, settings_routes, speech_routes, stats_routes}) {
+            library_routes, nodes_routes, settings_routes, stats_routes}) {
         router.add(routes());
     }
     router.add({

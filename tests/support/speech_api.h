@@ -1,6 +1,6 @@
 #pragma once
 
-#include "speech/routes.h"
+#include "nodes/routes.h"
 #include "support/canvas_api.h"
 #include "support/server.h"
 
@@ -8,7 +8,7 @@
 struct SpeechApi : CanvasApi {
     SpeechApi()
     {
-        router.add(speech_routes());
+        router.add(nodes_routes());
         // Speech goes to secure addresses only.
         const std::string certificate = services.secure_environment().front();
         setenv("SSL_CERT_FILE", certificate.substr(certificate.find('=') + 1).c_str(), 1);

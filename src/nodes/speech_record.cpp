@@ -1,4 +1,4 @@
-#include "speech/job_record.h"
+#include "nodes/speech_record.h"
 
 #include "base/time.h"
 #include "records/canvases.h"

@@ -1,4 +1,4 @@
-#include "speech/media_tools.h"
+#include "nodes/media_tools.h"
 
 #include "media/tools.h"
 

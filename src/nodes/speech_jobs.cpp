@@ -1,4 +1,4 @@
-#include "speech/jobs.h"
+#include "nodes/speech_jobs.h"
 
 #include <cmath>
 
@@ -6,15 +6,15 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "media/audio_edit.h"
+#include "nodes/audio_field.h"
+#include "nodes/speech_record.h"
+#include "nodes/speech_status.h"
+#include "nodes/speech_text.h"
 #include "providers/call.h"
 #include "providers/services.h"
 #include "records/canvas_assets.h"
 #include "records/jobs.h"
 #include "records/running.h"
-#include "speech/audio_field.h"
-#include "speech/job_record.h"
-#include "speech/service_status.h"
-#include "speech/text.h"
 #include "store/files.h"
 
 namespace {

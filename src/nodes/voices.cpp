@@ -1,14 +1,14 @@
-#include "speech/voices.h"
+#include "nodes/voices.h"
 
 #include <algorithm>
 
 #include "base/text.h"
 #include "http/form_errors.h"
+#include "nodes/audio_field.h"
+#include "nodes/speech_status.h"
 #include "providers/call.h"
 #include "providers/services.h"
 #include "records/canvases.h"
-#include "speech/audio_field.h"
-#include "speech/service_status.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "speech/service_status.h"
+#include "nodes/speech_status.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "speech/empty_clip.h"
+#include "nodes/empty_clip.h"
 
 #include <cstdint>
 

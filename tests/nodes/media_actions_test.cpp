@@ -1,11 +1,11 @@
-#include "speech/media_actions.h"
+#include "nodes/media_actions.h"
 
 #include <gmock/gmock.h>
 
 #include "image/decode.h"
 #include "image/encode.h"
+#include "nodes/routes.h"
 #include "records/canvas_assets.h"
-#include "speech/routes.h"
 #include "support/canvas_api.h"
 #include "support/media.h"
 
@@ -14,7 +14,7 @@ namespace {
 namespace fs = std::filesystem;
 
 struct MediaActions : CanvasApi {
-    MediaActions() { router.add(speech_routes()); }
+    MediaActions() { router.add(nodes_routes()); }
 
     Json put(const std::string& bytes, const char* type)
     {

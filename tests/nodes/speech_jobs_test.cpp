@@ -1,4 +1,4 @@
-#include "speech/jobs.h"
+#include "nodes/speech_jobs.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "speech/voices.h"
+#include "nodes/voices.h"
 
 #include <gtest/gtest.h>
 

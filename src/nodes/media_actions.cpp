@@ -1,4 +1,4 @@
-#include "speech/media_actions.h"
+#include "nodes/media_actions.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,11 +8,11 @@
 #include "image/draw.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
+#include "nodes/speech_jobs.h"
+#include "nodes/trim.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "retouch/magic_wand.h"
-#include "speech/jobs.h"
-#include "speech/trim.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "speech/text.h"
+#include "nodes/speech_text.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "speech/audio_field.h"
+#include "nodes/audio_field.h"
 
 http::FormField make_audio_field(const FormFilePart& sound)
 {

@@ -4,4 +4,4 @@
 
 #include "http/router.h"
 
-std::vector<http::Route> speech_routes();
+std::vector<http::Route> nodes_routes();

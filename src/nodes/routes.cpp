@@ -1,10 +1,10 @@
-#include "speech/routes.h"
+#include "nodes/routes.h"
 
-#include "speech/media_actions.h"
-#include "speech/media_tools.h"
-#include "speech/voices.h"
+#include "nodes/media_actions.h"
+#include "nodes/media_tools.h"
+#include "nodes/voices.h"
 
-std::vector<http::Route> speech_routes()
+std::vector<http::Route> nodes_routes()
 {
     constexpr auto limit = 512 * http::mib;
     constexpr auto shown = http::InternalFailures::shown;

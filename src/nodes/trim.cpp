@@ -1,4 +1,4 @@
-#include "speech/trim.h"
+#include "nodes/trim.h"
 
 #include <cmath>
 
@@ -6,7 +6,7 @@
 #include "base/number.h"
 #include "media/ffmpeg.h"
 #include "media/tools.h"
-#include "speech/empty_clip.h"
+#include "nodes/empty_clip.h"
 #include "store/files.h"
 
 namespace {
