@@ -1,9 +1,9 @@
 /**
  * Photographs every finished page in both themes. Run it with `scripts/pictures`; with `PICTURES=name` it takes only
- * those whose name holds that.
+ * those whose name holds that, with `SIZE=1100x700` a window of that size, into `build/pictures/1100x700`.
  */
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import type { Page } from 'playwright-core'
 import { launchChromium, pageOptions } from './launch'
 import { playAccount } from './played-account'
@@ -314,7 +314,11 @@ const pictures: Picture[] = [
 ]
 const pending = { urls: ['https://example.invalid/1.png', 'https://example.invalid/2.png'] }
 
-const folder = join(import.meta.dirname, '../../../docs/pictures')
+const root = join(import.meta.dirname, '../../..')
+const { SIZE: size, PICTURES: part = '' } = process.env
+const folder = join(root, size ? `build/pictures/${size}` : 'docs/pictures')
+const [width, height] = size?.split('x').map(Number) ?? []
+const viewport = size ? { width, height } : pageOptions.viewport
 mkdirSync(folder, { recursive: true })
 const program = await startProgram({ withServices: true })
 const browser = await launchChromium()
@@ -322,9 +326,9 @@ try {
   await createSampleCanvases(program)
   await createSampleHistory(program)
   await createSampleLibrary(program)
-  const wanted = pictures.filter(({ name }) => name.includes(process.env.PICTURES ?? ''))
+  const wanted = pictures.filter(({ name }) => name.includes(part))
   for (const colorScheme of ['light', 'dark'] as const) {
-    const context = await browser.newContext({ ...pageOptions, colorScheme })
+    const context = await browser.newContext({ ...pageOptions, viewport, colorScheme })
     const page = await context.newPage()
     await page.goto(program.startAddress)
     for (const { name, path, play, prepare } of wanted) {
@@ -338,7 +342,7 @@ try {
       // Whatever still moves comes to rest.
       await page.waitForTimeout(500)
       await page.screenshot({ path: join(folder, `${name}-${colorScheme}.png`) })
-      console.log(`docs/pictures/${name}-${colorScheme}.png`)
+      console.log(relative(root, join(folder, `${name}-${colorScheme}.png`)))
     }
     await context.close()
   }
