@@ -13,6 +13,8 @@ interface Props {
   /** In pixels, as far as it is known. */
   source?: Size
   alt: string
+  /** Called when it is drawn, or cannot be. */
+  onDrawn?: () => void
 }
 
 /** Stands for the picture itself, above every width of a thumbnail. */
@@ -28,7 +30,7 @@ export function useIsNear(box: Box): boolean {
  * A picture on a card. It loads when it comes near the stage, as large as the resting view needs it, and never
  * goes back to a smaller one.
  */
-export function Picture({ assetId, box, source, alt }: Props) {
+export function Picture({ assetId, box, source, alt, onDrawn }: Props) {
   const editor = useEditor()
   const wanted = useStore(editor.viewport.settled, ({ view, stage }) => {
     if (!isOnScreen(box, view, stage)) return 0
@@ -45,5 +47,14 @@ export function Picture({ assetId, box, source, alt }: Props) {
   }
   const { address, before } = loaded.current
   if (!address) return null
-  return <CachedImage src={address} placeholder={before || undefined} alt={alt} draggable={false} />
+  return (
+    <CachedImage
+      src={address}
+      placeholder={before || undefined}
+      alt={alt}
+      draggable={false}
+      onLoad={onDrawn}
+      onError={onDrawn}
+    />
+  )
 }

@@ -11,8 +11,26 @@ export async function loadImage(address: string, failure: string): Promise<HTMLI
   return image
 }
 
-/** The size of a picture, without decoding its pixels; undefined when it does not load. */
-export function measurePicture(address: string): Promise<Size | undefined> {
+/** So many bytes tell a browser how large a picture is; only a few cameras write more before it. */
+const headBytes = 65_536
+
+/** The size of a picture, from its first bytes; undefined when it does not load. */
+export async function measurePicture(address: string): Promise<Size | undefined> {
+  return (await measureHead(address).catch(() => undefined)) ?? measureImage(address)
+}
+
+async function measureHead(address: string): Promise<Size | undefined> {
+  const answer = await fetch(address, { headers: { range: `bytes=0-${headBytes - 1}` } })
+  if (!answer.ok) return undefined
+  const head = URL.createObjectURL(await answer.blob())
+  try {
+    return await measureImage(head)
+  } finally {
+    URL.revokeObjectURL(head)
+  }
+}
+
+function measureImage(address: string): Promise<Size | undefined> {
   const image = new Image()
   return new Promise(resolve => {
     image.onload = () => resolve({ width: image.naturalWidth, height: image.naturalHeight })

@@ -30,5 +30,8 @@ export function CachedImage({ src, placeholder, alt, ...rest }: Props) {
     }
   }, [src])
 
-  return <img src={isReady ? src : placeholder} alt={isReady ? alt : ''} {...rest} />
+  // Without it everything else would wait whenever the browser has to decode a picture again.
+  return (
+    <img src={isReady ? src : placeholder} alt={isReady ? alt : ''} decoding="async" {...rest} />
+  )
 }

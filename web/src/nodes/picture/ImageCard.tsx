@@ -4,8 +4,8 @@ import { expandPicture } from '../../canvas/commands/expand'
 import { useBusy, useEditor, useOpen, useScene } from '../../canvas/editor'
 import type { Open } from '../../canvas/open'
 import { activeIndexIn, shownAssets } from '../../model/flow/values'
-import { dataNumber } from '../../model/nodes/node-data'
 import type { Id } from '../../model/types'
+import { describeProgress } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'
 import { Wipe } from '../../ui/Wipe'
 import type { CardProps } from '../card'
@@ -13,12 +13,12 @@ import { Face } from '../Face'
 import { Picture, useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
 import { AdoptButton } from './AdoptButton'
+import { useArrival, useLast } from './arrival'
 import { type Backdrop, backgroundOf, isCutOut } from './backdrop'
 import { Caption } from './Caption'
 import { comparedPair } from './comparison'
 import { PictureActions } from './PictureActions'
 import { Points } from './Points'
-import { usePictureSize } from './picture-size'
 import { Selected } from './Selected'
 import { Stack } from './Stack'
 import { usePictureStatus } from './status'
@@ -34,7 +34,8 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const index = activeIndexIn(node, shown)
   const own = shown[index] as Id | undefined
   const isNear = useIsNear({ ...node, width })
-  const size = usePictureSize(node, own, shown.length === 1, isNear)
+  const { size, hasSheet, onDrawn } = useArrival(node, own, shown.length === 1, isNear)
+  const shape = useLast(size)
   const status = usePictureStatus(node, own !== undefined)
   const isBusy = useBusy(node) === 'waiting'
   const [backdrop, setBackdrop] = useState<Backdrop>('grid')
@@ -43,14 +44,17 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const comparison = useOpenFor('compare', node.id, own)
   const stack = useOpen('stack', node.id)
 
-  const height = size ? (width * size.height) / size.width : (width * 9) / 16
+  const height = shape ? (width * shape.height) / shape.width : (width * 9) / 16
   const box = { x: node.x, y: node.y, width, height }
   const title = isExpand ? '图像展示' : node.title || '未命名素材'
   const pair = comparedPair(node, shown, own)
   const isCompared = comparison !== undefined && pair !== undefined
   const direction = isEditable ? stack?.direction : undefined
-  const waitingStatus = isExpand && status.isRunning ? { ...status, text: '正在扩图…' } : status
-  const isWaiting = !own && dataNumber(node, 'generationStartedAt') !== undefined
+  const waitingStatus = own
+    ? { text: describeProgress({ phase: 'completed' }).label, isRunning: false }
+    : isExpand && status.isRunning
+      ? { ...status, text: '正在扩图…' }
+      : status
 
   const show = (at: number) => showPicture(editor, node.id, (at + shown.length) % shown.length)
   const toggleCompare = () => {
@@ -88,11 +92,11 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
         ) : (
           own &&
           (shown.length < 2 || !direction) && (
-            <Picture assetId={own} box={box} source={size} alt={title} />
+            <Picture assetId={own} box={box} source={size} alt={title} onDrawn={onDrawn} />
           )
         )}
-        {isWaiting && <Waiting node={node} status={waitingStatus} isEditable={isEditable} />}
-        {!own && !isWaiting && (
+        {hasSheet && <Waiting node={node} status={waitingStatus} isEditable={isEditable && !own} />}
+        {!own && !hasSheet && (
           <Placeholder node={node} isEditable={isEditable && !isExpand}>
             {isExpand ? '连接原图' : '导入图像或连接图像端口'}
           </Placeholder>
