@@ -178,7 +178,7 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     } catch (const http::CallError& error) {
         using Failure = http::CallError::Failure;
         if (is_order && (error.failure == Failure::unreachable || error.failure == Failure::bad_request)) {
-            throw upstream_rejected_error("无法连接 AI 服务，此次未发送收费请求，请检查网络和 API 地址");
+            throw upstream_rejected_error("无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址");
         }
         if (!error.head_arrived) throw unanswered;
         if (error.failure == Failure::too_large) {

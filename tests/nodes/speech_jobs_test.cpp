@@ -106,7 +106,7 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
     EXPECT_EQ(act(canvas, body),
         (Answer{400,
             {{"code", "UPSTREAM_REJECTED"},
-                {"error", "无法连接 AI 服务，此次未发送收费请求，请检查网络和 API 地址"}}}));
+                {"error", "无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址"}}}));
     EXPECT_EQ(record(canvas, body)["status"], "failed");
 }
 

@@ -107,20 +107,31 @@ export interface GatewayModels {
   videoSeries: Record<string, string>
 }
 
-/** Asks the gateway of a connection what it offers. */
+/** The gateway does not take the key of a connection. */
+export class KeyError extends Error {}
+
+/** Asks the gateway of a connection what it offers. Throws a KeyError when its key is the reason for a refusal. */
 export async function readGatewayModels(
   request: typeof fetch,
   connectionId: string,
 ): Promise<GatewayModels> {
-  const answer = await requestJson<{ models?: unknown; videoSeries?: Record<string, string> }>(
-    request,
-    `${base}${settingsPath.connection(connectionId)}/models`,
-    { method: 'POST' },
-    '无法读取模型目录',
-  )
-  const listed = Array.isArray(answer.models) ? answer.models : []
-  const models = listed.filter((id): id is string => typeof id === 'string')
-  return { models, videoSeries: answer.videoSeries ?? {} }
+  const ask = <T>(what: 'models' | 'test') =>
+    requestJson<T>(
+      request,
+      `${base}${settingsPath.connection(connectionId)}/${what}`,
+      { method: 'POST' },
+      '无法读取模型目录',
+    )
+  try {
+    const answer = await ask<{ models?: unknown; videoSeries?: Record<string, string> }>('models')
+    const listed = Array.isArray(answer.models) ? answer.models : []
+    const models = listed.filter((id): id is string => typeof id === 'string')
+    return { models, videoSeries: answer.videoSeries ?? {} }
+  } catch (error) {
+    const { status } = await ask<{ status?: number }>('test').catch(() => ({ status: undefined }))
+    if (status !== 401 && status !== 403) throw error
+    throw new KeyError(`API 密钥有误或没有权限（HTTP ${status}），请核对后重新填写`)
+  }
 }
 
 const transferPath = '/api/admin/config-transfer'

@@ -11,13 +11,17 @@ const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 let sent: SentChange[]
 let refusal: string | undefined
+let isKeyWrong = false
 const offered = { models: ['flux-3-pro', 'gpt-5.2'], videoSeries: {} }
 
 beforeEach(async () => {
   page = await openPage({ colorScheme: 'light' })
   refusal = undefined
+  isKeyWrong = false
   sent = await playSettings(page, sampleSettings(), ({ call }) => {
     if (refusal && !call.startsWith('GET')) return { error: refusal }
+    if (isKeyWrong && call.endsWith('/models')) return { error: '网关获取模型失败（HTTP 401）' }
+    if (isKeyWrong && call.endsWith('/test')) return { ok: false, status: 401 }
     if (/^POST \/connections\/.*\/models$/.test(call)) return offered
     if (call === 'POST /api/admin/config-transfer') {
       return { connections: 2, models: 3, services: 1, needsApiKeys: 1 }
@@ -50,6 +54,14 @@ describe('providers', () => {
       'POST /connections/new/models',
       'POST /models',
     ])
+  })
+
+  test('a wrong key is named as the reason why no models can be read', async () => {
+    isKeyWrong = true
+    await button('获取模型').first().click()
+    await page
+      .getByText('「SUXI 主账号」API 密钥有误或没有权限（HTTP 401），请核对后重新填写。')
+      .waitFor()
   })
 
   test('connections are renamed, moved by mouse and keyboard, and deleted on confirmation', async () => {

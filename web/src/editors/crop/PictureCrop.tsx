@@ -40,7 +40,7 @@ async function saveCrop(
   // Should the canvas not be saved, it says so itself; the crop is on it.
   await editor.edit(graph => {
     const changed = replaceImage(graph, node.id, assetId, cropped, { width, height })
-    if (changed === graph) throw new Error('图像已移除，裁剪结果未能放入画布')
+    if (changed === graph) throw new Error('图片已移除，裁剪结果未能放入画布')
     return changed
   })
 }

@@ -157,7 +157,7 @@ export function LocalBench(props: Props) {
       {props.children}
       <ViewBar
         surface={surface}
-        zoomLabel="图像缩放比例"
+        zoomLabel="图片缩放比例"
         undo={{ label: `撤销${text.undone}`, disabled: isDrawing || !canUndo, onClick: undo }}
         redo={{ label: `重做${text.undone}`, disabled: isDrawing || !canRedo, onClick: redo }}
       >

@@ -62,7 +62,7 @@ export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
         <img
           className="ticket-picture"
           src={assetUrl(assetId, { width: 512 })}
-          alt="要描述的图像"
+          alt="要描述的图片"
           draggable={false}
         />
       )}

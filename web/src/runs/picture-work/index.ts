@@ -29,7 +29,7 @@ export function workOnPicture<Job extends keyof Jobs>(
     }
     worker.onerror = () => {
       end()
-      reject(new Error('图像处理失败，请重试'))
+      reject(new Error('图片处理失败，请重试'))
     }
     worker.postMessage({ job, input } satisfies Order)
   })

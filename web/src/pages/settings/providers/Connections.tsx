@@ -65,7 +65,7 @@ export function Connections(props: Props) {
                 <span className="unseen">排序</span>
               </th>
               <th>API 名称</th>
-              <th>接口地址 (Base URL)</th>
+              <th>接口地址</th>
               <th>API 密钥</th>
               <th>鉴权 / 阈值</th>
               <th>启用</th>
@@ -136,7 +136,7 @@ function ConnectionCells({
         {baseUrl}
       </td>
       <td className="secondary num clip">
-        {hasApiKey ? apiKeyPreview || '••••••••' : '未填写 Key'}
+        {hasApiKey ? apiKeyPreview || '••••••••' : '未填写密钥'}
       </td>
       <td>
         <div className="clip">{authMode === 'custom-header' ? authHeaderName : mode}</div>

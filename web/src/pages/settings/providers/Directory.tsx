@@ -107,7 +107,7 @@ function Presets({ view, onAdd }: Pick<Props, 'view' | 'onAdd'>) {
               <Glyph name={preset.name} />
               <span className="clip num">{preset.name}</span>
               <small className="clip">
-                {hasAddress(preset) ? withoutScheme(preset.baseUrl) : '填写 API 地址'}
+                {hasAddress(preset) ? withoutScheme(preset.baseUrl) : '填写接口地址'}
               </small>
               {used.has(gatewayOf(preset.baseUrl)) && (
                 <i role="img" aria-label="已添加" title="已添加" />
@@ -121,7 +121,7 @@ function Presets({ view, onAdd }: Pick<Props, 'view' | 'onAdd'>) {
               <Icon of={Plus} />
             </span>
             <span>自定义</span>
-            <small>填写 API 地址</small>
+            <small>填写接口地址</small>
           </button>
         </li>
       </ul>

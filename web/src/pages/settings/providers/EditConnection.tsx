@@ -77,7 +77,7 @@ export function EditConnection({ open, connection, known, settings, actions, onC
             />
           )}
         </Field>
-        <Field label="接口地址 (Base URL)">
+        <Field label="接口地址">
           {control => (
             <AddressField
               control={control}

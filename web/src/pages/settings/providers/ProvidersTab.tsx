@@ -1,7 +1,12 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { messageOf } from '../../../api/request'
-import { type ApiConnection, type GatewayModels, settingsPath } from '../../../api/settings'
+import {
+  type ApiConnection,
+  type GatewayModels,
+  KeyError,
+  settingsPath,
+} from '../../../api/settings'
 import {
   gatewayOf,
   type ProviderPreset,
@@ -61,6 +66,7 @@ export function ProvidersTab({ settings }: { settings: Settings }) {
         picking.show({ connection, list })
       } catch (error) {
         const prefix = isNew ? `已添加连接「${connection.name}」，但` : `「${connection.name}」`
+        if (error instanceof KeyError) throw new Error(`${prefix}${error.message}。`)
         const reason = messageOf(error, '无法读取模型目录')
         throw new Error(`${prefix}获取模型失败：${reason}。可在「模型」里手动添加模型。`)
       }
