@@ -1,8 +1,9 @@
-import { cardBox, cardWidth, estimatedHeight } from '../model/geometry/cards'
+import { cardBox, cardWidth, estimatedHeight, noteReach, portRows } from '../model/geometry/cards'
 import { contentBoxes, groupFrame, type Measures } from '../model/geometry/items'
 import { portPoints, type ShownPort, shownPorts } from '../model/geometry/ports'
 import { wirePath } from '../model/geometry/wires'
 import { groupLabel } from '../model/graph/groups'
+import { CanvasLimits } from '../model/limits'
 import { isMediaKind, isRemovedKind } from '../model/nodes/kinds'
 import { reuseEqual } from '../model/reuse'
 import type {
@@ -41,6 +42,8 @@ export interface SceneGroup {
   group: DataflowGroup
   frame: Box
   label: string
+  /** What is free above the frame. */
+  room: number
 }
 
 /** Where everything stands. What did not change since the scene before is the same object. */
@@ -53,11 +56,9 @@ export interface Scene {
   groups: readonly SceneGroup[]
 }
 
-const cardsWithoutBody = new Set(['ai-chat', 'mask-editor'])
-
-function minHeightOf(node: DataflowNode): number | undefined {
-  const isFixed = node.collapsed || cardsWithoutBody.has(node.kind) || isMediaKind(node.kind)
-  return isFixed ? estimatedHeight(node) : undefined
+function minHeightOf(node: DataflowNode, ports: readonly ShownPort[]): number | undefined {
+  const isFixed = node.collapsed || node.kind === 'mask-editor' || isMediaKind(node.kind)
+  return isFixed ? estimatedHeight(node, portRows(ports)) : undefined
 }
 
 /** Compared by hand: it happens for every port on the canvas after each edit. */
@@ -86,7 +87,7 @@ function sceneCard(
   const width = cardWidth(graph, node, pictures)
   const ports = before && samePorts(before.ports, placed) ? before.ports : placed
   if (before?.node === node && before.width === width && before.ports === ports) return before
-  return { node, width, minHeight: minHeightOf(node), ports }
+  return { node, width, minHeight: minHeightOf(node, ports), ports }
 }
 
 export function portPlace(card: SceneCard, portId: string, box: Box): Point | undefined {
@@ -122,6 +123,16 @@ export function sceneWire(
   return { link, path, output, input, source, target }
 }
 
+/** How much is free above a group. From afar its name stands there. */
+function roomAbove(frame: Box, boxes: Iterable<Box>): number {
+  let room: number = CanvasLimits.size
+  for (const { x, y, width, height } of boxes) {
+    const isAbove = y < frame.y && x < frame.x + frame.width && x + width > frame.x
+    if (isAbove) room = Math.min(room, Math.max(0, frame.y - y - height))
+  }
+  return room
+}
+
 export function buildScene(
   graph: Dataflow,
   measures: Measures,
@@ -145,9 +156,17 @@ export function buildScene(
     if (wire) wires.set(link.id, wire)
   }
 
+  const written = new Map(boxes)
+  for (const note of graph.notes ?? []) {
+    const box = boxes.get(note.id)
+    if (box) written.set(note.id, { ...box, width: noteReach(note) })
+  }
   const groups = (graph.groups ?? []).flatMap(group => {
     const frame = groupFrame(group, boxes)
-    return frame ? [{ group, frame, label: groupLabel(graph, group) }] : []
+    if (!frame) return []
+    return [
+      { group, frame, label: groupLabel(graph, group), room: roomAbove(frame, written.values()) },
+    ]
   })
   return { graph, boxes, cards, wires, groups: reuseEqual(before?.groups, groups) }
 }

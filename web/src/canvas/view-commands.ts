@@ -1,5 +1,5 @@
-import { boundsOf } from '../model/geometry/box'
-import { fitAll, fitBox, revealCard, zoomAt } from '../model/geometry/view'
+import { boundsOf, overlap } from '../model/geometry/box'
+import { boxOnScreen, fitAll, fitBox, revealCard, zoomAt } from '../model/geometry/view'
 import { hasPicture } from '../model/nodes/kinds'
 import type { Id } from '../model/types'
 import type { Editor } from './editor'
@@ -13,6 +13,15 @@ export function showAll(editor: Editor, { jump = false } = {}): void {
   // Nothing lies over the stage of a preview.
   const view = fitAll(bounds, viewport.size, isPictorial && !preview, state.getState().panel)
   if (view) jump ? viewport.change(view) : viewport.move(view)
+}
+
+/** Brings whatever the view touches clear of the bars, for a canvas that nobody has moved yet. */
+export function showStart({ viewport, items, state }: Editor): void {
+  const { target, size } = viewport
+  const stage = { x: 0, y: 0, ...size }
+  const bounds = boundsOf(items().filter(item => overlap(boxOnScreen(item, target), stage)))
+  const view = bounds && fitBox(bounds, size, target.scale, state.getState().panel)
+  if (view) viewport.change(view)
 }
 
 export function focusNodes({ viewport, scene, state }: Editor, ids: Iterable<Id>): void {

@@ -2,6 +2,7 @@ import { pickAndImport } from '../canvas/commands/import'
 import { useEditor } from '../canvas/editor'
 import { cutText } from '../model/text'
 import type { DataflowNode } from '../model/types'
+import { RegisterMark } from '../ui/RegisterMark'
 import './print.css'
 
 /** How much of a sound's words is shown while the sound is missing. */
@@ -16,8 +17,13 @@ interface Props {
 /** An empty sheet that asks for its file. */
 export function Placeholder({ node, isEditable, children }: Props) {
   const editor = useEditor()
-  const words = node.transcript ? cutText(node.transcript, excerpt) : children
-  if (!isEditable) return <p className="placeholder">{words}</p>
+  const words = (
+    <>
+      <RegisterMark />
+      <span>{node.transcript ? cutText(node.transcript, excerpt) : children}</span>
+    </>
+  )
+  if (!isEditable) return <div className="placeholder">{words}</div>
   return (
     <div
       className="placeholder"

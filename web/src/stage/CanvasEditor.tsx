@@ -3,9 +3,9 @@ import { Assistant } from '../assistant/Assistant'
 import { createAssistant } from '../assistant/create-assistant'
 import { resumeExpansion } from '../canvas/commands/expand'
 import { resumeLocalPreviews } from '../canvas/commands/local-previews'
-import { createEditor, EditorProvider } from '../canvas/editor'
+import { createEditor, type Editor, EditorProvider } from '../canvas/editor'
 import { followFeedback } from '../canvas/feedback'
-import { showAll } from '../canvas/view-commands'
+import { showAll, showStart } from '../canvas/view-commands'
 import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Question } from './bars/Question'
@@ -22,6 +22,17 @@ export interface CanvasEditorProps {
   fitOnOpen?: boolean
   /** What the page puts over the stage. It may use the editor. */
   children?: ReactNode
+}
+
+/** Cards tell their sizes together, a frame after they have been drawn. */
+function onceMeasured(editor: Editor, act: (editor: Editor) => void): (() => void) | undefined {
+  const { state } = editor.measures
+  if (state.getState().sizes.size > 0) return void act(editor)
+  const stop = state.subscribe(() => {
+    stop()
+    act(editor)
+  })
+  return stop
 }
 
 /** The stage of one canvas with its bars. It fills the positioned element around it. */
@@ -41,11 +52,10 @@ export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEd
     resumeLocalPreviews(editor)
   }, [editor, isOpen])
   useEffect(() => {
-    if (!isOpen || !fitOnOpen) return
-    // Cards tell their sizes a frame after they have been drawn.
-    const timer = setTimeout(showAll, 50, editor)
-    return () => clearTimeout(timer)
-  }, [editor, isOpen, fitOnOpen])
+    const isNew = session.state.getState().revision === 0
+    if (!isOpen || !(fitOnOpen || isNew) || editor.items().length === 0) return
+    return onceMeasured(editor, fitOnOpen ? showAll : showStart)
+  }, [editor, session, isOpen, fitOnOpen])
   useEffect(() => {
     const load = () => editor.catalog.load()
     load()

@@ -1,7 +1,14 @@
 import { indexOf } from '../flow/graph-index'
 import { shownAssets } from '../flow/values'
 import { CanvasLimits } from '../limits'
-import { hasPicture, imageDisplaySize, isMediaKind, isPictureSize, portsOf } from '../nodes/kinds'
+import {
+  hasPicture,
+  imageDisplaySize,
+  isMediaKind,
+  isPictureSize,
+  type Port,
+  portsOf,
+} from '../nodes/kinds'
 import { dataNumber } from '../nodes/node-data'
 import type { Box, Dataflow, DataflowNode, DataflowNote, Id } from '../types'
 import type { Size } from './box'
@@ -52,19 +59,17 @@ export function cardWidth(graph: Dataflow, node: DataflowNode, pictures?: Pictur
   return card.width
 }
 
-/** Rows that a card's ports take up. */
-export function portRows(node: DataflowNode): number {
-  const ports = portsOf(node)
+/** Rows that these ports of a card take up. */
+export function portRows(ports: readonly Port[]): number {
   const inputs = ports.filter(({ direction }) => direction === 'input').length
   return Math.max(inputs, ports.length - inputs, 1)
 }
 
 /** The height of a card that has not been measured. */
-export function estimatedHeight(node: DataflowNode): number {
+export function estimatedHeight(node: DataflowNode, rows = portRows(portsOf(node))): number {
   if (node.kind === 'text-display') return Math.max(210, node.height)
   if (isMediaKind(node.kind)) return 210
   if (node.kind === 'mask-editor') return 200
-  const rows = portRows(node)
   if (node.collapsed) return 6 + rows * portSpacing
   if (node.kind === 'image-local-edit') return 262
   return node.kind === 'ai-chat' ? 312 : 362 + rows * portSpacing
@@ -83,6 +88,12 @@ export function cardBox(
     width: measured?.width ?? cardWidth(graph, node, pictures),
     height: measured?.height ?? estimatedHeight(node),
   }
+}
+
+/** How far the words of a note reach at most: letters are no wider than high. */
+export function noteReach({ text = '', width, fontSize }: DataflowNote): number {
+  const letters = Math.max(...text.split('\n').map(line => line.length))
+  return Math.min(width, letters * (fontSize ?? CanvasLimits.noteFontSize.default))
 }
 
 export function noteBox(note: DataflowNote, sizes?: CardSizes): Box {

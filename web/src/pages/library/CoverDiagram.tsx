@@ -2,6 +2,8 @@ import type { CoverDiagram as Diagram } from '../../model/document/cover'
 
 /** Below this width a box has no room for readable words. */
 const leastWidth = 72
+/** For two lines of them. */
+const leastHeight = 42
 /** A cover without its border; its width is less where the window is narrow. */
 const usualRoom = { width: 266, height: 322 }
 
@@ -48,7 +50,7 @@ export function CoverDiagram({ diagram: { frame, wires, nodes }, room = usualRoo
             >
               <i className="patch" />
               <span className="clip">{name}</span>
-              {line && <small className="clip">{line}</small>}
+              {line && box.height * scale >= leastHeight && <small className="clip">{line}</small>}
             </div>
           ))}
       </div>

@@ -15,8 +15,8 @@ import { Heading } from './Heading'
 import { Ports } from './Ports'
 
 /** How high a body is taken to be while it has never been drawn. */
-function bodyStyle(node: DataflowNode): CSSProperties {
-  const height = estimatedHeight(node) - portRows(node) * portSpacing - 12
+function bodyStyle(node: DataflowNode, rows: number): CSSProperties {
+  const height = estimatedHeight(node, rows) - rows * portSpacing - 12
   return { '--body-height': `${Math.max(0, height)}px` } as CSSProperties
 }
 
@@ -40,6 +40,7 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
   }, [measures, node.id])
 
   const isMedia = isMediaKind(node.kind)
+  const rows = portRows(ports)
   // Once it was drawn a folded card keeps its body: it may hold words that are being typed.
   const [hasBody, setHasBody] = useState(!node.collapsed)
   if (!hasBody && !node.collapsed) setHasBody(true)
@@ -77,11 +78,11 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
         top: node.y,
         width,
         [isText ? 'height' : 'minHeight']: minHeight,
-        ...(!isMedia && bodyStyle(node)),
+        ...(!isMedia && bodyStyle(node, rows)),
         ...scaleStyle(viewport, isSelected || isStackTarget),
       }}
     >
-      {!isMedia && <Heading node={node} isEditable={isEditable} />}
+      {!isMedia && <Heading node={node} rows={rows} isEditable={isEditable} />}
       {isMedia
         ? content
         : hasBody && (

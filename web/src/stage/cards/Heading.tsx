@@ -1,6 +1,5 @@
 import { CircleAlert, Maximize2, Minimize2 } from 'lucide-react'
 import { useEditor } from '../../canvas/editor'
-import { portRows } from '../../model/geometry/cards'
 import { updateNode } from '../../model/graph/edit'
 import { mediaOfKind } from '../../model/models/series'
 import {
@@ -21,18 +20,20 @@ import { FamilyChoice, useFamilies } from './FamilyChoice'
 import './heading.css'
 import { lookOf } from '../../nodes/contents'
 
-/** How much of the result has arrived; the whole line while nobody knows. */
-function partOf({ receivedBytes = 0, totalBytes }: Partial<RunProgress> = {}): string {
-  return totalBytes ? `${(100 * receivedBytes) / totalBytes}%` : '100%'
+/** How much of the result has arrived; nothing while nobody knows. */
+function partOf({ receivedBytes = 0, totalBytes }: Partial<RunProgress> = {}): number {
+  return totalBytes ? receivedBytes / totalBytes : 0
 }
 
 interface Props {
   node: DataflowNode
+  /** That the ports beside it take up. */
+  rows: number
   isEditable: boolean
 }
 
 /** Title, family and status of a node, beside its ports; from afar the same again in large letters. */
-export function Heading({ node, isEditable }: Props) {
+export function Heading({ node, rows, isEditable }: Props) {
   const editor = useEditor()
   const run = useSession(editor.session, state => state.runs.get(node.id))
   const isRunning = run !== undefined
@@ -40,7 +41,7 @@ export function Heading({ node, isEditable }: Props) {
   const { title, subtitle } = cardHeading(node, isRunning)
   const families = useFamilies(node)
   const isGenerator = mediaOfKind(node.kind) !== undefined
-  const isOneRow = portRows(node) === 1
+  const isOneRow = rows === 1
   const family = families.current?.label ?? (node.kind === 'ai-tts' ? subtitle : '')
   const { icon, Status } = lookOf(node.kind)
   const said = Status ? <Status node={node} /> : statusLabels[status]
@@ -53,7 +54,7 @@ export function Heading({ node, isEditable }: Props) {
   return (
     <header
       className={classes('heading', `is-${categoryOf(node)}`, isOneRow && 'is-one-row')}
-      style={{ '--rows': portRows(node) } as React.CSSProperties}
+      style={{ '--rows': rows } as React.CSSProperties}
       data-status={status}
     >
       <h3 title={isGenerator && isEditable ? '拖动节点' : title}>
@@ -80,8 +81,10 @@ export function Heading({ node, isEditable }: Props) {
           onClick={toggle}
         />
       )}
-      {status === 'running' && <i className="progress" style={{ width: partOf(run) }} />}
-      <div className="afar" aria-hidden="true">
+      {status === 'running' && (
+        <i className="progress" style={{ '--part': partOf(run) } as React.CSSProperties} />
+      )}
+      <div className={classes('afar', !isGenerator && 'is-low')} aria-hidden="true">
         <Icon of={icon} />
         <b>{cutText(title, 8)}</b>
         {family && <span>{family}</span>}

@@ -1,3 +1,4 @@
+import type { CSSProperties } from 'react'
 import { useEditable, useEditor, useEditorState, useOpen, useScene } from '../../canvas/editor'
 import type { SceneGroup } from '../../canvas/scene'
 import { renameGroup } from '../../model/graph/groups'
@@ -21,7 +22,7 @@ export function Groups() {
 }
 
 function Group({ item, isSelected }: { item: SceneGroup; isSelected: boolean }) {
-  const { group, frame, label } = item
+  const { group, frame, label, room } = item
   const { open } = useEditor()
   const isEditable = useEditable()
   const isRenamed = useOpen('name', group.id) !== undefined
@@ -30,7 +31,15 @@ function Group({ item, isSelected }: { item: SceneGroup; isSelected: boolean }) 
       className={classes('group', isSelected && 'is-selected')}
       data-id={group.id}
       aria-label={label}
-      style={{ left: frame.x, top: frame.y, width: frame.width, height: frame.height }}
+      style={
+        {
+          left: frame.x,
+          top: frame.y,
+          width: frame.width,
+          height: frame.height,
+          '--room': `${room}px`,
+        } as CSSProperties
+      }
     >
       <TrimMarks />
       {isRenamed && isEditable ? (
