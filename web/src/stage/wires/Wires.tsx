@@ -1,4 +1,5 @@
-import { memo, useLayoutEffect, useState } from 'react'
+import { type CSSProperties, memo, useLayoutEffect, useState } from 'react'
+import { useStore } from 'zustand'
 import { useEditor, useEditorState, useScene } from '../../canvas/editor'
 import type { SceneWire } from '../../canvas/scene'
 import { linkLabel } from '../../model/flow/link-label'
@@ -7,15 +8,20 @@ import { useGraph } from '../../store/use-session'
 import { classes } from '../../ui/classes'
 import './wires.css'
 
+/** In steps, as each new value works out the style of every wire again. */
+const roughly = (value: number) => 2 ** (Math.round(2 * Math.log2(value)) / 2)
+
 /** All wires, and what the one in hand carries. */
 export function Wires() {
+  const { viewport } = useEditor()
   const wires = useScene(scene => scene.wires)
   const selected = useEditorState(state => state.selectedLink)
   const hovered = useEditorState(state => state.hoveredLink)
+  const distance = useStore(viewport.settled, ({ view }) => roughly(1 / view.scale))
   const active = wires.get(selected ?? hovered ?? '')
   return (
     <>
-      <svg className="wires" aria-hidden="true">
+      <svg className="wires" style={{ '--distance': distance } as CSSProperties} aria-hidden="true">
         {[...wires.values()].map(wire => (
           <Wire key={wire.link.id} wire={wire} isSelected={wire.link.id === selected} />
         ))}
