@@ -78,22 +78,59 @@ test('the first canvas: add, type, wire, run, drop pictures, undo once', async (
   await drag(page, text.locator('[data-port="output"]'), maker.locator('[data-port="prompt"]'))
   await expect.poll(() => played.graph.links.length).toBe(1)
 
+  let deliver = () => {}
+  const delivery = new Promise<void>(resolve => {
+    deliver = resolve
+  })
+  await page.route(/assets\/result\?.*thumb/, async route => {
+    await delivery
+    await route.fallback()
+  })
   await maker.getByRole('button', { name: '运行' }).click()
+  const sheet = page.getByText('正在保存图像')
+  await expect.poll(() => played.graph.nodes[2]?.assetId).toBe('result')
+  expect(await sheet.isVisible()).toBe(true)
+  deliver()
   const result = page.getByRole('img', { name: '生成结果' })
   await result.waitFor()
+  await sheet.waitFor({ state: 'detached' })
   const seen = await boxOf(result)
   expect(seen.x).toBeGreaterThanOrEqual(0)
   expect(seen.x + seen.width).toBeLessThanOrEqual(1440)
   const own = await boxOf(maker)
   expect(seen.x).toBeGreaterThan(own.x + own.width)
 
+  await bar.getByRole('button', { name: 'AI 视频' }).click()
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  await drag(
+    page,
+    cards.nth(2).locator('[data-port="output"]'),
+    cards.nth(3).locator('[data-port="image"]'),
+  )
+  await expect.poll(() => played.graph.links.length).toBe(3)
+
   await dropPictures(page, 10)
-  await expect.poll(() => cards.count()).toBe(13)
-  const rows = played.graph.nodes.slice(3).map(({ y }) => y)
+  await expect.poll(() => cards.count()).toBe(14)
+  const rows = played.graph.nodes.slice(4).map(({ y }) => y)
   expect(new Set(rows).size).toBe(3)
   await page.getByRole('button', { name: '撤销' }).click()
-  await expect.poll(() => cards.count()).toBe(3)
+  await expect.poll(() => cards.count()).toBe(4)
   await page.keyboard.press('Space')
-  expect(await cards.count()).toBe(3)
+  expect(await cards.count()).toBe(4)
   expect(page.problems).toEqual([])
+})
+
+test('a canvas that nobody has moved yet opens clear of the bars', async () => {
+  const page = await openPage()
+  const played = await playCanvas(page, answerTo)
+  const text = Array(30).fill('按顺序阅读').join('\n')
+  played.canvas.revision = 0
+  played.graph = { nodes: [], links: [], notes: [{ id: 'n', x: 500, y: 400, width: 400, text }] }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  const below = await boxOf(page.getByRole('complementary', { name: '画布助手' }))
+  const lowest = async () => {
+    const { y, height } = await boxOf(page.locator('.note'))
+    return y + height
+  }
+  await expect.poll(lowest).toBeLessThan(below.y)
 })
