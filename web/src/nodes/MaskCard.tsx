@@ -26,7 +26,14 @@ export function MaskCard({ node, isEditable }: CardProps) {
         if (event.key === 'Enter' && event.target === event.currentTarget) open()
       }}
     >
-      {source && <img src={editor.assetUrl(source, { width: 512 })} alt="原图" loading="lazy" />}
+      {source && (
+        <img
+          src={editor.assetUrl(source, { width: 512 })}
+          alt="原图"
+          loading="lazy"
+          decoding="async"
+        />
+      )}
       <p className="muted num">{source ? `${count} 个选区` : '等待原图'}</p>
     </div>
   )

@@ -52,8 +52,10 @@ export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEd
     resumeLocalPreviews(editor)
   }, [editor, isOpen])
   useEffect(() => {
-    const isNew = session.state.getState().revision === 0
-    if (!isOpen || !(fitOnOpen || isNew) || editor.items().length === 0) return
+    const { revision, past } = session.state.getState()
+    // The first edit makes a canvas, too; its view is the user's.
+    const isUntouched = revision === 0 && past.length === 0
+    if (!isOpen || !(fitOnOpen || isUntouched) || editor.items().length === 0) return
     return onceMeasured(editor, fitOnOpen ? showAll : showStart)
   }, [editor, session, isOpen, fitOnOpen])
   useEffect(() => {

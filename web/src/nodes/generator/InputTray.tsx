@@ -97,7 +97,13 @@ function TrayPicture({ item, onRemove }: { item: TrayItem; onRemove?: () => void
         {isVideo ? (
           <Icon of={Film} />
         ) : (
-          <img src={assetUrl(assetId, { width: 128 })} alt="" loading="lazy" draggable={false} />
+          <img
+            src={assetUrl(assetId, { width: 128 })}
+            alt=""
+            loading="lazy"
+            decoding="async"
+            draggable={false}
+          />
         )}
         {onRemove && (
           <button type="button" aria-label="移除参考图" title="移除参考图" onClick={onRemove}>

@@ -63,6 +63,7 @@ export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
           className="ticket-picture"
           src={assetUrl(assetId, { width: 512 })}
           alt="要描述的图片"
+          decoding="async"
           draggable={false}
         />
       )}
