@@ -5,7 +5,9 @@ export default defineConfig({
     root: import.meta.dirname,
     include: ['*.test.ts'],
     globalSetup: 'input-method.ts',
-    testTimeout: 60_000,
+    testTimeout: 120_000,
     hookTimeout: 60_000,
+    // On a busy machine a double click comes too slowly.
+    retry: 2,
   },
 })

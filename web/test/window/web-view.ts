@@ -127,7 +127,14 @@ export async function openWebView(): Promise<WebView> {
       xdotool('mousemove', Math.round(x), Math.round(y), 'click', 1)
     },
     pixels() {
-      const input = ['-f', 'x11grab', '-draw_mouse', '0', '-video_size', `${size.width}x${size.height}`]
+      const input = [
+        '-f',
+        'x11grab',
+        '-draw_mouse',
+        '0',
+        '-video_size',
+        `${size.width}x${size.height}`,
+      ]
       const output = ['-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-']
       const screen = process.env.DISPLAY ?? ''
       return execFileSync('ffmpeg', ['-v', 'error', ...input, '-i', screen, ...output], {
