@@ -51,7 +51,7 @@ async function seek(selector: string, text: string | null) {
   })
   const place = () => JSON.stringify(found?.getBoundingClientRect())
   const before = place()
-  await new Promise(resolve => setTimeout(resolve, 50))
+  await new Promise(resolve => setTimeout(resolve, 250))
   return before === place() ? found : undefined
 }
 
