@@ -23,7 +23,9 @@ export function keepComposedWords(): void {
     word = data
   })
   listen('compositionend', ({ data, target }) => {
-    const isDropped = data === '' && word !== '' && isTextField(target)
+    // WebKit tells of the end twice, and of no word the second time.
+    if (word === '') return
+    const isDropped = data === '' && isTextField(target)
     dropped = isDropped ? { field: target, word, at: performance.now() } : undefined
     word = ''
   })

@@ -332,3 +332,18 @@ test('the view is zoomed and moved, and the canvas keeps its look', async () => 
   await expect.poll(zoom).toBe(fitted)
   expect(page.problems).toEqual([])
 })
+
+test("a picture's address arrives by Firefox's own type", async () => {
+  const id = await open({ nodes: [], links: [] })
+  await page.locator('.stage').evaluate(
+    (stage, address) => {
+      const dataTransfer = new DataTransfer()
+      dataTransfer.setData('text/x-moz-url', `${address}\n茶`)
+      const options = { bubbles: true, cancelable: true, clientX: 200, clientY: 150, dataTransfer }
+      stage.dispatchEvent(new DragEvent('drop', options))
+    },
+    `data:image/jpeg;base64,${picture.toString('base64')}`,
+  )
+  await page.locator('.face img').waitFor()
+  expect((await stored(id)).nodes).toMatchObject([{ kind: 'image-display', x: 200, y: 150 }])
+})

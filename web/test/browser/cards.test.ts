@@ -9,7 +9,7 @@ import type { DataflowNode, NodeKind } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
 import { startDevServer } from './dev-server'
-import { type PlayedCanvas, playCanvas } from './played-canvas'
+import { type PlayedCanvas, playCanvas, smallPicture } from './played-canvas'
 
 /** Work on the media of cards, against an API that is played here. */
 const addressOf = startDevServer()
@@ -187,4 +187,17 @@ test('a frame and a clip of a film get cards of their own', async () => {
   expect(mediaCalls).toEqual([{ action: 'trim', assetId: 'film', start: 0, end: 1 }])
   expect(played.graph.links.map(({ from }) => from.portId)).toEqual(['frame', 'output'])
   expect(page.problems).toEqual([])
+})
+
+test('a film with a poster loads when it is sought', async () => {
+  played.files.set('film', { body: film(), contentType: 'video/webm' })
+  await page.route(/cover=1/, route => route.fulfill(smallPicture))
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  await page.locator('.face > img').waitFor()
+  const video = page.locator('.face > video')
+  const stateOf = () => video.evaluate((element: HTMLVideoElement) => element.readyState)
+  expect(await stateOf()).toBe(0)
+  await page.getByRole('slider', { name: '视频时间进度条' }).fill('0.5')
+  await page.getByText('00:01 / 00:02').waitFor()
+  expect(await video.isVisible()).toBe(true)
 })

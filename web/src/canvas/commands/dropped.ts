@@ -6,9 +6,12 @@ const imageName = /\.(png|jpe?g|webp|gif|bmp|avif|svg|tiff?)$/i
 const fetchTimeout = 15_000
 const unreadable = '无法读取这张网页图片，请先下载到本地再拖入'
 
+/** Firefox tells an address by its own type alone, with the title in the next line. */
+const addressTypes = ['text/uri-list', 'text/x-moz-url']
+
 /** Whether a drag carries something that could be a picture or a file. */
 export function carriesMedia({ types }: DataTransfer): boolean {
-  return ['Files', 'text/uri-list', 'text/html'].some(type => types.includes(type))
+  return ['Files', ...addressTypes, 'text/html'].some(type => types.includes(type))
 }
 
 function droppedFiles(data: DataTransfer): File[] {
@@ -20,8 +23,9 @@ function droppedFiles(data: DataTransfer): File[] {
 function droppedAddress(data: DataTransfer): string | undefined {
   const page = new DOMParser().parseFromString(data.getData('text/html'), 'text/html')
   const source = page.querySelector('img[src]')?.getAttribute('src')
-  const listed = data
-    .getData('text/uri-list')
+  const listed = addressTypes
+    .map(type => data.getData(type))
+    .join('\n')
     .split(/\r?\n/)
     .find(line => line && !line.startsWith('#'))
   const address = (source ?? listed ?? '').trim()

@@ -27,7 +27,7 @@ export function Waveform({ sound, compact = false }: Props) {
       const ratio = Math.min(2, window.devicePixelRatio)
       element.width = Math.min(maxWidth, Math.round(width * ratio))
       element.height = height * ratio
-      const context = element.getContext('2d')
+      const context = element.getContext('2d', { willReadFrequently: true })
       if (!context || width === 0) return
       context.scale(element.width / width, ratio)
       context.fillStyle = getComputedStyle(element).color

@@ -21,7 +21,10 @@ import { Placeholder } from '../Placeholder'
 import { ShareButton } from '../ShareButton'
 import './video.css'
 
-/** A film, played where it lies. */
+/**
+ * A film, played where it lies. Until it is played or sought its poster stands for it: WebKit needs some 60 MB for each
+ * film that is loaded, and eight that are only shown hold up a zoom for half a second.
+ */
 export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const editor = useEditor()
   const { session, assetUrl } = editor
@@ -32,8 +35,12 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const [isPlaying, setPlaying] = useState(false)
   const [isPosterHidden, setPosterHidden] = useState(false)
   const [time, setTime] = useState(0)
-  const [duration, setDuration] = useState(0)
+  /** Nothing until the film is loaded; 0 when it does not tell. */
+  const [duration, setDuration] = useState<number>()
+  const soughtPart = useRef(0)
   const [isBusy, setBusy] = useState(false)
+  /** Sought are shares of the film while its duration is not known. */
+  const length = duration ?? 1
   const height = size ? (node.width * size.height) / size.width : (node.width * 9) / 16
   const title = node.title || '未命名素材'
   if (!assetId) {
@@ -48,6 +55,12 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     )
   }
 
+  const seek = (to: number) => {
+    if (duration === undefined) soughtPart.current = to
+    else if (video.current) video.current.currentTime = to
+    setPosterHidden(true)
+    setTime(to)
+  }
   const toggle = () => (video.current?.paused ? video.current.play() : video.current?.pause())
   const open = (what: Open<'film' | 'clip'>) => {
     video.current?.pause()
@@ -71,17 +84,24 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
 
   return (
     <figure className="print">
-      <Face node={node} height={height} onDoubleClick={() => open({ what: 'film', id: node.id })}>
+      <Face
+        node={node}
+        height={height}
+        onClick={toggle}
+        onDoubleClick={() => open({ what: 'film', id: node.id })}
+      >
         {/* biome-ignore lint/a11y/useMediaCaption: the films are the user's own */}
         <video
           ref={video}
           src={assetUrl(assetId)}
-          preload={isNear ? 'metadata' : 'none'}
+          preload={hasActions || isPosterHidden ? 'metadata' : 'none'}
+          hidden={!isPosterHidden}
           aria-label={title}
-          onClick={toggle}
           onLoadedMetadata={({ currentTarget: film }) => {
             // Recordings made by a browser do not tell it.
-            setDuration(Number.isFinite(film.duration) ? film.duration : 0)
+            const told = Number.isFinite(film.duration) ? film.duration : 0
+            setDuration(told)
+            if (soughtPart.current > 0) film.currentTime = soughtPart.current * told
             editor.measures.setPicture(assetId, {
               width: film.videoWidth,
               height: film.videoHeight,
@@ -93,7 +113,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
             setPlaying(false)
             setPosterHidden(false)
             setTime(0)
-            setDuration(0)
+            setDuration(undefined)
+            soughtPart.current = 0
           }}
           onPlay={() => {
             setPlaying(true)
@@ -102,12 +123,14 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           onSeeking={() => setPosterHidden(true)}
           onPause={() => setPlaying(false)}
         />
-        {/* Above the film, whose own first frame is seen where there is no poster. */}
         {isNear && !isPosterHidden && (
           <img
-            className="poster"
             src={assetUrl(assetId, { cover: true })}
-            alt=""
+            alt={title}
+            draggable={false}
+            onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) => {
+              if (!size) editor.measures.setPicture(assetId, { width, height })
+            }}
             onError={() => setPosterHidden(true)}
           />
         )}
@@ -121,18 +144,18 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
         <Slider
           label="视频时间进度条"
           min={0}
-          max={duration}
+          max={length}
           step={0.01}
-          value={Math.min(time, duration)}
+          value={Math.min(time, length)}
           aria-valuetext={elapsedText(time * 1000)}
-          disabled={duration === 0}
-          onChange={to => {
-            if (video.current) video.current.currentTime = to
-            setTime(to)
-          }}
+          disabled={length === 0}
+          onChange={seek}
         />
-        <span className="detail num">
-          {elapsedText(time * 1000)} / {elapsedText(duration * 1000)}
+        <span
+          className="detail num"
+          style={{ visibility: duration === undefined ? 'hidden' : undefined }}
+        >
+          {elapsedText(time * 1000)} / {elapsedText(length * 1000)}
         </span>
       </figcaption>
       <CardActions
@@ -148,8 +171,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
               提取当前帧
             </Button>
             <Button
-              disabled={duration === 0}
-              onClick={() => open({ what: 'clip', id: node.id, time, duration })}
+              disabled={!duration}
+              onClick={() => open({ what: 'clip', id: node.id, time, duration: length })}
             >
               截取片段
             </Button>
