@@ -2,7 +2,7 @@ import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { messageOf } from '../api/request'
 import { indexOf } from '../model/flow/graph-index'
-import { linkedText, runPrompt } from '../model/flow/run-inputs'
+import { runPrompt } from '../model/flow/run-inputs'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
 import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
@@ -138,9 +138,8 @@ export function createNodeRunner(options: Options): NodeRunner {
   async function speakText(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
     const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
     if (!modelId) throw new Error('请在模型设置中启用语音模型')
-    const text = linkedText(graphNow(), node.id) || node.prompt?.trim()
     const prompt = runPrompt(graphNow(), node)
-    if (!text && !dataText(node, 'requestId')) throw new Error('请填写提示词或接入文本')
+    if (!prompt && !dataText(node, 'requestId')) throw new Error('请填写提示词或接入文本')
     // After an error the answer was heard; otherwise the old order may still be under way.
     const isUnheard = dataText(node, 'requestId') !== '' && node.status !== 'error'
     const sentAt = isUnheard ? dataNumber(node, 'generationStartedAt') : undefined
