@@ -5,7 +5,7 @@ import { indexOf } from '../model/flow/graph-index'
 import { runPrompt } from '../model/flow/run-inputs'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
-import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
+import { beginRun, type EndedRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
 import { serviceModelId } from '../model/models/services'
@@ -21,7 +21,7 @@ import { buildOutpaintFrame } from './outpaint'
 import { createProgressFeed, type ProgressFeed } from './progress'
 import type { RunningWork, Task } from './running-work'
 import { stitchLocalEdit } from './stitch-local-edit'
-import { RequestOver, waitForGeneration } from './wait-for-generation'
+import { OutcomeUnknown, RequestOver, waitForGeneration } from './wait-for-generation'
 import { waitForSpeech } from './wait-for-speech'
 
 export type RunResult = { ok: true } | { ok: false; error: string }
@@ -123,7 +123,9 @@ export function createNodeRunner(options: Options): NodeRunner {
     try {
       const answer = await waitForGeneration(request, run.requestId, signal, submit)
       const { generation, error, errors = [] } = answer
-      if (!generation?.id) throw new Error(error || errors[0] || '未收到结果，请查询已有任务')
+      if (!generation?.id) {
+        throw new OutcomeUnknown(error || errors[0] || '未收到结果，请查询已有任务')
+      }
       nodeNow(node.id)
       const assetIds = await collectResults(tools, canvasId, generation.id, node, inputs, signal)
       signal.throwIfAborted()
@@ -162,11 +164,9 @@ export function createNodeRunner(options: Options): NodeRunner {
   function note(
     nodeId: Id,
     { requestId }: Run,
-    status: 'error' | 'queued',
-    error: string,
-    isOver: boolean,
+    outcome: Omit<EndedRun, 'requestId' | 'now'>,
   ): void {
-    const ended = { requestId, status, error, isOver, now: Date.now() }
+    const ended = { ...outcome, requestId, now: Date.now() }
     session.edit(graph => endRun(graph, nodeId, ended), { record: false })
   }
 
@@ -178,7 +178,8 @@ export function createNodeRunner(options: Options): NodeRunner {
 
       let run: Run
       const onStop = () => {
-        if (run.requestId) note(nodeId, run, 'queued', stopText(run), !run.isSent)
+        const stopped = { status: 'queued', error: stopText(run), isOver: !run.isSent } as const
+        if (run.requestId) note(nodeId, run, stopped)
       }
       const running = work.start(
         nodeId,
@@ -194,7 +195,9 @@ export function createNodeRunner(options: Options): NodeRunner {
             }
             run.release()
             const message = messageOf(error, '运行失败')
-            note(nodeId, run, 'error', message, !run.isSent || error instanceof RequestOver)
+            const isOver = !run.isSent || error instanceof RequestOver
+            const isUnknown = error instanceof OutcomeUnknown
+            note(nodeId, run, { status: 'error', error: message, isOver, isUnknown })
             return refuse(message)
           }
         },

@@ -95,9 +95,13 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   await page.mouse.move((corner?.x ?? 0) - 54, (corner?.y ?? 0) - 54)
   expect(await face.boundingBox()).toEqual(before)
   await page.mouse.up()
-  const size = (await crop.locator('output').innerText()).split(' × ').map(Number)
-  expect(size[0]).toBe(size[1])
-  await page.getByRole('button', { name: '确认裁剪' }).click()
+  const frameSize = async () => (await crop.locator('output').innerText()).split(' × ').map(Number)
+  const [width, height] = await frameSize()
+  expect(width).toBe(height)
+  await page.getByRole('combobox', { name: '裁剪比例' }).click()
+  await page.getByRole('option', { name: '4:3', exact: true }).click()
+  const size = await frameSize()
+  await page.keyboard.press('Enter')
   await crop.waitFor({ state: 'detached' })
   const [cropped] = played.graph.nodes
   expect(cropped).toMatchObject({

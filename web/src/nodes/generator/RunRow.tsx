@@ -1,4 +1,4 @@
-import { runNode } from '../../canvas/commands/run'
+import { orderAgain, runNode } from '../../canvas/commands/run'
 import { useBusy, useEditor } from '../../canvas/editor'
 import { nodeResolution } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
@@ -63,6 +63,11 @@ export function RunRow({
         {busy === 'waiting' && (
           <Button kind="outline" held={isFresh} onClick={() => work.stop(node.id)}>
             停止等待
+          </Button>
+        )}
+        {busy === 'ordered' && node.data?.outcomeUnknown === true && (
+          <Button disabled={!isEditable} onClick={() => orderAgain(editor, node.id)}>
+            重新生成
           </Button>
         )}
         {busy === 'ordered' && (
