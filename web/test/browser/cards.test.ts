@@ -161,6 +161,39 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   expect(page.problems).toEqual([])
 })
 
+test('a broken file is named, and the others arrive', async () => {
+  await open('text-display', {})
+  const refuse = { status: 400, json: { error: '图片无法读取' } }
+  await page.route('**/assets', route => route.fulfill(refuse), { times: 1 })
+  await page.locator('.stage').evaluate(stage => {
+    const dataTransfer = new DataTransfer()
+    const png = Uint8Array.from(`\x89PNG${'\0'.repeat(20)}`, letter => letter.charCodeAt(0))
+    for (const name of ['坏.png', '好.png']) {
+      dataTransfer.items.add(new File([png], name, { type: 'image/png' }))
+    }
+    const place = { bubbles: true, cancelable: true, clientX: 700, clientY: 300 }
+    stage.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer }))
+  })
+  await page.getByText('“坏.png”未导入：图片无法读取').waitFor()
+  await expect.poll(() => played.graph.nodes.map(({ title }) => title)).toContain('好.png')
+})
+
+test('a film that cannot be played here shows its poster and says so', async () => {
+  const body = readFileSync(join(import.meta.dirname, '../pictures/tin1.jpg'))
+  played.files.set('film', { body, contentType: 'video/mp4' })
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  await page.getByText('这里无法播放此视频').waitFor()
+  const shape = () =>
+    page.locator('.face').evaluate(({ clientWidth, clientHeight }) => clientWidth / clientHeight)
+  const { naturalWidth, naturalHeight } = await page
+    .locator('.poster')
+    .evaluate(({ naturalWidth, naturalHeight }: HTMLImageElement) => ({
+      naturalWidth,
+      naturalHeight,
+    }))
+  await expect.poll(shape).toBeCloseTo(naturalWidth / naturalHeight, 1)
+})
+
 test('a frame and a clip of a film get cards of their own', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await open('video-display', { assetId: 'film', assetIds: ['film'] })

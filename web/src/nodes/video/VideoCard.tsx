@@ -19,9 +19,12 @@ import { MediaSteps } from '../MediaSteps'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
 import { ShareButton } from '../ShareButton'
+import { Poster } from './Poster'
 import './video.css'
 
-/** A film, played where it lies. */
+const unplayable = '这里无法播放此视频，可下载后观看'
+
+/** A film, played where it lies. One that cannot be played here shows its poster and says so. */
 export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const editor = useEditor()
   const { session, assetUrl } = editor
@@ -34,6 +37,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const [time, setTime] = useState(0)
   const [duration, setDuration] = useState(0)
   const [isBusy, setBusy] = useState(false)
+  const [fault, setFault] = useState('')
   const height = size ? (node.width * size.height) / size.width : (node.width * 9) / 16
   const title = node.title || '未命名素材'
   if (!assetId) {
@@ -48,8 +52,13 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     )
   }
 
-  const toggle = () => (video.current?.paused ? video.current.play() : video.current?.pause())
+  const toggle = () => {
+    if (fault) return
+    if (video.current?.paused) video.current.play()
+    else video.current?.pause()
+  }
   const open = (what: Open<'film' | 'clip'>) => {
+    if (fault) return
     video.current?.pause()
     editor.open(what)
   }
@@ -79,7 +88,12 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           preload={isNear ? 'metadata' : 'none'}
           aria-label={title}
           onClick={toggle}
+          onError={({ currentTarget: { error } }) =>
+            setFault(error?.code === MediaError.MEDIA_ERR_NETWORK ? '视频加载失败' : unplayable)
+          }
           onLoadedMetadata={({ currentTarget: film }) => {
+            // Of a film in an unknown format some engines play the sound alone.
+            if (film.videoWidth === 0) return setFault(unplayable)
             // Recordings made by a browser do not tell it.
             setDuration(Number.isFinite(film.duration) ? film.duration : 0)
             editor.measures.setPicture(assetId, {
@@ -92,6 +106,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
             // Another film lies on the card from now on.
             setPlaying(false)
             setPosterHidden(false)
+            setFault('')
             setTime(0)
             setDuration(0)
           }}
@@ -103,37 +118,48 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           onPause={() => setPlaying(false)}
         />
         {/* Above the film, whose own first frame is seen where there is no poster. */}
-        {isNear && !isPosterHidden && (
-          <img
-            className="poster"
-            src={assetUrl(assetId, { cover: true })}
-            alt=""
-            onError={() => setPosterHidden(true)}
+        {isNear && (fault || !isPosterHidden) && (
+          <Poster
+            key={assetId}
+            address={assetUrl(assetId, { cover: true })}
+            isAlone={fault !== ''}
+            onLoad={shape => !size && editor.measures.setPicture(assetId, shape)}
           />
         )}
       </Face>
       <figcaption className="caption" title={title}>
-        <IconButton
-          icon={isPlaying ? Pause : Play}
-          label={isPlaying ? '暂停视频' : '播放视频'}
-          onClick={toggle}
-        />
-        <Slider
-          label="视频时间进度条"
-          min={0}
-          max={duration}
-          step={0.01}
-          value={Math.min(time, duration)}
-          aria-valuetext={elapsedText(time * 1000)}
-          disabled={duration === 0}
-          onChange={to => {
-            if (video.current) video.current.currentTime = to
-            setTime(to)
-          }}
-        />
-        <span className="detail num">
-          {elapsedText(time * 1000)} / {elapsedText(duration * 1000)}
-        </span>
+        {fault ? (
+          <>
+            <span className="fault clip" role="alert" title={fault}>
+              {fault}
+            </span>
+            <Button onClick={() => video.current?.load()}>重试</Button>
+          </>
+        ) : (
+          <>
+            <IconButton
+              icon={isPlaying ? Pause : Play}
+              label={isPlaying ? '暂停视频' : '播放视频'}
+              onClick={toggle}
+            />
+            <Slider
+              label="视频时间进度条"
+              min={0}
+              max={duration}
+              step={0.01}
+              value={Math.min(time, duration)}
+              aria-valuetext={elapsedText(time * 1000)}
+              disabled={duration === 0}
+              onChange={to => {
+                if (video.current) video.current.currentTime = to
+                setTime(to)
+              }}
+            />
+            <span className="detail num">
+              {elapsedText(time * 1000)} / {elapsedText(duration * 1000)}
+            </span>
+          </>
+        )}
       </figcaption>
       <CardActions
         isShown={hasActions}

@@ -1,0 +1,41 @@
+import { useEffect, useState } from 'react'
+import type { Size } from '../../model/geometry/box'
+
+interface Props {
+  address: string
+  /** The film itself has nothing to show. */
+  isAlone: boolean
+  onLoad: (size: Size) => void
+}
+
+const longestRest = 60
+
+/**
+ * The still picture of a film. Where it stands for the film it is asked for again and again: the tools that make it may be
+ * on their way.
+ */
+export function Poster({ address, isAlone, onLoad }: Props) {
+  const [failures, setFailures] = useState(0)
+  const [isMissing, setMissing] = useState(false)
+  useEffect(() => {
+    if (!isMissing || !isAlone) return
+    const seconds = Math.min(longestRest, 2 ** failures)
+    const timer = setTimeout(() => setMissing(false), seconds * 1000)
+    return () => clearTimeout(timer)
+  }, [isMissing, isAlone, failures])
+  if (isMissing) return null
+  return (
+    <img
+      className="poster"
+      src={address}
+      alt=""
+      onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
+        onLoad({ width, height })
+      }
+      onError={() => {
+        setMissing(true)
+        setFailures(failures + 1)
+      }}
+    />
+  )
+}
