@@ -3,6 +3,7 @@
 #include "billing/gateway.h"
 #include "billing/wallet.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -49,7 +50,7 @@ http::Response log_in(AppState& state, const http::Request& request)
 
     const DataLock lock(state);
     store_hosted_models(lock, nullptr);
-    write_protected_json_file(lock, wallet_file, wallet);
+    write_protected_json_file(lock, data_names::wallet, wallet);
     return http::json(200, {{"account", account}});
 }
 
@@ -60,8 +61,8 @@ http::Response log_out(AppState& state, const http::Request&)
         const DataLock lock(state);
         token = get_json_str(read_usable_wallet(state), "token");
         store_hosted_models(lock, nullptr);
-        write_protected_json_file(lock, wallet_file, nullptr);
-        write_protected_json_file(lock, ledger_file, nullptr);
+        write_protected_json_file(lock, data_names::wallet, nullptr);
+        write_protected_json_file(lock, data_names::wallet_ledger, nullptr);
     }
     try {
         if (!token.empty()) call_billing_gateway(state, "auth/logout", token, Json::object());

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "billing/gateway.h"
 #include "billing/wallet.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 #include "store/protect.h"
 
@@ -33,7 +34,7 @@ std::uint32_t read_page(const http::Request& request)
 /// The page that was kept for this account, marked as `cached`; nothing when there is none.
 std::optional<Json> read_kept_page(const AppState& state, const std::string& key)
 {
-    const auto path = validate_data_root(state.data_root, ledger_file);
+    const auto path = data_path(state, data_names::wallet_ledger);
     std::string stored;
     try {
         stored = read_file(path);
@@ -83,7 +84,7 @@ http::Response get_ledger_page(AppState& state, const http::Request& request)
     if (number == 1) {
         const DataLock lock(state);
         require_same_account(lock, token);
-        write_protected_json_file(lock, ledger_file, {{"data", page}, {"key", key}});
+        write_protected_json_file(lock, data_names::wallet_ledger, {{"data", page}, {"key", key}});
     }
     return http::json(200, page);
 }

@@ -2,12 +2,13 @@
 
 #include "base/error.h"
 #include "billing/gateway.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 #include "store/protect.h"
 
 Json read_wallet(const AppState& state)
 {
-    const auto path = validate_data_root(state.data_root, wallet_file);
+    const auto path = data_path(state, data_names::wallet);
     if (!identify_file(path)) return nullptr;
     Json wallet = parse_json(unprotect_bytes(read_file(path)));
     const Json& origin = get_json_member(wallet, "origin");
@@ -30,8 +31,7 @@ void require_same_account(const DataLock& lock, std::string_view token)
 
 void write_protected_json_file(const DataLock& lock, std::string_view name, const Json& value)
 {
-    write_file_atomically(
-        validate_data_root(lock.state().data_root, name), protect_bytes(json_value_to_string(value)));
+    write_file_atomically(data_path(lock.state(), name), protect_bytes(json_value_to_string(value)));
 }
 
 Json fetch_wallet_summary(const AppState& state, std::int64_t days)

@@ -7,9 +7,8 @@
 #include "base/json.h"
 #include "store/state.h"
 
-/// The hosted account's session. It lies in two files that only this user can open:
-inline constexpr std::string_view wallet_file = "wallet.bin"; // the gateway's answer to the login
-inline constexpr std::string_view ledger_file = "wallet-ledger.bin"; // the last first page of the ledger
+/// The hosted account's session. It lies in two files that only this user can open: the gateway's answer to
+/// the login, and the last first page of the ledger.
 
 /// The wallet; null when there is none or when another gateway issued it. Throws InternalError when the
 /// file cannot be opened.

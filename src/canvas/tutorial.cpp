@@ -5,6 +5,7 @@
 #include "base/time.h"
 #include "records/canvases.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -40,7 +41,7 @@ void seed_tutorial_canvas(const DataLock& lock, const std::string& owner_id)
     const AppState& state = lock.state();
     const Json& current = tutorial()["canvas"];
     const std::string& id = get_json_str(current, "id");
-    if (!identify_file(resolve_canvas_path(state, id))) {
+    if (!identify_file(data_path(state, data_names::canvas(id)))) {
         Json canvas = current;
         canvas["ownerId"] = owner_id;
         canvas["createdAt"] = canvas["updatedAt"] = format_now_rfc3339();

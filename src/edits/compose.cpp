@@ -17,6 +17,7 @@
 #include "retouch/patch_settings.h"
 #include "retouch/shape_error.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -108,7 +109,7 @@ public:
     /// Returns the generation with its files as they are then.
     Json save()
     {
-        const std::string path = "generated/" + new_uuid() + ".png";
+        const std::string path = data_names::new_generated("png");
         save_generation_asset(state_, path, paste());
         return commit(path, has_regions_ ? copy_files() : Json::array());
     }
@@ -140,8 +141,7 @@ private:
         Json copies = Json::array();
         for (const Json* file : reader_.files()) {
             const std::string& type = require_str_field(*file, "mimeType");
-            const std::string path
-                = "uploads/" + new_uuid() + "." + std::string(edit_asset_extension_for_mime(type));
+            const std::string path = data_names::new_upload(edit_asset_extension_for_mime(type));
             save_generation_asset(
                 state_, path, read_asset_file(state_, require_str_field(*file, "filePath")));
             const std::string now = format_now_rfc3339();

@@ -11,6 +11,7 @@
 #include "image/resample.h"
 #include "providers/call.h"
 #include "records/canvases.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -32,8 +33,7 @@ void record_subject_call(
 {
     const DataLock lock(state);
     const SharedJson canvas = load_edit_canvas(lock, canvas_id);
-    const auto path = validate_data_root(
-        state.data_root, "ai-canvases/" + canvas_id + "/subject-calls/" + request_id + ".json");
+    const auto path = data_path(state, data_names::of_canvas(canvas_id, "subject-calls", request_id));
     std::error_code unknown;
     if (std::filesystem::exists(path, unknown)) throw ApiError(409, "该识别请求已提交，请勿重复调用");
     write_json_file(path,

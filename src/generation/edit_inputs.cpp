@@ -17,6 +17,7 @@
 #include "retouch/patch.h"
 #include "retouch/precision_edit.h"
 #include "retouch/selection.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -97,8 +98,7 @@ void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& jour
         state, "jobs", order.canvas_job, {{"nativePrecisionCoverage", true}, {"precisionFrame", frame}});
 
     journal["nativeOutputSize"] = size_text(width, height);
-    const std::string path
-        = "image-generation-journals/" + get_json_str(journal, "key") + ".precision-input.bin";
+    const std::string path = data_names::journal(get_json_str(journal, "key"), ".precision-input.bin");
     {
         const DataLock lock(state);
         save_generation_asset(state, path, *sent.bytes);

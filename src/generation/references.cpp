@@ -11,6 +11,7 @@
 #include "records/canvases.h"
 #include "records/generations.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -144,7 +145,7 @@ FormFilePart resolve_reference_asset(AppState& state, std::string_view asset_id)
 Json save_uploaded_input(AppState& state, const FormFilePart& reference, std::uint64_t sort_order)
 {
     const std::string_view extension = edit_asset_extension_for_mime(reference.content_type);
-    const std::string path = "uploads/" + new_uuid() + "." + std::string(extension);
+    const std::string path = data_names::new_upload(extension);
     {
         const DataLock lock(state);
         save_generation_asset(state, path, *reference.bytes);

@@ -15,6 +15,7 @@
 #include "records/running.h"
 #include "results/find_journal.h"
 #include "results/recover.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -102,8 +103,8 @@ Json copy_inputs(AppState& state, const Json& generation)
     for (const Json& asset : get_json_array(generation, "assets")) {
         if (get_json_str(asset, "kind") != "input") continue;
         const std::string bytes = read_asset_file(state, require_str_field(asset, "filePath"));
-        const std::string path = "uploads/" + new_uuid() + "."
-            + std::string(edit_asset_extension_for_mime(require_str_field(asset, "mimeType")));
+        const std::string path
+            = data_names::new_upload(edit_asset_extension_for_mime(require_str_field(asset, "mimeType")));
         save_generation_asset(state, path, bytes);
         Json copy = asset;
         for (const char* key : {"id", "generationId", "workflowState", "createdAt", "updatedAt"})

@@ -8,6 +8,7 @@
 #include "records/make_room.h"
 #include "records/reclaim_canvas.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -17,7 +18,7 @@ constexpr const char* changeable_keys[] = {"isFavorite", "historyDeleted", "publ
 
 bool is_canvas(const AppState& state, std::string_view id)
 {
-    return is_uuid_text(id) && identify_file(resolve_canvas_path(state, id)).has_value();
+    return is_uuid_text(id) && identify_file(data_path(state, data_names::canvas(id))).has_value();
 }
 
 http::Response change_canvas(AppState& state, std::string_view id, const Json& patch,

@@ -10,13 +10,12 @@
 #include "records/canvases.h"
 #include "records/reclaim_canvas.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
 
 using Clock = std::chrono::steady_clock;
-
-constexpr std::string_view record_folder = "history-storage-cleanup";
 
 /// When the last pass for a user began or ended.
 struct CleanupSchedule {
@@ -47,15 +46,10 @@ void reclaim_deleted_canvases(ReclaimPass& pass, const std::string& user_id, con
     }
 }
 
-bool is_record_name(std::string_view name)
-{
-    return name.size() == 41 && name.ends_with(".json") && is_uuid_text(name.substr(0, 36));
-}
-
 void reclaim_deleted_generations(ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
 {
     try {
-        const DataFolder records(validate_data_root(pass.lock.state().data_root, record_folder));
+        const DataFolder records(data_path(pass.lock.state(), data_names::history_cleanup));
         for (const std::string& name : records.names()) {
             if (stop.stop_requested()) return;
             if (!is_record_name(name)) continue;
@@ -63,7 +57,7 @@ void reclaim_deleted_generations(ReclaimPass& pass, const std::string& user_id, 
             if (get_json_str(record, "ownerId") != user_id && get_json_str(record, "requestedBy") != user_id)
                 continue;
             try {
-                reclaim_history_assets(pass, std::string(record_folder) + "/" + name, record);
+                reclaim_history_assets(pass, std::string(data_names::history_cleanup) + "/" + name, record);
             } catch (const std::exception& error) {
                 report_pending_reclaim("历史资产回收待重试: ", error);
             }
@@ -89,8 +83,8 @@ void run_storage_cleanup(AppState& state, const std::string& user_id, const std:
 
 std::string write_cleanup_record(const DataLock& lock, const Json& record)
 {
-    std::string name = std::string(record_folder) + "/" + new_uuid() + ".json";
-    write_json_file(validate_data_root(lock.state().data_root, name), record);
+    std::string name = std::string(data_names::history_cleanup) + "/" + new_uuid() + ".json";
+    write_json_file(data_path(lock.state(), name), record);
     return name;
 }
 

@@ -79,12 +79,12 @@ void probe_library_folder(const fs::path& folder)
 void prepare_library(const AppState& state, const fs::path& root)
 {
     reach_library([&] {
-        const fs::path manifest = validate_data_root(root, library_manifest_path(root).filename().native());
+        const fs::path manifest = resolve_below(root, library_manifest_path(root).filename().native());
         create_folders(root);
         check_apart_from_own_data(state, root);
         prepare_manifest(manifest);
         for (const char* folder : {"items", "assets", "thumbs"}) {
-            probe_library_folder(validate_data_root(root, folder));
+            probe_library_folder(resolve_below(root, folder));
         }
     });
 }

@@ -12,6 +12,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -82,7 +83,7 @@ Json make_canvas_for(const Item& item, const std::string& user)
 void remove_canvas_folder(const AppState& state, const std::string& id)
 {
     std::error_code ignored;
-    fs::remove_all(resolve_canvas_path(state, id).replace_extension(), ignored);
+    fs::remove_all(data_path(state, data_names::canvas(id)).replace_extension(), ignored);
 }
 
 /// Returns the id of the new canvas. Nobody knows it before it is stored, so its files need no lock.

@@ -134,7 +134,7 @@ Item parse_item(std::string_view text)
 fs::path item_file_path(const fs::path& root, std::string_view id, ItemState state)
 {
     const std::string name = "items/" + std::string(id) + (state == ItemState::live ? ".json" : ".deleted");
-    return reach_library([&] { return validate_data_root(root, name); });
+    return reach_library([&] { return resolve_below(root, name); });
 }
 
 Item read_item(const fs::path& root, std::string_view id, ItemState state, std::string_view author_name)

@@ -131,7 +131,7 @@ std::optional<std::string> read_item_id(std::string_view name, std::string_view 
 /// of their folder is checked once, and each record is opened from there.
 Findings read_items(const LibraryContext& library, ItemState state, const Filter& filter, const Page& page)
 {
-    const auto path = validate_data_root(library.root, "items");
+    const auto path = resolve_below(library.root, "items");
     const Descriptor folder(::open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     const std::vector<std::string> names = DataFolder(path).names();
     const std::string_view suffix = state == ItemState::live ? ".json" : ".deleted";

@@ -42,7 +42,7 @@ http::Response serve_library_asset(AppState& state, const http::Request& request
     if (!is_content_hash(hash)) throw damaged_resource();
     const std::filesystem::path root = open_shared_library(state).root;
     const AskedFile file = find_asked_file(hash, request);
-    const std::filesystem::path path = reach_library([&] { return validate_data_root(root, file.path); });
+    const std::filesystem::path path = reach_library([&] { return resolve_below(root, file.path); });
 
     struct stat status;
     try {

@@ -58,8 +58,7 @@ std::string read_library_file(const fs::path& path, std::uint64_t most_bytes)
 /// `name` has the form of an asset's name.
 std::string read_unchanged(const fs::path& root, std::string_view name, std::uint64_t most_bytes)
 {
-    const fs::path path
-        = reach_library([&] { return validate_data_root(root, "assets/" + std::string(name)); });
+    const fs::path path = reach_library([&] { return resolve_below(root, "assets/" + std::string(name)); });
     std::string bytes = read_library_file(path, most_bytes);
     if (sha256_hex(bytes) != name.substr(0, hash_length)) throw damaged_resource();
     return bytes;
@@ -104,7 +103,7 @@ std::string store_library_asset(const fs::path& root, std::string_view bytes, st
 {
     const std::string name = sha256_hex(bytes) + "." + std::string(extension);
     reach_library([&] {
-        const fs::path path = validate_data_root(root, "assets/" + name);
+        const fs::path path = resolve_below(root, "assets/" + name);
         if (!identify_file(path)) write_file_atomically(path, bytes);
     });
     return name;
@@ -134,7 +133,7 @@ std::string copy_canvas_asset_to_library(AppState& state, const Json& canvas, st
     const std::string name = store_library_asset(root, bytes, extension_for_mime(type).value());
 
     const fs::path thumbnail = reach_library(
-        [&] { return validate_data_root(root, "thumbs/" + name.substr(0, hash_length) + ".webp"); });
+        [&] { return resolve_below(root, "thumbs/" + name.substr(0, hash_length) + ".webp"); });
     if (reach_library([&] { return identify_file(thumbnail).has_value(); })) return name;
     std::string webp;
     if (is_picture) {

@@ -12,6 +12,7 @@
 #include "media/ffmpeg.h"
 #include "media/tools.h"
 #include "records/canvases.h"
+#include "store/data_folder.h"
 #include "store/digests.h"
 #include "store/files.h"
 
@@ -80,8 +81,8 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
     const std::string digest = state.shared<DigestTable>().digest(source.path);
     RenderedAudio audio;
     audio.key = sha256_hex(json_value_to_string(edit) + from_hex(digest).value());
-    audio.wav = validate_data_root(state.data_root,
-        "ai-canvases/" + require_str_field(canvas, "id") + "/audio-cache/" + audio.key + ".wav");
+    audio.wav = data_path(
+        state, data_names::of_canvas(require_str_field(canvas, "id"), "audio-cache/" + audio.key + ".wav"));
     if (is_rendered(audio.wav)) return audio;
 
     const fs::path tool = ensure_media_tools(state);

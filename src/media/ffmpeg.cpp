@@ -16,6 +16,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -142,7 +143,7 @@ std::filesystem::path MediaWorkDir::copy_source(const EditAssetFile& asset, cons
 
 MediaWorkDir create_media_work_dir(const AppState& state)
 {
-    return MediaWorkDir(validate_data_root(state.data_root, "media-temp/" + new_uuid()));
+    return MediaWorkDir(data_path(state, std::string(data_names::media_temp) + "/" + new_uuid()));
 }
 
 std::vector<std::string> ffmpeg_base_args()

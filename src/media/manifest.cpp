@@ -7,6 +7,7 @@
 #include "base/resources.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "store/data_folder.h"
 #include "store/digests.h"
 #include "store/files.h"
 
@@ -49,8 +50,9 @@ MediaManifest load_media_manifest(const AppState& state)
 
 std::filesystem::path locate_media_tool(const AppState& state, const MediaManifest& manifest)
 {
-    return validate_data_root(state.data_root,
-        "media-tools/" + manifest.release + "-" + manifest.platform + "/" + manifest.executable);
+    return data_path(state,
+        std::string(data_names::media_tools) + "/" + manifest.release + "-" + manifest.platform + "/"
+            + manifest.executable);
 }
 
 void verify_media_tool(const std::filesystem::path& path, const MediaManifest& manifest)

@@ -11,6 +11,7 @@
 #include "base/time.h"
 #include "models/legacy/import.h"
 #include "models/settings.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 #include "store/protect.h"
 
@@ -39,7 +40,7 @@ SharedJson save(const DataLock& lock, Json document)
 /// copy where none can be made.
 void keep_older_document(const DataLock& lock, const Json& document)
 {
-    const fs::path current = lock.state().data_root / "app-data.json";
+    const fs::path current = lock.state().data_root / data_names::app_data;
     const fs::path copy = lock.state().data_root / "app-data.v1.bak.json";
     std::error_code unknown;
     if (!fs::exists(current, unknown) || fs::exists(copy, unknown)) return;
@@ -57,7 +58,7 @@ void keep_older_document(const DataLock& lock, const Json& document)
 SharedJson load_and_migrate_model_settings(const DataLock& lock)
 {
     SharedJson document = load_app_data(lock);
-    const fs::path marker_folder = lock.state().data_root / ".local-migrations";
+    const fs::path marker_folder = lock.state().data_root / data_names::migrations;
     auto& checked = lock.state().shared<CheckedDocuments>();
     if (checked.migrated.lock() == document && checked.markers == identify_file(marker_folder))
         return document;

@@ -7,6 +7,7 @@
 #include "base/time.h"
 #include "records/costs.h"
 #include "records/journals.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -54,8 +55,8 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
     const auto submitted = parse_rfc3339(require_str_field(journal, "submittedAt"));
     if (!submitted) throw ApiError(400, "生成提交时间无效");
 
-    const auto path = validate_data_root(
-        lock.state().data_root, "call-logs/" + format_log_day(*submitted) + "/" + id + ".json");
+    const auto path
+        = data_path(lock.state(), data_names::of_day(data_names::call_logs, format_log_day(*submitted), id));
     Json record = Json::object();
     try {
         record = read_json_guarded(path);

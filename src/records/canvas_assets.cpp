@@ -7,6 +7,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "records/canvases.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -57,11 +58,6 @@ std::string_view require_extension(std::string_view mime_type)
     return *extension;
 }
 
-std::string asset_folder(std::string_view canvas_id)
-{
-    return "ai-canvases/" + std::string(canvas_id) + "/assets/";
-}
-
 Json make_record(const Json& canvas, std::string_view mime_type, std::string_view extension)
 {
     const std::string id = new_uuid();
@@ -72,7 +68,7 @@ Json make_record(const Json& canvas, std::string_view mime_type, std::string_vie
 
 fs::path record_path(const AppState& state, std::string_view canvas_id, std::string_view asset_id)
 {
-    return validate_data_root(state.data_root, asset_folder(canvas_id) + std::string(asset_id) + ".json");
+    return data_path(state, data_names::of_canvas(canvas_id, "assets", asset_id));
 }
 
 /// What the file of a record holds, unchecked.
@@ -191,14 +187,15 @@ Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::s
 
 fs::path canvas_asset_path(const AppState& state, const Json& record)
 {
-    return validate_data_root(
-        state.data_root, asset_folder(get_json_str(record, "canvasId")) + get_json_str(record, "fileName"));
+    return data_path(state,
+        data_names::of_canvas(
+            get_json_str(record, "canvasId"), "assets/" + get_json_str(record, "fileName")));
 }
 
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
 {
     check_canvas_still_there(DataLock(state), canvas);
-    const fs::path folder = validate_data_root(state.data_root, asset_folder(get_json_str(canvas, "id")));
+    const fs::path folder = data_path(state, data_names::of_canvas(get_json_str(canvas, "id"), "assets"));
     describe_failure("无法创建素材目录", [&] { create_folders(folder); });
     const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
     place_asset(state, record, bytes, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });

@@ -3,6 +3,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "records/journals.h"
+#include "store/data_folder.h"
 #include "store/file_table.h"
 #include "store/files.h"
 
@@ -45,11 +46,10 @@ GenerationIds collect_job_generation_ids(const AppState& state, const Json& canv
 {
     const Json& owner_id = get_json_member(canvas, "ownerId");
     const Json& canvas_id = get_json_member(canvas, "id");
-    const auto folder
-        = validate_data_root(state.data_root, "ai-canvases/" + get_json_str(canvas, "id") + "/jobs");
+    const auto folder = data_path(state, data_names::of_canvas(get_json_str(canvas, "id"), "jobs"));
     GenerationIds ids;
     for (const std::string& name : DataFolder(folder).names()) {
-        if (name.size() != 41 || !name.ends_with(".json") || !is_uuid_text(name.substr(0, 36))) continue;
+        if (!is_record_name(name)) continue;
         const auto job = state.shared<FileTable<JobOrigin>>().get(folder / name, read_job_origin);
         if (!json_equal(job->owner_id, owner_id) || !json_equal(job->canvas_id, canvas_id)) continue;
         std::string id = job->generation_id;

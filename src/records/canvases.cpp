@@ -8,12 +8,11 @@
 #include "base/parallel.h"
 #include "base/time.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 #include "store/file_table.h"
 #include "store/files.h"
 
 namespace {
-
-constexpr std::string_view folder_name = "ai-canvases";
 
 struct CanvasTables {
     DocumentCache documents;
@@ -60,11 +59,6 @@ CanvasSummary summarize(const Json& canvas, std::size_t text_size)
     return summary;
 }
 
-bool is_canvas_file(std::string_view name)
-{
-    return name.size() == 41 && name.ends_with(".json") && is_uuid_text(name.substr(0, 36));
-}
-
 std::shared_ptr<const CanvasSummary> load_summary(const AppState& state, const std::filesystem::path& path)
 {
     return state.shared<CanvasTables>().summaries.get(path, [](const auto& changed, FileIdentity& identity) {
@@ -78,7 +72,7 @@ StoredDocument read_document(const AppState& state, std::string_view id)
 {
     if (!is_uuid_text(id)) throw missing_canvas();
     try {
-        return state.shared<CanvasTables>().documents.read(resolve_canvas_path(state, id));
+        return state.shared<CanvasTables>().documents.read(data_path(state, data_names::canvas(id)));
     } catch (const InternalError& error) {
         if (is_not_found_error(error)) throw missing_canvas();
         throw;
@@ -137,7 +131,7 @@ StoredDocument save_canvas(const DataLock& lock, Json canvas)
 StoredDocument write_canvas(const DataLock& lock, Json canvas)
 {
     const AppState& state = lock.state();
-    const auto path = resolve_canvas_path(state, get_json_str(canvas, "id"));
+    const auto path = data_path(state, data_names::canvas(get_json_str(canvas, "id")));
     auto& tables = state.shared<CanvasTables>();
     StoredDocument stored = tables.documents.write(path, std::move(canvas));
     tables.summaries.put(path, stored.identity, summarize(*stored, stored.text->size()));
@@ -158,9 +152,9 @@ Json new_canvas_document(std::string_view owner_id, Json project_id)
 std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(
     const AppState& state, std::string_view owner_id, DeletedCanvases deleted)
 {
-    const auto folder = validate_data_root(state.data_root, folder_name);
+    const auto folder = data_path(state, data_names::canvases);
     std::vector<std::string> names = DataFolder(folder).names();
-    std::erase_if(names, [](const std::string& name) { return !is_canvas_file(name); });
+    std::erase_if(names, [](const std::string& name) { return !is_record_name(name); });
 
     std::vector<std::shared_ptr<const CanvasSummary>> canvases(names.size());
     // After a start all of them have to be parsed, which takes 20 ms for each of the largest.
@@ -178,5 +172,5 @@ std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(
 
 void append_canvas_text(const AppState& state, const CanvasSummary& canvas, std::string& answer)
 {
-    append_json_text(resolve_canvas_path(state, get_json_str(canvas.fields, "id")), answer);
+    append_json_text(data_path(state, data_names::canvas(get_json_str(canvas.fields, "id"))), answer);
 }

@@ -11,6 +11,7 @@
 #include "image/decode.h"
 #include "records/history.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -70,7 +71,7 @@ Json load_user_generation_with_assets(AppState& state, std::string_view generati
 
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes)
 {
-    const std::filesystem::path path = validate_data_root(state.data_root, relative_path);
+    const std::filesystem::path path = data_path(state, relative_path);
     describe_failure("无法创建素材目录", [&] { create_folders(path.parent_path()); });
 
     auto part = path;
@@ -98,14 +99,14 @@ std::filesystem::path resolve_asset_file(const AppState& state, std::string_view
 {
     const auto relative = relative_to_data(state, file_path);
     if (!relative) throw ApiError(404, "素材路径不在本机数据目录内");
-    return validate_data_root(state.data_root, *relative);
+    return data_path(state, *relative);
 }
 
 std::filesystem::path resolve_data_file_path(const AppState& state, std::string_view file_path)
 {
     const auto relative = relative_to_data(state, file_path);
     if (!relative) throw bad_request_error("素材路径超出本机数据目录");
-    return validate_data_root(state.data_root, *relative);
+    return data_path(state, *relative);
 }
 
 Json find_owned_generation_asset(const Works& works, std::string_view user_id, std::string_view asset_id)
@@ -132,7 +133,7 @@ std::string read_asset_file(AppState& state, std::string_view file_path)
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
 {
     const ImageSize size = check_image_decodes(poster_jpeg, large_pixel_cap);
-    const std::string path = "generated/" + new_uuid() + ".jpg";
+    const std::string path = data_names::new_generated("jpg");
     save_generation_asset(state, path, poster_jpeg);
     return {{"filePath", path}, {"mimeType", "image/jpeg"}, {"width", size.width}, {"height", size.height}};
 }

@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "base/time.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -38,7 +39,7 @@ Json collect_saved_task_ids(const Json& journal, const Json& task)
 
 void update_legacy_h3_task(const DataLock& lock, const Json& journal)
 {
-    const auto path = validate_data_root(lock.state().data_root, "minimax-h3-recovery-tasks.json");
+    const auto path = data_path(lock.state(), data_names::older_video_tasks);
     Json file;
     try {
         file = read_json_guarded(path);

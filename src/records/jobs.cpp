@@ -7,6 +7,7 @@
 #include "base/hash.h"
 #include "base/ids.h"
 #include "records/canvases.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -28,11 +29,6 @@ bool is_done(const Json& record)
 {
     const std::string& status = get_json_str(record, "status");
     return status == job_status::completed || status == job_status::succeeded;
-}
-
-bool is_record_name(std::string_view name)
-{
-    return name.size() == 41 && name.ends_with(".json") && is_uuid_text(name.substr(0, 36));
 }
 
 /// Older records may lack the key.
@@ -66,9 +62,7 @@ std::filesystem::path resolve_canvas_job_path(
     const AppState& state, std::string_view canvas_id, std::string_view kind, std::string_view request_id)
 {
     if (!is_uuid_text(canvas_id) || !is_uuid_text(request_id)) throw ApiError(400, "画布任务编号无效");
-    return validate_data_root(state.data_root,
-        "ai-canvases/" + std::string(canvas_id) + "/" + std::string(kind) + "/" + std::string(request_id)
-            + ".json");
+    return data_path(state, data_names::of_canvas(canvas_id, kind, request_id));
 }
 
 std::optional<Json> find_job_record(
@@ -140,8 +134,7 @@ std::vector<Json> list_job_records(AppState& state, std::string_view canvas_id, 
 {
     const DataLock lock(state);
     const SharedJson canvas = load_edit_canvas(lock, canvas_id);
-    const auto folder = validate_data_root(
-        state.data_root, "ai-canvases/" + std::string(canvas_id) + "/" + std::string(kind));
+    const auto folder = data_path(state, data_names::of_canvas(canvas_id, kind));
     const DataFolder files = describe_failure("无法读取任务记录", [&] { return DataFolder(folder); });
     std::vector<Json> records;
     for (const std::string& name : files.names()) {

@@ -11,11 +11,10 @@
 #include "records/h3_tasks.h"
 #include "records/jobs.h"
 #include "records/pending_downloads.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
-
-constexpr std::string_view journal_folder = "image-generation-journals";
 
 bool is_request_id(std::string_view id)
 {
@@ -225,8 +224,7 @@ std::filesystem::path resolve_journal_path(
     const AppState& state, std::string_view user_id, std::string_view request_id)
 {
     if (!is_request_id(request_id)) throw ApiError(400, "生成任务标识无效");
-    return validate_data_root(
-        state.data_root, std::string(journal_folder) + "/" + hash_id_pair(user_id, request_id) + ".json");
+    return data_path(state, data_names::journal(hash_id_pair(user_id, request_id)));
 }
 
 std::optional<Json> load_generation_journal(
@@ -318,7 +316,7 @@ std::optional<JournalFacts> find_known_journal(
 
 std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_view folder)
 {
-    const auto root = validate_data_root(state.data_root, folder);
+    const auto root = data_path(state, folder);
     const DataFolder journals(root);
     std::vector<std::string> names = journals.names();
     std::erase_if(

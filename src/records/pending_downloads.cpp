@@ -3,13 +3,13 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/url.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 std::filesystem::path resolve_pending_downloads_path(const AppState& state, std::string_view generation_id)
 {
     if (!parse_uuid(generation_id)) throw ApiError(404, "生成历史不存在");
-    return validate_data_root(
-        state.data_root, "pending-image-downloads/" + std::string(generation_id) + ".json");
+    return data_path(state, data_names::pending_download(generation_id));
 }
 
 std::vector<std::string> read_pending_downloads_record(const DataLock& lock, std::string_view generation_id)

@@ -6,6 +6,7 @@
 #include "records/canvases.h"
 #include "records/unfinished_work.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -13,13 +14,12 @@ namespace {
 void reclaim_asset_folder(ReclaimPass& pass, const std::string& folder)
 {
     const AppState& state = pass.lock.state();
-    for (const std::string& name : DataFolder(validate_data_root(state.data_root, folder)).names()) {
+    for (const std::string& name : DataFolder(data_path(state, folder)).names()) {
         const std::string extension = canvas_file_extension(name);
         if (extension != "json" && !is_canvas_media_extension(extension)) continue;
         const std::string file = folder + "/" + name;
         std::error_code failure;
-        const auto status
-            = std::filesystem::symlink_status(validate_data_root(state.data_root, file), failure);
+        const auto status = std::filesystem::symlink_status(data_path(state, file), failure);
         if (failure) throw InternalError(failure);
         if (!std::filesystem::is_regular_file(status)) {
             throw bad_request_error("画布资产目录包含异常文件，已停止清理");
@@ -77,17 +77,16 @@ void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id,
     if (!get_json_flag(*stored, "historyDeleted") || check_canvas_pending_jobs(state, canvas_id)) return;
 
     Json canvas = *stored;
-    const std::string folder = "ai-canvases/" + std::string(canvas_id);
     const auto mark = [&](const char* key, bool value) {
         if (json_equal(get_json_member(canvas, key), value)) return;
         canvas[key] = value;
         write_canvas(lock, canvas);
     };
-    reclaim_asset_folder(pass, folder + "/assets");
+    reclaim_asset_folder(pass, data_names::of_canvas(canvas_id, "assets"));
     mark("assetCleanupPending", false);
 
-    const std::string list_name = folder + "/storage-cleanup.json";
-    const auto list_path = validate_data_root(state.data_root, list_name);
+    const std::string list_name = data_names::of_canvas(canvas_id, "storage-cleanup.json");
+    const auto list_path = data_path(state, list_name);
     Json list = read_cleanup_list(list_path);
     const GenerationIds orphans = find_orphaned_generations(state, *load_works(lock), user_id, canvas);
     if (!orphans.empty()) hand_over_to_list(lock, orphans, list_path, list);

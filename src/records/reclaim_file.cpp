@@ -21,6 +21,7 @@
 #include "base/text.h"
 #include "records/generations.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -28,12 +29,9 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view asset_folders[]
-    = {"uploads", "generated", "videos", "comment-videos", "refer", "refer-lib", "ai-canvases"};
+    = {"uploads", "generated", "videos", "comment-videos", "refer", "refer-lib", data_names::canvases};
 constexpr std::string_view media_extensions[]
     = {"png", "webp", "jpg", "mp4", "webm", "mov", "mp3", "wav", "m4a", "ogg", "txt", "md", "pdf"};
-
-/// Files with equal contents may be further names of "{SHA-256}.blob" in this folder.
-constexpr std::string_view pool_folder = ".image-content";
 
 /// Two paths with the same text name the same file. Letter case counts for nothing, since the data may have
 /// come from a system that does not tell it apart.
@@ -48,7 +46,7 @@ void check_reclaimable(std::string_view relative)
     if (std::ranges::find(asset_folders, parts[0]) == std::end(asset_folders)) {
         throw bad_request_error("回收路径不是本机素材目录，已保留等待核对");
     }
-    if (parts[0] != "ai-canvases") return;
+    if (parts[0] != data_names::canvases) return;
     const bool is_canvas_media = parts.size() == 4 && is_uuid_text(parts[1]) && parts[2] == "assets"
         && is_canvas_media_extension(canvas_file_extension(parts[3]));
     if (!is_canvas_media) throw bad_request_error("回收路径不是画布素材，已保留等待核对");
@@ -308,7 +306,7 @@ void reclaim_asset_file(ReclaimPass& pass, std::string_view stored_path)
     }
     if (!S_ISREG(status.st_mode)) throw InternalError("素材不是普通文件，已停止清理");
     const Descriptor file = open_entry(path);
-    const fs::path pool = validate_data_root(state.data_root, pool_folder);
+    const fs::path pool = data_path(state, data_names::equal_contents);
     create_folders(pool);
     // Reading a large video takes seconds, and an empty pool has no copy to find.
     if (is_empty_folder(pool)) {
@@ -320,7 +318,7 @@ void reclaim_asset_file(ReclaimPass& pass, std::string_view stored_path)
 
 void remove_data_file(const AppState& state, std::string_view relative_path)
 {
-    remove_file(validate_data_root(state.data_root, relative_path));
+    remove_file(data_path(state, relative_path));
 }
 
 std::string canvas_file_extension(std::string_view name)

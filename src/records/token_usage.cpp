@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/time.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -45,6 +46,5 @@ void record_token_usage(AppState& state, const Json& canvas, const ModelCall& ca
     }
     const DataLock lock(state);
     write_json_file(
-        validate_data_root(state.data_root, "token-usage/" + format_log_day(start) + "/" + id + ".json"),
-        record);
+        data_path(state, data_names::of_day(data_names::token_usage, format_log_day(start), id)), record);
 }

@@ -9,6 +9,7 @@
 #include "records/jobs.h"
 #include "records/journals.h"
 #include "records/running.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -82,7 +83,7 @@ std::vector<fs::path> list_canvas_folders(const fs::path& root)
 
 bool has_unfinished_generation(const AppState& state, std::string_view canvas_id)
 {
-    for (const JournalFacts& journal : list_journal_facts(state, "image-generation-journals")) {
+    for (const JournalFacts& journal : list_journal_facts(state, data_names::journals)) {
         const std::string key = journal.path.stem();
         const bool named
             = key.size() == 64 && key.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
@@ -102,10 +103,10 @@ std::uint32_t count_unfinished_work(const DataLock& lock)
 {
     const AppState& state = lock.state();
     std::uint32_t count = 0;
-    for (const fs::path& canvas : list_canvas_folders(state.data_root / "ai-canvases")) {
+    for (const fs::path& canvas : list_canvas_folders(data_path(state, data_names::canvases))) {
         count += count_jobs(state, canvas, is_job_record_pending);
     }
-    for (const char* folder : {"image-generation-journals", "video-generation-journals"}) {
+    for (const std::string_view folder : {data_names::journals, data_names::older_video_journals}) {
         for (const JournalFacts& journal : list_journal_facts(state, folder)) {
             if (!journal.problem.empty())
                 read_json_guarded(journal.path); // fails again, with its own message
@@ -117,7 +118,7 @@ std::uint32_t count_unfinished_work(const DataLock& lock)
 
 bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id)
 {
-    const fs::path canvases = validate_data_root(state.data_root, "ai-canvases");
+    const fs::path canvases = data_path(state, data_names::canvases);
     if (count_jobs(state, canvases / canvas_id, does_job_record_hold_canvas) > 0) return true;
     const std::string prefix = std::string(canvas_id) + "-";
     const DataFolder files(canvases);

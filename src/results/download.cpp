@@ -10,6 +10,7 @@
 #include "records/generations.h"
 #include "records/journals.h"
 #include "results/progress.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -83,8 +84,7 @@ void download_generation_outputs(
     if (reporter) reporter->report_saving();
     if (!is_video) check_picture(*bytes);
 
-    const std::string path
-        = "image-generation-journals/" + key + ".output-" + std::to_string(output_index) + ".bin";
+    const std::string path = data_names::journal(key, ".output-" + std::to_string(output_index) + ".bin");
     {
         const DataLock lock(state);
         save_generation_asset(state, path, *bytes);

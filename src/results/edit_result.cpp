@@ -10,6 +10,7 @@
 #include "retouch/patch.h"
 #include "retouch/precision_edit.h"
 #include "retouch/shape_error.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ void put_into_source(AppState& state, const Json& journal, EditResult& result)
     const Json& edit = get_json_member(journal, "localEdit");
     if (!edit.is_object()) return;
     const std::string source = read_asset_file(state, require_str_field(journal, "localSourcePath"));
-    const std::string path = "uploads/" + new_uuid() + ".png";
+    const std::string path = data_names::new_upload("png");
     save_generation_asset(state, path, result.png);
     result.patch = {{"kind", "input"}, {"mimeType", "image/png"}, {"filePath", path}, {"sortOrder", 1},
         {"width", result.size.width}, {"height", result.size.height}};

@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "records/journals.h"
 #include "results/legacy_tasks.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -32,7 +33,7 @@ std::optional<Json> find_journal_by_generation(AppState& state, const Json& gene
 
     std::vector<JournalFacts> journals;
     try {
-        journals = list_journal_facts(state, "image-generation-journals");
+        journals = list_journal_facts(state, data_names::journals);
     } catch (const InternalError& error) {
         throw InternalError("无法读取恢复记录", error);
     }

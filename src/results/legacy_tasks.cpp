@@ -9,6 +9,7 @@
 #include "records/generations.h"
 #include "records/journals.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -107,7 +108,7 @@ std::optional<Json> import_legacy_h3_task(
     AppState& state, std::string_view user_id, const std::function<bool(const Json&)>& fits)
 {
     const DataLock lock(state);
-    const auto list = read_if_there(validate_data_root(state.data_root, "minimax-h3-recovery-tasks.json"));
+    const auto list = read_if_there(data_path(state, data_names::older_video_tasks));
     if (!list) return std::nullopt;
     const Json& entries = get_json_array(*list, "tasks");
     const auto entry = std::ranges::find_if(entries, [&](const Json& candidate) {

@@ -8,6 +8,7 @@
 #include "stats/records.h"
 #include "stats/tokens.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ struct StoredUsage {
     SharedWorks works;
 };
 
-StoredUsage read_stored_usage(AppState& state, const char* folder, const DayWindow& window)
+StoredUsage read_stored_usage(AppState& state, std::string_view folder, const DayWindow& window)
 {
     const DataLock lock(state);
     return {read_record_texts(lock, folder, window), load_works(lock)};
@@ -46,7 +47,8 @@ StoredUsage read_stored_usage(AppState& state, const char* folder, const DayWind
 Json count_usage(AppState& state, bool tokens, const DayWindow& window)
 {
     const std::string user = ensure_local_user(state);
-    const StoredUsage stored = read_stored_usage(state, tokens ? "token-usage" : "call-logs", window);
+    const StoredUsage stored
+        = read_stored_usage(state, tokens ? data_names::token_usage : data_names::call_logs, window);
     const UsageRecords usage
         = parse_records(stored.files, tokens ? validate_token_usage_record : validate_call_log_record);
     Json stats = tokens ? build_token_usage_stats(usage.records, user, window)

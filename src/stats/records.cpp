@@ -5,6 +5,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/parallel.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -21,14 +22,10 @@ struct RecordFile {
 
 std::vector<RecordFile> list_record_files(const std::vector<DataFolder>& folders)
 {
-    constexpr std::string_view ending = ".json";
     std::vector<RecordFile> files;
     for (const DataFolder& folder : folders) {
         for (const std::string& name : folder.names()) {
-            if (name.ends_with(ending)
-                && is_uuid_text(std::string_view(name).substr(0, name.size() - ending.size()))) {
-                files.push_back({&folder, &name});
-            }
+            if (is_record_name(name)) files.push_back({&folder, &name});
         }
     }
     return files;
@@ -97,11 +94,11 @@ std::optional<std::size_t> find_record_day(const DayWindow& window, const Json& 
 }
 
 std::vector<RecordText> read_record_texts(
-    const DataLock& lock, const std::string& folder, const DayWindow& window)
+    const DataLock& lock, std::string_view folder, const DayWindow& window)
 {
     std::vector<DataFolder> folders;
     for (const std::string& day : window) {
-        folders.emplace_back(validate_data_root(lock.state().data_root, folder + "/" + day));
+        folders.emplace_back(data_path(lock.state(), std::string(folder) + "/" + day));
     }
     const std::vector<RecordFile> files = list_record_files(folders);
     std::vector<RecordText> texts(files.size());

@@ -32,7 +32,7 @@ struct RecordText {
 /// The files of the window's days below `folder`. They are parsed later, since others wait for the lock.
 /// Throws InternalError for a folder that cannot be listed and for a link in the place of a file.
 std::vector<RecordText> read_record_texts(
-    const DataLock& lock, const std::string& folder, const DayWindow& window);
+    const DataLock& lock, std::string_view folder, const DayWindow& window);
 
 /// Says whether a record can be counted, and brings it into the form in which it is.
 using RecordCheck = bool (*)(Json& record, std::string_view id);

@@ -1,4 +1,5 @@
 #include "store/app_data.h"
+#include "store/data_folder.h"
 
 #include <algorithm>
 #include <atomic>
@@ -16,7 +17,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::string_view file_name = "app-data.json";
 constexpr std::string_view last_good_name = "app-data.json.last-good.bak";
 constexpr std::string_view import_backup_name = "app-data.backup-before-import";
 constexpr std::string_view corrupt_prefix = "app-data.json.corrupt.";
@@ -112,7 +112,7 @@ void keep_corrupt_copy(const fs::path& root, const std::string& bytes)
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     const auto millis = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
     const std::string name = std::string(corrupt_prefix) + std::to_string(millis) + "." + new_uuid() + ".bak";
-    write_file(validate_data_root(root, name), bytes);
+    write_file(resolve_below(root, name), bytes);
 }
 
 void restore_backup(const AppState& state, const fs::path& path, const InternalError& damage)
@@ -120,7 +120,7 @@ void restore_backup(const AppState& state, const fs::path& path, const InternalE
     check_data_path(path);
     keep_corrupt_copy(state.data_root, read_file(path));
     for (const std::string_view name : {last_good_name, import_backup_name}) {
-        const fs::path backup = validate_data_root(state.data_root, name);
+        const fs::path backup = data_path(state, name);
         std::optional<FileIdentity> identity;
         Content content;
         try {
@@ -138,7 +138,7 @@ void restore_backup(const AppState& state, const fs::path& path, const InternalE
 KeptAppData& load(const DataLock& lock)
 {
     const AppState& state = lock.state();
-    const fs::path path = validate_data_root(state.data_root, file_name);
+    const fs::path path = data_path(state, data_names::app_data);
     KeptAppData& kept = state.shared<KeptAppData>();
     try {
         if (kept.works && identify_file(path) == kept.identity) return kept;
@@ -189,7 +189,7 @@ std::vector<std::string_view> put_together(std::string_view document, const Work
 void write_backup(const AppState& state, std::span<const std::string_view> pieces)
 {
     try {
-        StagedFile(validate_data_root(state.data_root, last_good_name), pieces, Flush::later).commit();
+        StagedFile(data_path(state, last_good_name), pieces, Flush::later).commit();
     } catch (const InternalError& error) {
         std::cerr << "无法写入本机数据备份：" + error.full_text() + "\n";
     }
@@ -217,7 +217,7 @@ void save(const DataLock& lock, std::optional<Json> document, const WorksChange&
         change(*next.works);
     }
     const auto pieces = put_together(next.text, *next.works);
-    next.identity = StagedFile(validate_data_root(state.data_root, file_name), pieces).commit();
+    next.identity = StagedFile(data_path(state, data_names::app_data), pieces).commit();
     write_backup(state, pieces);
     if (pieces.size() > most_pieces) next.works = nullptr;
     state.shared<KeptAppData>() = std::move(next);
@@ -305,10 +305,4 @@ std::optional<std::string> find_local_user_id(const Json& document)
         return id.is_string() ? std::optional(id.get<std::string>()) : std::nullopt;
     }
     return std::nullopt;
-}
-
-fs::path resolve_canvas_path(const AppState& state, std::string_view canvas_id)
-{
-    if (!is_uuid_text(canvas_id)) throw InternalError("画布编号无效");
-    return validate_data_root(state.data_root, "ai-canvases/" + std::string(canvas_id) + ".json");
 }

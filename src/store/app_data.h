@@ -46,6 +46,3 @@ void clear_stored_key(const DataLock& lock, std::string_view record_id);
 std::string ensure_local_user(AppState& state);
 
 std::optional<std::string> find_local_user_id(const Json& document);
-
-/// Where a canvas lies. Throws InternalError "画布编号无效" unless the id is a UUID with hyphens.
-std::filesystem::path resolve_canvas_path(const AppState& state, std::string_view canvas_id);

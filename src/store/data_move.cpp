@@ -1,4 +1,5 @@
 #include "store/data_move.h"
+#include "store/data_folder.h"
 
 #include <vector>
 

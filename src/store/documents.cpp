@@ -1,4 +1,5 @@
 #include "store/documents.h"
+#include "store/data_folder.h"
 
 namespace fs = std::filesystem;
 

@@ -1,4 +1,5 @@
 #include "store/files.h"
+#include "store/data_folder.h"
 
 #include <cerrno>
 
@@ -111,7 +112,7 @@ void check_data_path(const fs::path& path)
     }
 }
 
-fs::path validate_data_root(const fs::path& root, std::string_view relative)
+fs::path resolve_below(const fs::path& root, std::string_view relative)
 {
     if (!root.is_absolute()) throw InternalError("数据根目录必须为绝对路径");
     if (relative.empty()) throw InternalError("数据路径为空");

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "store/data_folder.h"
 
 /// Everything here throws InternalError; is_not_found_error tells a missing file from other failures.
 
@@ -19,7 +20,7 @@ void check_data_path(const std::filesystem::path& path);
 
 /// Joins a relative path below the data root. "/" and "\" both separate, so paths that were stored on
 /// Windows still open. Every part must be a plain name.
-std::filesystem::path validate_data_root(const std::filesystem::path& root, std::string_view relative);
+std::filesystem::path resolve_below(const std::filesystem::path& root, std::string_view relative);
 
 /// What tells one state of a file from the next: as long as it is equal, a parsed copy is still valid.
 struct FileIdentity {

@@ -53,7 +53,10 @@ struct Account : CanvasApi {
         return read(request(method, "desktop/" + path, headers, text));
     }
 
-    void put_wallet(const Json& wallet) { write_protected_json_file(DataLock(state), wallet_file, wallet); }
+    void put_wallet(const Json& wallet)
+    {
+        write_protected_json_file(DataLock(state), data_names::wallet, wallet);
+    }
     Json stored_value(std::string_view file)
     {
         return parse_json(unprotect_bytes(file_text(state.data_root / file)));
@@ -98,7 +101,7 @@ TEST_F(Account, LoggingOutLeavesSealedEmptyFiles)
 {
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(ask("POST", "billing/logout"), done);
-        for (const std::string_view file : {wallet_file, ledger_file}) {
+        for (const std::string_view file : {data_names::wallet, data_names::wallet_ledger}) {
             EXPECT_EQ(file_text(state.data_root / file).find("null"), std::string::npos);
             EXPECT_EQ(stored_value(file), nullptr);
         }
@@ -112,12 +115,12 @@ TEST_F(Account, LoggingOutLeavesSealedEmptyFiles)
 TEST_F(Account, AWalletOfAnotherUserStaysClosed)
 {
     put_wallet({{"token", "t"}, {"account", "me"}});
-    const std::string stored = file_text(state.data_root / wallet_file);
+    const std::string stored = file_text(state.data_root / data_names::wallet);
     state.use_key_file_in("other");
     EXPECT_EQ(ask("GET", "billing/session").body["account"], nullptr);
     EXPECT_EQ(ask("GET", "billing/summary"), unreadable);
     EXPECT_EQ(ask("GET", "stats?view=billing"), unreadable);
-    EXPECT_EQ(file_text(state.data_root / wallet_file), stored);
+    EXPECT_EQ(file_text(state.data_root / data_names::wallet), stored);
 }
 
 /// With a gateway and an account that is logged in there.
@@ -145,14 +148,14 @@ struct HostedAccount : Account {
 TEST_F(HostedAccount, LoggingInKeepsTheWallet)
 {
     const Json wallet{{"token", "t"}, {"account", "me"}, {"origin", gateway.address()}, {"extra", 1}};
-    EXPECT_EQ(stored_value(wallet_file), wallet);
+    EXPECT_EQ(stored_value(data_names::wallet), wallet);
     EXPECT_EQ(ask("GET", "billing/session").body,
         Json({{"account", "me"}, {"configured", true}, {"hosted", false}}));
 
     put_data({{"hostedModels", {"m"}}});
     gateway.answers["/v1/auth/login"] = http::json(200, {{"token", ""}, {"account", "you"}});
     EXPECT_EQ(ask("POST", "billing/login", Json::array()), refusal(400, "登录信息不完整"));
-    EXPECT_EQ(stored_value(wallet_file), wallet);
+    EXPECT_EQ(stored_value(data_names::wallet), wallet);
     EXPECT_EQ(hosted_models(), Json({"m"}));
     EXPECT_EQ(gateway.requests,
         std::vector<std::string>{R"(POST /v1/auth/login {"account":null,"password":null})"});
@@ -223,7 +226,7 @@ TEST_F(HostedAccount, TheFirstPageOfTheLedgerIsKept)
     EXPECT_EQ(ask("GET", "billing/ledger"), refusal(400, "账户已切换"));
     answer = http::json(503, {{"message", "down"}});
     EXPECT_EQ(ask("GET", "billing/ledger"), refusal(503, "down"));
-    put_file(state.data_root / ledger_file, "damaged");
+    put_file(state.data_root / data_names::wallet_ledger, "damaged");
     EXPECT_EQ(ask("GET", "billing/ledger"), unreadable);
 }
 

@@ -20,15 +20,15 @@ TEST(Files, DataPathsStayInsideTheRootAndPassNoLink)
     put_file(folder / "real/file.json", "{}");
     fs::create_symlink(folder / "real", folder / "link");
 
-    EXPECT_EQ(validate_data_root(folder.path(), "a\\b/c.png"), folder / "a/b/c.png");
+    EXPECT_EQ(resolve_below(folder.path(), "a\\b/c.png"), folder / "a/b/c.png");
     for (const char* relative : {".", "..", "/a", "\\a", "a/../b", "a/./b", "C:\\a", "a:b", "a.", "a /b"}) {
-        EXPECT_EQ(error_of([&] { validate_data_root(folder.path(), relative); }), "数据路径无效") << relative;
+        EXPECT_EQ(error_of([&] { resolve_below(folder.path(), relative); }), "数据路径无效") << relative;
     }
-    EXPECT_EQ(error_of([&] { validate_data_root(folder.path(), ""); }), "数据路径为空");
-    EXPECT_EQ(error_of([&] { validate_data_root("data", "a"); }), "数据根目录必须为绝对路径");
+    EXPECT_EQ(error_of([&] { resolve_below(folder.path(), ""); }), "数据路径为空");
+    EXPECT_EQ(error_of([&] { resolve_below("data", "a"); }), "数据根目录必须为绝对路径");
 
     const std::string linked = "数据路径不能包含链接：" + (folder / "link").string();
-    EXPECT_EQ(error_of([&] { validate_data_root(folder.path(), "link/file.json"); }), linked);
+    EXPECT_EQ(error_of([&] { resolve_below(folder.path(), "link/file.json"); }), linked);
     EXPECT_EQ(error_of([&] { read_json_guarded(folder / "link/file.json"); }), linked);
     EXPECT_EQ(error_of([&] { write_file_atomically(folder / "link/new/a.json", ""); }), linked);
     EXPECT_EQ(

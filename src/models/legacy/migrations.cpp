@@ -12,6 +12,7 @@
 #include "models/catalog.h"
 #include "models/legacy/configs.h"
 #include "models/legacy/ids.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -104,7 +105,7 @@ void apply_catalog_migration(Json& configs, const Json& migration)
 /// Where the marker of a migration belongs that has not run yet; nothing when it has.
 std::optional<fs::path> check_migration_marker(const fs::path& data_root, const std::string& marker)
 {
-    const fs::path path = validate_data_root(data_root, ".local-migrations/" + marker);
+    const fs::path path = resolve_below(data_root, std::string(data_names::migrations) + "/" + marker);
     try {
         read_file(path);
         return std::nullopt;

@@ -1,0 +1,72 @@
+#include "store/data_folder.h"
+
+#include "base/error.h"
+#include "base/ids.h"
+#include "store/files.h"
+
+namespace {
+
+std::string join(std::initializer_list<std::string_view> parts)
+{
+    std::string text;
+    for (const std::string_view part : parts) text += part;
+    return text;
+}
+
+}
+
+std::filesystem::path data_path(const AppState& state, std::string_view name)
+{
+    return resolve_below(state.data_root, name);
+}
+
+bool is_record_name(std::string_view name)
+{
+    constexpr std::string_view ending = ".json";
+    return name.ends_with(ending) && is_uuid_text(name.substr(0, name.size() - ending.size()));
+}
+
+namespace data_names {
+
+std::string canvas(std::string_view canvas_id)
+{
+    if (!is_uuid_text(canvas_id)) throw InternalError("画布编号无效");
+    return join({canvases, "/", canvas_id, ".json"});
+}
+
+std::string of_canvas(std::string_view canvas_id, std::string_view place)
+{
+    return join({canvases, "/", canvas_id, "/", place});
+}
+
+std::string of_canvas(std::string_view canvas_id, std::string_view place, std::string_view record_id)
+{
+    return join({canvases, "/", canvas_id, "/", place, "/", record_id, ".json"});
+}
+
+std::string journal(std::string_view key, std::string_view ending)
+{
+    return join({journals, "/", key, ending});
+}
+
+std::string of_day(std::string_view folder, std::string_view day, std::string_view id)
+{
+    return join({folder, "/", day, "/", id, ".json"});
+}
+
+std::string pending_download(std::string_view generation_id)
+{
+    return join({"pending-image-downloads/", generation_id, ".json"});
+}
+
+std::string new_upload(std::string_view extension)
+{
+    return join({"uploads/", new_uuid(), ".", extension});
+}
+
+std::string new_generated(std::string_view extension)
+{
+    return join({"generated/", new_uuid(), ".", extension});
+}
+
+}

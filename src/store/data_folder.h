@@ -1,0 +1,74 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "store/state.h"
+
+/// What lies in the data folder, AppState::data_root:
+///
+///     app-data.json                      the history (store/works.h), the settings and all else of the user
+///     app-data.json.last-good.bak        its state before the last change
+///     app-data.json.corrupt.*, app-data.backup-before-import, app-data.v1.bak.json     older states
+///     uploads/, generated/, videos/      the files of works
+///     comment-videos/, refer/, refer-lib/    the same from older versions
+///     ai-canvases/CANVAS.json            a canvas, and in the folder ai-canvases/CANVAS/
+///         assets/ID.EXTENSION            its files, each with a record ID.json (records/canvas_assets.h)
+///         jobs/, outpaint/, dataflow-jobs/    ID.json: work on it (records/jobs.h)
+///         subject-calls/ID.json          searches for subjects that were paid
+///         audio-cache/KEY.wav            edited sounds, made again when they are missing
+///         storage-cleanup.json           files that are still to be removed with the canvas
+///     image-generation-journals/KEY.json     what was ordered, with results beside it (records/journals.h)
+///     video-generation-journals/         the same from older versions
+///     minimax-h3-recovery-tasks.json     films that older versions ordered
+///     pending-image-downloads/ID.json    what older versions have to know of results on their way
+///     call-logs/DAY/ID.json, token-usage/DAY/ID.json     for the statistics
+///     history-storage-cleanup/ID.json    files that are still to be removed with a work
+///     media-posters/DIGEST.jpg           frames of films, made again when they are missing
+///     media-tools/, media-temp/          ffmpeg, and its unfinished work
+///     wallet.bin, wallet-ledger.bin      the hosted account, encrypted
+///     .image-content/DIGEST.blob         further names of files with equal contents
+///     .local-migrations/                 one empty file for each repair of old settings that is done
+///
+/// Names are relative to the data folder with "/" between their parts, as records keep them.
+
+/// The path of a name. Throws InternalError when it leads out of the data folder or over a link.
+std::filesystem::path data_path(const AppState& state, std::string_view name);
+
+/// True for "{UUID}.json", the name of nearly all records.
+bool is_record_name(std::string_view name);
+
+namespace data_names {
+
+inline constexpr std::string_view app_data = "app-data.json";
+inline constexpr std::string_view canvases = "ai-canvases";
+inline constexpr std::string_view journals = "image-generation-journals";
+inline constexpr std::string_view older_video_journals = "video-generation-journals";
+inline constexpr std::string_view older_video_tasks = "minimax-h3-recovery-tasks.json";
+inline constexpr std::string_view call_logs = "call-logs";
+inline constexpr std::string_view token_usage = "token-usage";
+inline constexpr std::string_view history_cleanup = "history-storage-cleanup";
+inline constexpr std::string_view posters = "media-posters";
+inline constexpr std::string_view media_temp = "media-temp";
+inline constexpr std::string_view media_tools = "media-tools";
+inline constexpr std::string_view wallet = "wallet.bin"; // the gateway's answer to the login
+inline constexpr std::string_view wallet_ledger = "wallet-ledger.bin"; // the last first page of the ledger
+inline constexpr std::string_view equal_contents = ".image-content";
+inline constexpr std::string_view migrations = ".local-migrations";
+
+/// Throws InternalError "画布编号无效" unless the id is a UUID.
+std::string canvas(std::string_view canvas_id);
+/// A folder of a canvas, or one of its records: `place` is "assets", "jobs" and so on.
+std::string of_canvas(std::string_view canvas_id, std::string_view place);
+std::string of_canvas(std::string_view canvas_id, std::string_view place, std::string_view record_id);
+/// A journal, or with another ending a file beside it.
+std::string journal(std::string_view key, std::string_view ending = ".json");
+/// One record of a folder such as call_logs: "{folder}/{day}/{id}.json".
+std::string of_day(std::string_view folder, std::string_view day, std::string_view id);
+std::string pending_download(std::string_view generation_id);
+/// Names that are still free, for what a user or a request brought in and for what was made here.
+std::string new_upload(std::string_view extension);
+std::string new_generated(std::string_view extension);
+
+}
