@@ -1,3 +1,4 @@
+import { withAdvice } from '../api/advice'
 import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { messageOf } from '../api/request'
@@ -216,7 +217,7 @@ function missingText(
 ): string | undefined {
   if (arrived >= quantity) return undefined
   const reasons = unique((errorMessage || '未收到结果').split('\n')).join('；')
-  return `${quantity} 张中有 ${quantity - arrived} 张失败：${reasons}`
+  return withAdvice(`${quantity} 张中有 ${quantity - arrived} 张失败：${reasons}`)
 }
 
 const stopText = ({ isSent }: Run) => (isSent ? '已停止等待，稍后可查询已提交的任务' : '已停止等待')
