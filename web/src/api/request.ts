@@ -19,6 +19,12 @@ export function messageOf(error: unknown, fallback: string): string {
   return withAdvice((isOwn && error.message) || fallback)
 }
 
+/** What an answer that is not as wished says. */
+export async function refusalOf(answer: Response, fallback: string): Promise<RequestError> {
+  const body = await answer.json().catch(() => undefined)
+  return new RequestError(body?.error || fallback, answer.status, body)
+}
+
 /**
  * Sends a call and reads its answer as JSON. Throws a RequestError with the server's `error`, else with
  * `fallback`; an aborted call throws its AbortError.

@@ -159,6 +159,14 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   await page.getByRole('button', { name: '暂停音频' }).waitFor()
   await page.getByRole('button', { name: '播放音频' }).waitFor()
   expect(page.problems).toEqual([])
+
+  const refusal = { status: 503, json: { error: '正在下载音视频工具' } }
+  await page.route(/audioRevision/, route => route.fulfill(refusal), { times: 1 })
+  await link.click()
+  await page.getByText('正在下载音视频工具').waitFor()
+  const saved = page.waitForEvent('download')
+  await link.click()
+  expect((await saved).suggestedFilename()).toBe('edited-audio.wav')
 })
 
 test('a broken file is named, and the others arrive', async () => {
