@@ -20,7 +20,7 @@ export async function runNode(editor: Editor, nodeId: Id): Promise<void> {
 }
 
 const riskOfPayingTwice =
-  '没有人知道原请求的结果：服务商可能已经生成并扣费。重新生成会放弃原请求，并可能再次付费。确定继续吗？'
+  '原请求的结果未知：服务商可能已经生成并扣费。重新生成会放弃原请求，并可能再次付费。确定继续吗？'
 
 /** Orders anew what a node has ordered before without ever hearing of it, if the user takes the risk. */
 export async function orderAgain(editor: Editor, nodeId: Id): Promise<void> {

@@ -68,13 +68,13 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
       )}
       <Conversation messages={node.messages ?? []} isWaiting={isWaiting} />
       <ErrorLine>{error}</ErrorLine>
-      {isUnanswered && isEditable && hasCanvas && (
-        <Button kind="outline" title="把最后一条消息再发送一次" onClick={sendAgain}>
-          重新发送
-        </Button>
-      )}
       <LeftOut nodeId={node.id} />
       <div className="chat-write">
+        {isUnanswered && isEditable && hasCanvas && (
+          <Button kind="outline" title="把最后一条消息再发送一次" onClick={sendAgain}>
+            重新发送
+          </Button>
+        )}
         <TextArea
           aria-label="发送给 AI 的消息"
           placeholder="输入消息…"

@@ -7,6 +7,7 @@ import { orderedCount } from '../../runs/check-node'
 import { describeProgress } from '../../runs/progress'
 import { useGraph, useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
 import { ErrorLine } from '../../ui/Field'
 import { useIsFresh } from '../../ui/use-fresh'
 import { Elapsed } from '../picture/status'
@@ -34,6 +35,7 @@ export function RunRow({
   const { label, detail } = describeProgress(progress)
   const kind = isSelected ? 'seal' : 'outline'
   const run = () => runNode(editor, node.id)
+  const mayOrderAgain = busy === 'ordered' && node.data?.outcomeUnknown === true
   const resting =
     node.status === 'stale' ? '输入已更新' : node.status === 'ready' ? '结果已保存' : '手动运行'
   return (
@@ -43,7 +45,7 @@ export function RunRow({
       ) : (
         <ErrorLine>{node.error}</ErrorLine>
       )}
-      <div className="ticket-run">
+      <div className={classes('ticket-run', mayOrderAgain && 'is-wide')}>
         <p className="num" role="status">
           {progress ? label : resting}
           {price != null && ` · ¥${price}${count > 1 ? ` × ${count}` : ''}`}
@@ -65,7 +67,7 @@ export function RunRow({
             停止等待
           </Button>
         )}
-        {busy === 'ordered' && node.data?.outcomeUnknown === true && (
+        {mayOrderAgain && (
           <Button disabled={!isEditable} onClick={() => orderAgain(editor, node.id)}>
             重新生成
           </Button>
