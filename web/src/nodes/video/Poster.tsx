@@ -8,17 +8,18 @@ interface Props {
   onLoad: (size: Size) => void
 }
 
+const mostFailures = 12
 const longestRest = 60
 
 /**
- * The still picture of a film. Where it stands for the film it is asked for again and again: the tools that make it may be
- * on their way.
+ * The still picture of a film. Where it stands for the film it is asked for again: the tools that make it may be on their
+ * way.
  */
 export function Poster({ address, isAlone, onLoad }: Props) {
   const [failures, setFailures] = useState(0)
   const [isMissing, setMissing] = useState(false)
   useEffect(() => {
-    if (!isMissing || !isAlone) return
+    if (!isMissing || !isAlone || failures >= mostFailures) return
     const seconds = Math.min(longestRest, 2 ** failures)
     const timer = setTimeout(() => setMissing(false), seconds * 1000)
     return () => clearTimeout(timer)

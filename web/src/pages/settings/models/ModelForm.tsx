@@ -51,19 +51,15 @@ function newModel(kind: ServiceKind, series: ServiceSeries | undefined, view: Se
     kind,
     series: series?.id ?? '',
     protocol: series?.defaultProtocol || view.protocols[kind]?.[0]?.id || '',
-    extra: undefined,
+    extra: undefined as ServiceModel['extra'],
     resolutions: usualSizes(kind),
   }
 }
 
-type DraftKey =
-  ('kind' | 'series' | 'label' | 'upstreamModelId') | ('protocol' | 'resolutions' | 'extra')
-
 /** A model that the program does not know by itself. */
 export function ModelForm({ model, series, view, settings, actions, onClose, onSaved }: Props) {
   const [draft, setDraft] = useState(
-    (): Pick<ServiceModel, DraftKey> =>
-      model ?? { ...newModel(series.kind, series, view), label: '', upstreamModelId: '' },
+    () => model ?? { ...newModel(series.kind, series, view), label: '', upstreamModelId: '' },
   )
   const [connectionId, setConnectionId] = useState(() => firstFit(view, draft.kind))
   const change = (part: Partial<typeof draft>) => setDraft(last => ({ ...last, ...part }))
