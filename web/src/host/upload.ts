@@ -56,25 +56,29 @@ async function convertFile(
   return type === 'image/avif' || type === 'image/svg+xml' ? toPng(typed, signal) : typed
 }
 
-/** A drawing without a size of its own is as large as its box; browsers draw it at 300 × 150 or less. */
-async function withNaturalSize(file: File): Promise<Blob> {
-  if (file.type !== 'image/svg+xml') return file
-  const root = new DOMParser().parseFromString(await file.text(), file.type).documentElement
-  const isSized = ['width', 'height'].some(side =>
-    /^[\d.]+(?!.*%)/.test(root.getAttribute(side) ?? ''),
-  )
-  const [, , width, height] = (root.getAttribute('viewBox') ?? '').trim().split(/[\s,]+/)
-  if (isSized || !(Number(width) > 0 && Number(height) > 0)) return file
-  root.setAttribute('width', width)
-  root.setAttribute('height', height)
-  return new Blob([new XMLSerializer().serializeToString(root)], { type: file.type })
+/** Logos often have a `viewBox` alone. It is their natural size; browsers make them 150 pixels high. */
+async function sizedDrawing(file: File): Promise<Blob> {
+  const type = 'image/svg+xml'
+  const drawing = new DOMParser().parseFromString(await file.text(), type)
+  const root = drawing.documentElement
+  const hasSide = (name: string) => /^\s*[\d.]+\s*[a-z]*\s*$/i.test(root.getAttribute(name) ?? '')
+  const box = (root.getAttribute('viewBox') ?? '').trim().split(/[\s,]+/)
+  const [width, height] = box.slice(2).map(Number)
+  if (hasSide('width') || hasSide('height') || !(width > 0 && height > 0)) {
+    return new Blob([file], { type })
+  }
+  root.setAttribute('width', `${width}`)
+  root.setAttribute('height', `${height}`)
+  return new Blob([new XMLSerializer().serializeToString(drawing)], { type })
 }
 
 async function drawAsPng(file: File, signal?: AbortSignal | null): Promise<File> {
   signal?.throwIfAborted()
   if (file.size > maxBytes) throw new Error('图片不能超过 40 MiB，请缩小文件后重试。')
 
-  const address = URL.createObjectURL(await withNaturalSize(file))
+  const address = URL.createObjectURL(
+    file.type === 'image/svg+xml' ? await sizedDrawing(file) : file,
+  )
   const canvas = document.createElement('canvas')
   try {
     const image = new Image()
