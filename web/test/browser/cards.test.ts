@@ -190,11 +190,12 @@ test('a film that cannot be played here shows its poster and says so', async () 
   const body = readFileSync(join(import.meta.dirname, '../pictures/tin1.jpg'))
   played.files.set('film', { body, contentType: 'video/mp4' })
   await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  await page.locator('.caption').click()
   await page.getByText('这里无法播放此视频').waitFor()
   const shape = () =>
     page.locator('.face').evaluate(({ clientWidth, clientHeight }) => clientWidth / clientHeight)
   const { naturalWidth, naturalHeight } = await page
-    .locator('.poster')
+    .locator('.face img')
     .evaluate(({ naturalWidth, naturalHeight }: HTMLImageElement) => ({
       naturalWidth,
       naturalHeight,
