@@ -1,7 +1,7 @@
 import { mediaUrl } from '../host/media-url'
 import type { ImportedFile } from '../model/graph/imports'
 import type { Id } from '../model/types'
-import { requestJson } from './request'
+import { patient, refusalOf, requestJson } from './request'
 
 const pathOf = (canvasId: Id) => `/api/ai-canvases/${encodeURIComponent(canvasId)}/assets`
 
@@ -51,4 +51,10 @@ export async function uploadAsset(
     failure,
   )
   return { name: file.name, assetId: asset.id, mimeType: asset.mimeType, width, height, text }
+}
+
+/** Resolves once the server can give a file, which it may have to make first. Throws its refusal. */
+export async function askForFile(request: typeof fetch, address: string): Promise<void> {
+  const answer = await patient(request)(address, { headers: { range: 'bytes=0-0' } })
+  if (!answer.ok) throw await refusalOf(answer, '下载失败')
 }

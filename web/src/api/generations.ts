@@ -1,6 +1,6 @@
 import type { Margins } from '../model/edits/expand-layout'
 import type { Id } from '../model/types'
-import { jsonBody, patient, RequestError, requestJson, requestLongJson } from './request'
+import { jsonBody, patient, refusalOf, requestJson, requestLongJson } from './request'
 
 /** How a request for pictures or videos stands. */
 export interface GenerationAnswer {
@@ -106,6 +106,5 @@ export async function previewExpansion(
   const answer = await patient(request)(resultsPath(canvasId), { ...body, signal })
   const isPicture = answer.headers.get('content-type')?.startsWith('image/')
   if (answer.ok && isPicture) return answer.blob()
-  const { error } = await answer.json().catch(() => ({ error: '' }))
-  throw new RequestError(error || fallback, answer.status)
+  throw await refusalOf(answer, fallback)
 }

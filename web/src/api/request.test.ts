@@ -1,6 +1,22 @@
 import { expect, test, vi } from 'vitest'
 import { scriptedFetch } from '../store/scripted-fetch'
-import { requestLongJson } from './request'
+import { messageOf, requestLongJson } from './request'
+
+test.each([
+  [
+    'AI 接口 HTTP 401：invalid key',
+    'AI 接口 HTTP 401：invalid key。API Key 有误或已失效，请重新复制。',
+  ],
+  [
+    'AI 接口 HTTP 402：余额不足。',
+    'AI 接口 HTTP 402：余额不足。账户没有这个模型的权限，或余额不足。',
+  ],
+  ['AI 接口 HTTP 400：太长', 'AI 接口 HTTP 400：太长'],
+])('a refusal comes with what to do: %s', (message, expected) => {
+  const told = messageOf(new Error(message), '失败')
+  expect(told).toBe(expected)
+  expect(messageOf(new Error(told), '失败')).toBe(expected)
+})
 
 test('a long call is asked for where the program says, until its own answer is there', async () => {
   vi.useFakeTimers()

@@ -1,3 +1,4 @@
+import { withAdvice } from './advice'
 import { rest } from './rest'
 
 /** A call that the server refused, with the text for the user. Status 0: no answer came. */
@@ -15,7 +16,13 @@ export class RequestError extends Error {
 /** The text for the user. Errors of the browser itself have names of their own, and texts that are no help. */
 export function messageOf(error: unknown, fallback: string): string {
   const isOwn = error instanceof Error && error.name === 'Error'
-  return (isOwn && error.message) || fallback
+  return withAdvice((isOwn && error.message) || fallback)
+}
+
+/** What an answer that is not as wished says. */
+export async function refusalOf(answer: Response, fallback: string): Promise<RequestError> {
+  const body = await answer.json().catch(() => undefined)
+  return new RequestError(body?.error || fallback, answer.status, body)
 }
 
 /**

@@ -47,6 +47,8 @@ export interface ServiceModel {
   enabled: boolean
   resolutions: string[]
   description?: string
+  /** Of sound and chat models: which service they serve. */
+  extra?: { serviceKind?: string }
 }
 
 export interface ServiceSeries {

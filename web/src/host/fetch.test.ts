@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { wrapFetch } from './fetch'
+import { typeOfFile } from './file-type'
 import { convertUpload } from './upload'
 
 const pageOrigin = 'http://localhost:4000'
@@ -60,11 +61,36 @@ test('missing media tools are announced, and the answer stays readable', async (
   expect(other.onMediaRequired).not.toHaveBeenCalled()
 })
 
+const bytes = (text: string) => Uint8Array.from(text, letter => letter.charCodeAt(0))
+
+test.each([
+  ['a.m4a', 'audio/x-m4a', '', 'audio/mp4'],
+  ['a.png', 'image/png', '\xff\xd8\xff', 'image/png'],
+  ['photo', '', '\xff\xd8\xff\xe0', 'image/jpeg'],
+  ['film', 'application/octet-stream', '\0\0\0\x10ftypisom\0\0\0\0', 'video/mp4'],
+  ['film', '', '\0\0\0\x10ftypqt  \0\0\0\0', 'video/quicktime'],
+  ['sound', '', '\0\0\0\x10ftypM4A \0\0\0\0', 'audio/mp4'],
+  ['sound', '', '\xff\xfb\x90', 'audio/mpeg'],
+  ['drawing', '', '<?xml version="1.0"?>\n<svg ', 'image/svg+xml'],
+  ['notes.md', '', '# 茶', 'text/plain'],
+])('%s of type “%s” that begins with %j goes out as %s', async (name, type, start, sent) => {
+  expect(await typeOfFile(new File([bytes(start)], name, { type }))).toBe(sent)
+})
+
+test.each([
+  ['IMG_1.HEIC', '', '\0\0\0\x18ftypheic\0\0\0\0mif1heic', /^无法读取 HEIC 照片/],
+  ['a.heic', 'image/heic', '', /^无法读取 HEIC 照片/],
+  ['a.psd', 'application/octet-stream', '8BPS', /^无法读取 PSD 文件/],
+  ['a', '', '\0\0', /^无法读取这种文件/],
+])('%s of type “%s” is refused', async (name, type, start, reason) => {
+  await expect(typeOfFile(new File([bytes(start)], name, { type }))).rejects.toThrow(reason)
+})
+
 test('only AVIF and SVG files of an upload are converted', async () => {
   const form = new FormData()
   const png = new File(['1'], 'a.png', { type: 'image/png' })
   form.append('file', png)
-  form.append('file', new File(['2'], 'b.svg'))
+  form.append('file', new File(['<svg/>'], 'b.svg'))
   form.append('file', new File(['3'], 'c', { type: 'image/AVIF; x=1' }))
   form.append('file', new File(['4'], 'd.svg', { type: 'text/plain' }))
   form.append('title', '画')

@@ -1,5 +1,5 @@
 import { type Connection, localApiUrl } from './connection'
-import { convertUpload, isImageUpload } from './upload'
+import { convertUpload, isUpload } from './upload'
 
 export interface FetchOptions {
   send: typeof fetch
@@ -21,7 +21,7 @@ export function wrapFetch(options: FetchOptions): typeof fetch {
     const sent = input instanceof Request ? await unpack(new Request(input, init)) : { ...init }
     const headers = new Headers(sent.headers)
     if (connection?.token) headers.set('x-canvas-desktop-token', connection.token)
-    if (connection && isImageUpload(url, sent.method, headers, sent.body)) {
+    if (connection && isUpload(url, sent.method, headers, sent.body)) {
       const form = await convertUpload(sent.body, headers, sent.signal)
       if (form) {
         // The browser writes a new boundary for the new form.

@@ -1,11 +1,14 @@
+import { typeOfFile } from './file-type'
+
 /**
- * The server takes no AVIF and no SVG pictures. They become PNG here, where the browser can read them.
+ * Files go out under their true type. The server takes no AVIF and no SVG pictures: they become PNG here, where the
+ * browser can read them.
  */
 const maxBytes = 40 * 1024 * 1024
 const maxPixels = 80_000_000
 
-/** True for a form that may carry pictures to a canvas. */
-export function isImageUpload(
+/** True for a form that may carry files to a canvas. */
+export function isUpload(
   url: URL,
   method: string | undefined,
   headers: Headers,
@@ -18,7 +21,7 @@ export function isImageUpload(
   )
 }
 
-/** The form with its AVIF and SVG files as PNG; null when it holds none. Throws what the user reads. */
+/** The form with its files as the server takes them; null when they are so already. Throws what the user reads. */
 export async function convertUpload(
   body: BodyInit | null | undefined,
   headers: Headers,
@@ -35,29 +38,46 @@ export async function convertUpload(
   const converted = new FormData()
   let changed = false
   for (const [name, value] of form) {
-    if (value instanceof File && needsConversion(value)) {
-      converted.append(name, await toPng(value, signal))
-      changed = true
-    } else {
-      converted.append(name, value)
-    }
+    const file = value instanceof File ? await convertFile(value, signal, toPng) : value
+    converted.append(name, file)
+    changed ||= file !== value
   }
   return changed ? converted : null
 }
 
-function needsConversion(file: File): boolean {
-  const type = file.type.split(';')[0].trim().toLowerCase()
-  if (type === 'image/avif' || type === 'image/svg+xml') return true
-  return (type === '' || type === 'application/octet-stream') && /\.(avif|svg)$/i.test(file.name)
+async function convertFile(
+  file: File,
+  signal: AbortSignal | null | undefined,
+  toPng: typeof drawAsPng,
+): Promise<File> {
+  const type = await typeOfFile(file)
+  const { name, lastModified } = file
+  const typed = type === file.type ? file : new File([file], name, { type, lastModified })
+  return type === 'image/avif' || type === 'image/svg+xml' ? toPng(typed, signal) : typed
+}
+
+/** Logos often have a `viewBox` alone. It is their natural size; browsers make them 150 pixels high. */
+async function sizedDrawing(file: File): Promise<Blob> {
+  const type = 'image/svg+xml'
+  const drawing = new DOMParser().parseFromString(await file.text(), type)
+  const root = drawing.documentElement
+  const hasSide = (name: string) => /^\s*[\d.]+\s*[a-z]*\s*$/i.test(root.getAttribute(name) ?? '')
+  const box = (root.getAttribute('viewBox') ?? '').trim().split(/[\s,]+/)
+  const [width, height] = box.slice(2).map(Number)
+  if (hasSide('width') || hasSide('height') || !(width > 0 && height > 0)) {
+    return new Blob([file], { type })
+  }
+  root.setAttribute('width', `${width}`)
+  root.setAttribute('height', `${height}`)
+  return new Blob([new XMLSerializer().serializeToString(drawing)], { type })
 }
 
 async function drawAsPng(file: File, signal?: AbortSignal | null): Promise<File> {
   signal?.throwIfAborted()
   if (file.size > maxBytes) throw new Error('图片不能超过 40 MiB，请缩小文件后重试。')
 
-  const svg = /svg/i.test(file.type) || /\.svg$/i.test(file.name)
   const address = URL.createObjectURL(
-    new Blob([file], { type: svg ? 'image/svg+xml' : 'image/avif' }),
+    file.type === 'image/svg+xml' ? await sizedDrawing(file) : file,
   )
   const canvas = document.createElement('canvas')
   try {

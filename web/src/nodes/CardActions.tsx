@@ -1,12 +1,11 @@
-import { Download } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { useEditor } from '../canvas/editor'
 import { overlap } from '../model/geometry/box'
 import { boxOnScreen } from '../model/geometry/view'
 import type { Box } from '../model/types'
-import { Icon } from '../ui/Icon'
 import './card-actions.css'
+import { DownloadLink } from './DownloadLink'
 
 interface Props {
   isShown: boolean
@@ -36,17 +35,7 @@ export function CardActions(props: Props) {
       {children}
       <span />
       {share}
-      {download && (
-        <a
-          className="tool"
-          href={download.address}
-          download={download.name ?? ''}
-          title="下载文件"
-          aria-label="下载文件"
-        >
-          <Icon of={Download} />
-        </a>
-      )}
+      {download && <DownloadLink {...download} />}
       {more}
     </div>
   )

@@ -1,7 +1,7 @@
 import { useId } from 'react'
 import { changeNode } from '../canvas/commands/cards'
 import { useEditor } from '../canvas/editor'
-import { linkedText } from '../model/flow/run-inputs'
+import { wiredPrompt } from '../model/flow/run-inputs'
 import { characterCount, cutText } from '../model/text'
 import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'
@@ -22,7 +22,7 @@ interface Props {
 export function PromptField({ node, isEditable, placeholder }: Props) {
   const editor = useEditor()
   const { session } = editor
-  const linked = useGraph(session, graph => linkedText(graph, node.id))
+  const linked = useGraph(session, graph => wiredPrompt(graph, node))
   const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, isFirst) =>
     changeNode(editor, node.id, item => ({ ...item, prompt }), undefined, { record: isFirst }),
   )

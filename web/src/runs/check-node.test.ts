@@ -119,7 +119,8 @@ describe('form', () => {
 
   test('of an image node has its fields in order, the source before the references', async () => {
     const data = { quantity: 2, imageBackground: 'transparent', imageQuality: 'high' }
-    expect(await formOf(image({ data }, { source: 1, reference: 2 }), gpt)).toEqual([
+    const graph = image({ data }, { source: 1, reference: 2 })
+    expect(await formOf(graph, gpt, 'image/jpeg')).toEqual([
       ['modelId', 'gpt-image-2'],
       ['clientRequestId', 'id'],
       ['prompt', '山'],
@@ -129,9 +130,9 @@ describe('form', () => {
       ['resolution', '1K'],
       ['quantity', '2'],
       ['imageQuality', 'high'],
-      ['referenceFiles', 'source0.png image/png'],
-      ['referenceFiles', 'reference0.png image/png'],
-      ['referenceFiles', 'reference1.png image/png'],
+      ['referenceFiles', 'source0.jpg image/jpeg'],
+      ['referenceFiles', 'reference0.jpg image/jpeg'],
+      ['referenceFiles', 'reference1.jpg image/jpeg'],
     ])
     const withMask = await formOf(masked({ data: { quantity: 3 } }), gpt)
     expect(withMask.at(-1)).toEqual(['canvasNodeMask', 'mask.png image/png'])

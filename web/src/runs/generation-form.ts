@@ -8,7 +8,7 @@ import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { isOutpaint, orderedCount, sentImages, takesVideoModes, videoModeOf } from './check-node'
 import type { buildOutpaintFrame } from './outpaint'
-import { pngFile, readFile } from './picture-files'
+import { pictureFile, pngFile, readFile } from './picture-files'
 
 /** Where the form gets its pictures and films from. */
 export interface FormMedia {
@@ -111,10 +111,9 @@ function textFields(
 
 type Read = (assetId: Id, failure: string) => Promise<Blob>
 
-/** All pictures go out as PNG by name; the server looks at what they are. */
 async function appendImages(form: FormData, read: Read, assetIds: readonly Id[]): Promise<void> {
   const files = await Promise.all(
-    assetIds.map(async id => pngFile(await read(id, '接入图像无法读取，请重新关联'), `${id}.png`)),
+    assetIds.map(async id => pictureFile(await read(id, '接入图像无法读取，请重新关联'), id)),
   )
   for (const file of files) form.append('referenceFiles', file)
 }

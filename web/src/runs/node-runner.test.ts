@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { updateNode } from '../model/graph/edit'
+import { forgetRequest } from '../model/graph/runs'
 import { graphOf, node, nodeOf } from '../model/sample-graph'
 import type { CanvasDocument, Dataflow, DataflowNode } from '../model/types'
 import { createCanvasSession } from '../store/create-session'
@@ -172,7 +173,7 @@ describe('what ends a request', () => {
   const missing = { status: 404, error: '恢复任务不存在' }
   const refusal = { status: 400, error: '内容不合规' }
 
-  test.each<[string, 'over' | 'kept', Script, string]>([
+  test.each<[string, 'over' | 'kept' | 'unknown', Script, string]>([
     [
       'refused, and nothing is under way',
       'over',
@@ -211,7 +212,7 @@ describe('what ends a request', () => {
     ],
     [
       'not to be asked for just now',
-      'kept',
+      'unknown',
       { '/api/generate': pending, '/api/generate/recover': { status: 400, error: '模型已停用' } },
       '模型已停用',
     ],
@@ -224,8 +225,8 @@ describe('what ends a request', () => {
     ['still being saved', 'kept', { [results]: { status: 409, error: '请稍后' } }, '请稍后'],
     ['not readable just now', 'kept', { [results]: refusal }, '内容不合规'],
     [
-      'outcome unknown',
-      'kept',
+      'an answer that was lost',
+      'unknown',
       { '/api/generate': { ...pending, outcomeUnknown: true, message: '请核对' } },
       '请核对',
     ],
@@ -238,7 +239,12 @@ describe('what ends a request', () => {
       },
       '图片已生成，但下载仍未完成。结果已保留，点击“重试”继续获取；不要重新生成。',
     ],
-    ['no results named', 'kept', { '/api/generate': { state: 'completed', errors: ['空'] } }, '空'],
+    [
+      'no results named',
+      'unknown',
+      { '/api/generate': { state: 'completed', errors: ['空'] } },
+      '空',
+    ],
   ])('%s: %s', async (_, outcome, script, error) => {
     const canvas = await openCanvas(graphOf([generator()]), script)
     expect(await runToEnd(canvas.runner.run('n'))).toEqual({ ok: false, error })
@@ -247,13 +253,19 @@ describe('what ends a request', () => {
     expect(typeof canvas.node().data?.requestId).toBe(outcome === 'over' ? 'object' : 'string')
     expect(canvas.sent('/api/generate')).toHaveLength(1)
 
+    // Only then the user may let go of it.
+    expect(canvas.node().data?.outcomeUnknown === true).toBe(outcome === 'unknown')
+    if (outcome === 'unknown') canvas.session.edit(graph => forgetRequest(graph, 'n', 0))
+    const isNew = outcome !== 'kept'
     const before = canvas.calls().length
     canvas.runner.run('n')
     await vi.advanceTimersByTimeAsync(100)
     canvas.work.dispose()
-    expect(canvas.calls()[before + 1]).toBe(
-      outcome === 'over' ? '/api/generate' : '/api/generate/recover',
-    )
+    const next = canvas
+      .calls()
+      .slice(before)
+      .find(call => !call.startsWith('save'))
+    expect(next).toBe(isNew ? '/api/generate' : '/api/generate/recover')
     const displays = canvas.session.state.getState().graph.nodes.length
     expect(displays, 'the second run uses the card of the first').toBe(2)
   })

@@ -1,11 +1,12 @@
+import { withAdvice } from '../api/advice'
 import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { messageOf } from '../api/request'
 import { indexOf } from '../model/flow/graph-index'
-import { linkedText, runPrompt } from '../model/flow/run-inputs'
+import { runPrompt } from '../model/flow/run-inputs'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
-import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
+import { beginRun, type EndedRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
 import { serviceModelId } from '../model/models/services'
@@ -21,7 +22,7 @@ import { buildOutpaintFrame } from './outpaint'
 import { createProgressFeed, type ProgressFeed } from './progress'
 import type { RunningWork, Task } from './running-work'
 import { stitchLocalEdit } from './stitch-local-edit'
-import { RequestOver, waitForGeneration } from './wait-for-generation'
+import { OutcomeUnknown, RequestOver, waitForGeneration } from './wait-for-generation'
 import { waitForSpeech } from './wait-for-speech'
 
 export type RunResult = { ok: true } | { ok: false; error: string }
@@ -123,7 +124,9 @@ export function createNodeRunner(options: Options): NodeRunner {
     try {
       const answer = await waitForGeneration(request, run.requestId, signal, submit)
       const { generation, error, errors = [] } = answer
-      if (!generation?.id) throw new Error(error || errors[0] || '未收到结果，请查询已有任务')
+      if (!generation?.id) {
+        throw new OutcomeUnknown(error || errors[0] || '未收到结果，请查询已有任务')
+      }
       nodeNow(node.id)
       const assetIds = await collectResults(tools, canvasId, generation.id, node, inputs, signal)
       signal.throwIfAborted()
@@ -138,9 +141,8 @@ export function createNodeRunner(options: Options): NodeRunner {
   async function speakText(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
     const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
     if (!modelId) throw new Error('请在模型设置中启用语音模型')
-    const text = linkedText(graphNow(), node.id) || node.prompt?.trim()
     const prompt = runPrompt(graphNow(), node)
-    if (!text && !dataText(node, 'requestId')) throw new Error('请填写提示词或接入文本')
+    if (!prompt && !dataText(node, 'requestId')) throw new Error('请填写提示词或接入文本')
     // After an error the answer was heard; otherwise the old order may still be under way.
     const isUnheard = dataText(node, 'requestId') !== '' && node.status !== 'error'
     const sentAt = isUnheard ? dataNumber(node, 'generationStartedAt') : undefined
@@ -163,11 +165,9 @@ export function createNodeRunner(options: Options): NodeRunner {
   function note(
     nodeId: Id,
     { requestId }: Run,
-    status: 'error' | 'queued',
-    error: string,
-    isOver: boolean,
+    outcome: Omit<EndedRun, 'requestId' | 'now'>,
   ): void {
-    const ended = { requestId, status, error, isOver, now: Date.now() }
+    const ended = { ...outcome, requestId, now: Date.now() }
     session.edit(graph => endRun(graph, nodeId, ended), { record: false })
   }
 
@@ -179,7 +179,8 @@ export function createNodeRunner(options: Options): NodeRunner {
 
       let run: Run
       const onStop = () => {
-        if (run.requestId) note(nodeId, run, 'queued', stopText(run), !run.isSent)
+        const stopped = { status: 'queued', error: stopText(run), isOver: !run.isSent } as const
+        if (run.requestId) note(nodeId, run, stopped)
       }
       const running = work.start(
         nodeId,
@@ -195,7 +196,9 @@ export function createNodeRunner(options: Options): NodeRunner {
             }
             run.release()
             const message = messageOf(error, '运行失败')
-            note(nodeId, run, 'error', message, !run.isSent || error instanceof RequestOver)
+            const isOver = !run.isSent || error instanceof RequestOver
+            const isUnknown = error instanceof OutcomeUnknown
+            note(nodeId, run, { status: 'error', error: message, isOver, isUnknown })
             return refuse(message)
           }
         },
@@ -214,7 +217,7 @@ function missingText(
 ): string | undefined {
   if (arrived >= quantity) return undefined
   const reasons = unique((errorMessage || '未收到结果').split('\n')).join('；')
-  return `${quantity} 张中有 ${quantity - arrived} 张失败：${reasons}`
+  return withAdvice(`${quantity} 张中有 ${quantity - arrived} 张失败：${reasons}`)
 }
 
 const stopText = ({ isSent }: Run) => (isSent ? '已停止等待，稍后可查询已提交的任务' : '已停止等待')

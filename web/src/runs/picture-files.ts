@@ -16,3 +16,12 @@ export async function readFile(
 
 export const pngFile = (content: Blob, name: string) =>
   new File([content], name, { type: 'image/png' })
+
+const endings: Readonly<Record<string, string>> = { 'image/jpeg': 'jpg', 'image/svg+xml': 'svg' }
+
+/** A picture under the type that it has, with the ending that belongs to it. */
+export function pictureFile(content: Blob, name: string): File {
+  const declared = content.type.split(';')[0]
+  const type = declared.startsWith('image/') ? declared : 'image/png'
+  return new File([content], `${name}.${endings[type] ?? type.slice('image/'.length)}`, { type })
+}

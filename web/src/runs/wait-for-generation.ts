@@ -9,6 +9,12 @@ import type { Id } from '../model/types'
  */
 export class RequestOver extends Error {}
 
+/**
+ * The question for the request was answered, but neither with results nor with work that goes on: asking again may never
+ * tell more. It may have been paid.
+ */
+export class OutcomeUnknown extends Error {}
+
 /** The answer of a call, with the refusals that `isOver` names as a `RequestOver`. */
 export async function noticeEnd<T>(
   call: Promise<T>,
@@ -36,7 +42,11 @@ export async function waitForGeneration(
   interval = 3500,
 ): Promise<GenerationAnswer> {
   const recover = () => recoverGeneration(request, requestId, signal)
-  const ask = () => noticeEnd(recover(), isUnknown)
+  const ask = () =>
+    noticeEnd(recover(), isUnknown).catch(error => {
+      const isAnswer = error instanceof RequestError && error.status > 0
+      throw isAnswer ? new OutcomeUnknown(error.message) : error
+    })
   /** A refusal may also come after the provider was paid, say on a full disk; the server knows. */
   const isRefusedForGood = async ({ status }: RequestError) =>
     (status === 400 || status === 422) &&
@@ -51,7 +61,7 @@ export async function waitForGeneration(
     signal.throwIfAborted()
     if (answer.outcomeUnknown && !answer.generation?.id) {
       const unclear = '中转未返回图片或任务编号，请到中转后台核对原请求；不会自动重新生成。'
-      throw new Error(answer.message || unclear)
+      throw new OutcomeUnknown(answer.message || unclear)
     }
     polledForDownloads = answer.state === 'pending' ? 0 : polledForDownloads + 1
     if (polledForDownloads === 2) {

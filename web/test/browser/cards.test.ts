@@ -95,9 +95,13 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   await page.mouse.move((corner?.x ?? 0) - 54, (corner?.y ?? 0) - 54)
   expect(await face.boundingBox()).toEqual(before)
   await page.mouse.up()
-  const size = (await crop.locator('output').innerText()).split(' × ').map(Number)
-  expect(size[0]).toBe(size[1])
-  await page.getByRole('button', { name: '确认裁剪' }).click()
+  const frameSize = async () => (await crop.locator('output').innerText()).split(' × ').map(Number)
+  const [width, height] = await frameSize()
+  expect(width).toBe(height)
+  await page.getByRole('combobox', { name: '裁剪比例' }).click()
+  await page.getByRole('option', { name: '4:3', exact: true }).click()
+  const size = await frameSize()
+  await page.keyboard.press('Enter')
   await crop.waitFor({ state: 'detached' })
   const [cropped] = played.graph.nodes
   expect(cropped).toMatchObject({
@@ -155,6 +159,48 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   await page.getByRole('button', { name: '暂停音频' }).waitFor()
   await page.getByRole('button', { name: '播放音频' }).waitFor()
   expect(page.problems).toEqual([])
+
+  const refusal = { status: 503, json: { error: '正在下载音视频工具' } }
+  await page.route(/audioRevision/, route => route.fulfill(refusal), { times: 1 })
+  await link.click()
+  await page.getByText('正在下载音视频工具').waitFor()
+  const saved = page.waitForEvent('download')
+  await link.click()
+  expect((await saved).suggestedFilename()).toBe('edited-audio.wav')
+})
+
+test('a broken file is named, and the others arrive', async () => {
+  await open('text-display', {})
+  const refuse = { status: 400, json: { error: '图片无法读取' } }
+  await page.route('**/assets', route => route.fulfill(refuse), { times: 1 })
+  await page.locator('.stage').evaluate(stage => {
+    const dataTransfer = new DataTransfer()
+    const png = Uint8Array.from(`\x89PNG${'\0'.repeat(20)}`, letter => letter.charCodeAt(0))
+    for (const name of ['坏.png', '好.png']) {
+      dataTransfer.items.add(new File([png], name, { type: 'image/png' }))
+    }
+    const place = { bubbles: true, cancelable: true, clientX: 700, clientY: 300 }
+    stage.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer }))
+  })
+  await page.getByText('“坏.png”未导入：图片无法读取').waitFor()
+  await expect.poll(() => played.graph.nodes.map(({ title }) => title)).toContain('好.png')
+})
+
+test('a film that cannot be played here shows its poster and says so', async () => {
+  const body = readFileSync(join(import.meta.dirname, '../pictures/tin1.jpg'))
+  played.files.set('film', { body, contentType: 'video/mp4' })
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  await page.locator('.caption').click()
+  await page.getByText('这里无法播放此视频').waitFor()
+  const shape = () =>
+    page.locator('.face').evaluate(({ clientWidth, clientHeight }) => clientWidth / clientHeight)
+  const { naturalWidth, naturalHeight } = await page
+    .locator('.face img')
+    .evaluate(({ naturalWidth, naturalHeight }: HTMLImageElement) => ({
+      naturalWidth,
+      naturalHeight,
+    }))
+  await expect.poll(shape).toBeCloseTo(naturalWidth / naturalHeight, 1)
 })
 
 test('a frame and a clip of a film get cards of their own', async () => {

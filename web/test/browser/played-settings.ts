@@ -77,6 +77,7 @@ export function sampleSettings(): SettingsView {
       { id: 'seedream', kind: 'image', label: 'Seedream', defaultProtocol: 'gemini' },
       { id: 'other', kind: 'image', label: '其他', defaultProtocol: 'images', hideWhenEmpty: true },
       { id: 'minimax-h3', kind: 'video', label: 'MiniMax H3', defaultProtocol: 'h3' },
+      { id: 'minimax-speech', kind: 'audio', label: 'Speech 2.8', defaultProtocol: 't2a' },
       { id: 'gpt', kind: 'chat', label: 'GPT', defaultProtocol: 'responses' },
     ],
     protocols: {
@@ -85,6 +86,10 @@ export function sampleSettings(): SettingsView {
         { id: 'gemini', label: 'Gemini 图像' },
       ],
       video: [{ id: 'h3', label: 'MiniMax H3' }],
+      audio: [
+        { id: 't2a', label: 'MiniMax 语音合成' },
+        { id: 'audio-transcriptions', label: 'OpenAI 语音转写' },
+      ],
       chat: [{ id: 'responses', label: 'OpenAI 对话' }],
     },
   }

@@ -110,6 +110,27 @@ test('a double click on any state of the button means its first half only', asyn
   await isAt('停止等待')
 })
 
+test('an order of which nobody knows the outcome is placed anew only after a warning', async () => {
+  generation = { state: 'pending', outcomeUnknown: true, message: '请核对原请求' }
+  await open(node('n', 'ai-image-openai', 120, { prompt: '山' }))
+  const orders = () => calls.filter(call => call === '/api/generate').length
+  const answerWith = async (answer: string) => {
+    await card('n').getByRole('button', { name: '重新生成' }).click()
+    const question = page.getByRole('dialog', { name: /可能再次付费/ })
+    await question.getByRole('button', { name: answer }).click()
+  }
+  await card('n').getByRole('button', { name: '运行' }).click()
+  await card('n').getByText('请核对原请求').waitFor()
+  await card('n').getByRole('button', { name: '查询已有任务' }).waitFor()
+  await answerWith('取消')
+  expect(orders()).toBe(1)
+
+  generation = { state: 'completed', generation: { id: 'g' } }
+  await answerWith('继续')
+  await page.getByRole('img', { name: '生成结果' }).waitFor()
+  expect(orders()).toBe(2)
+})
+
 test('a folded chat keeps what is typed and takes its answer', async () => {
   let answer = () => {}
   reply = new Promise(resolve => {
@@ -180,13 +201,26 @@ test('a field that is reached below the edge moves the view, not the stage', asy
   await expect.poll(() => played.canvas.state.view.y).toBeLessThan(-500)
 })
 
-test('a chat sends by Enter and gives its answer on', async () => {
-  await open(node('n', 'ai-chat', 120))
+test('a chat sends by Enter, again after a failure, and gives its answer on', async () => {
+  const pictures = node('p', 'image-display', 600, { assetIds: [...'abcdefghij'] })
+  await open(node('n', 'ai-chat', 120), pictures)
+  const [from, to] = ['p.outputs', 'n.images'].map(port => {
+    const [nodeId, portId] = port.split('.')
+    return { nodeId, portId }
+  })
+  played.graph = { ...played.graph, links: [{ id: 'l', from, to }] }
+  await page.reload()
+  await card('n').getByText('最多发送 8 张图片，以下 2 张不会发送').waitFor()
   const field = card('n').getByRole('textbox', { name: '发送给 AI 的消息' })
   await field.fill('写一句')
   await page.keyboard.press('Shift+Enter')
   await page.keyboard.type('文案')
+  const answer = reply
+  reply = Promise.resolve({ reply: ' ' })
   await page.keyboard.press('Enter')
+  await card('n').getByText('AI 未返回内容，请重试').waitFor()
+  reply = answer
+  await card('n').getByRole('button', { name: '重新发送' }).click()
   await card('n').getByText('一盏清茶').waitFor()
   expect(await field.inputValue()).toBe('')
   const { messages } = played.graph.nodes[0]

@@ -152,6 +152,25 @@ describe('models', () => {
     })
   })
 
+  test("of one's own can write down what is said", async () => {
+    const choose = async (field: string, option: string) => {
+      await page.getByLabel(field).click()
+      await page.getByRole('option', { name: option }).click()
+    }
+    await button('新增自定义模型').click()
+    await choose('模型分类', '声音模型')
+    await choose('用途', '语音转写')
+    await page.getByLabel('显示名称').fill('听写')
+    await page.getByLabel('上游模型 ID').fill('whisper-1')
+    await button('新增模型').click()
+    await page.getByText('已新增自定义模型「听写」').waitFor()
+    expect(sent.at(-1)?.body).toMatchObject({
+      kind: 'audio',
+      protocol: 'audio-transcriptions',
+      extra: { serviceKind: 'transcription' },
+    })
+  })
+
   test('the back button first closes the form of a new model', async () => {
     await button('新增自定义模型').click()
     await button('返回上一层设置').click()

@@ -16,7 +16,7 @@ import { pickResolution } from '../../model/models/traits'
 import { newId } from '../../model/new-id'
 import type { Box, Id } from '../../model/types'
 import { drawPng, loadImage, onSurface } from '../../runs/draw'
-import { pngFile, readFile } from '../../runs/picture-files'
+import { pictureFile, readFile } from '../../runs/picture-files'
 import { RequestOver, waitForGeneration } from '../../runs/wait-for-generation'
 import { type BoardEditor, modelOf } from '../board-editor'
 import { savedCanvas } from './subjects'
@@ -213,14 +213,14 @@ async function formOf(
   const pictures: File[] = []
   if (!outpaint) {
     const source = material ? await drawMoved(assetUrl, item, material) : await read(item.assetId)
-    pictures.push(new File([source], 'source.png', { type: source.type || 'image/png' }))
+    pictures.push(pictureFile(source, 'source'))
   }
   const references = [
     ...(item.referenceImageAssetIds ?? []),
     ...(material ? [material.assetId] : []),
   ]
   for (const [i, assetId] of references.entries()) {
-    pictures.push(pngFile(await read(assetId), `reference-${i + 1}.png`))
+    pictures.push(pictureFile(await read(assetId), `reference-${i + 1}`))
   }
 
   const form = new FormData()

@@ -8,14 +8,18 @@ import type { Id } from '../../model/types'
 import type { Editor } from '../editor'
 import { changeNode } from './cards'
 
-const maxImages = 8
+/** How many pictures go with a message. */
+export const maxImages = 8
 
-/** Says something in the conversation of a node. Resolves when the reply is there, with what went wrong if anything. */
-export async function sendMessage(editor: Editor, nodeId: Id, text: string): Promise<string> {
+/**
+ * Says something in the conversation of a node, or its last words once more when there is no text. Resolves when the
+ * reply is there, with what went wrong if anything.
+ */
+export async function sendMessage(editor: Editor, nodeId: Id, text?: string): Promise<string> {
   const { session, request, catalog, work } = editor
   const { graph, canvasId } = session.state.getState()
   const node = indexOf(graph).nodes.get(nodeId)
-  const messages = addUserMessage(node?.messages ?? [], text)
+  const messages = addUserMessage(node?.messages ?? [], text ?? '', text === undefined)
   if (!node || !canvasId || !messages) return ''
   const ask = async ({ signal }: { signal: AbortSignal }) => {
     changeNode(editor, nodeId, item => ({ ...item, messages }))

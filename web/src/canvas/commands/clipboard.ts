@@ -4,6 +4,7 @@ import {
   copyPart,
   pastePart,
   pasteShift,
+  withShownContent,
 } from '../../model/graph/clipboard'
 import { newId } from '../../model/new-id'
 import type { Id } from '../../model/types'
@@ -18,7 +19,7 @@ export function copySelection({ session, state }: Editor, clipboard: DataTransfe
   const { selection, selectedLink } = state.getState()
   const part = copyPart(graph, selection, selectedLink ?? undefined)
   if (!part) return false
-  copied = { canvasId, token: newId(), part, pastes: 0 }
+  copied = { canvasId, token: newId(), part: withShownContent(graph, part), pastes: 0 }
   clipboard.setData(clipboardType, copied.token)
   return true
 }

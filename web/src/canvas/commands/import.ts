@@ -1,3 +1,4 @@
+import { messageOf } from '../../api/request'
 import { indexOf } from '../../model/flow/graph-index'
 import { boundsOf } from '../../model/geometry/box'
 import { findFreeSpot } from '../../model/geometry/free-spot'
@@ -35,7 +36,7 @@ class ImportStop extends Error {}
 
 /**
  * Uploads files one after the other and puts them on the canvas together, or into `target`. Gives the ids of the nodes
- * that were made or changed; what goes wrong is said on the stage.
+ * that were made or changed. The stage says which files were refused, and why; the others arrive.
  */
 export async function importFiles(
   editor: Editor,
@@ -58,16 +59,19 @@ export async function importFiles(
       target,
       ready.map(({ type }) => type),
     )
+    const refused: string[] = []
     for (const file of ready) {
-      const uploaded = await uploadFile(editor, file)
+      const uploaded = await uploadFile(editor, file).catch(error => {
+        refused.push(`“${file.name}”未导入：${messageOf(error, '导入失败')}`)
+      })
+      if (!uploaded) continue
       checkTarget(editor, target, [uploaded.mimeType], true)
       if (target) editor.edit(graph => takeFile(graph, target, uploaded))
       else taken.push(uploaded)
     }
+    failure = refused.join('；')
   } catch (error) {
-    // Besides the server's answers, files that cannot be converted explain themselves.
-    const isExplained = error instanceof Error && !(error instanceof TypeError)
-    failure = (isExplained && error.message) || '导入失败'
+    failure = messageOf(error, '导入失败')
   }
   // What arrived before a failure is kept.
   const nodes = addFiles(editor, taken, at)

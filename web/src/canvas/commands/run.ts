@@ -1,5 +1,6 @@
 import { indexOf } from '../../model/flow/graph-index'
 import { panTo } from '../../model/geometry/view'
+import { forgetRequest } from '../../model/graph/runs'
 import { dataText } from '../../model/nodes/node-data'
 import type { Id } from '../../model/types'
 import type { Editor } from '../editor'
@@ -16,6 +17,16 @@ export async function runNode(editor: Editor, nodeId: Id): Promise<void> {
   })
   await runner.run(nodeId)
   unfollow()
+}
+
+const riskOfPayingTwice =
+  '原请求的结果未知：服务商可能已经生成并扣费。重新生成会放弃原请求，并可能再次付费。确定继续吗？'
+
+/** Orders anew what a node has ordered before without ever hearing of it, if the user takes the risk. */
+export async function orderAgain(editor: Editor, nodeId: Id): Promise<void> {
+  if (!(await editor.ask(riskOfPayingTwice))) return
+  editor.edit(graph => forgetRequest(graph, nodeId, Date.now()), { record: false })
+  await runNode(editor, nodeId)
 }
 
 function showSheet({ viewport, scene, state }: Editor, id: Id): void {

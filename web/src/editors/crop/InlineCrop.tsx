@@ -53,6 +53,8 @@ export function InlineCrop({ url, scale, onClose, onSave }: Props) {
   const reshape = (next: typeof shape) => {
     setShape(next)
     if (picture) setFrame(centredFrame(picture, ratioOf(next.id, next.isTurned, picture)))
+    // The next Enter confirms, where the control that was used would take it.
+    root.current?.focus()
   }
   const confirm = async () => {
     if (!image || !picture || isBusy) return

@@ -148,25 +148,23 @@ describe('what models are told', () => {
   })
 
   const names = ({ references }: ReturnType<typeof annotateOrder>) =>
-    references.map(({ fileName, hasMarks, hasVeil }) => `${fileName} ${hasMarks} ${hasVeil}`)
+    references.map(({ name, hasMarks, hasVeil }) => `${name} ${hasMarks} ${hasVeil}`)
 
   test('of numbered places depends on how many pictures they take', () => {
     const both = annotateOrder(edit, 2)
-    expect(names(both)).toEqual(['original.png false false', 'locations.png true false'])
+    expect(names(both)).toEqual(['original false false', 'locations true false'])
     expect(both.prompt).toMatch(/^第一张是待修改的原图，第二张只用来定位。编号只指示/)
     expect(both.prompt.endsWith(`辅助线。\n${request}`)).toBe(true)
-    expect(names(annotateOrder(edit))).toEqual(['locations.png true false'])
-    expect(names(annotateOrder({ ...edit, annotations: [] }, 9))).toEqual([
-      'original.png false false',
-    ])
+    expect(names(annotateOrder(edit))).toEqual(['locations true false'])
+    expect(names(annotateOrder({ ...edit, annotations: [] }, 9))).toEqual(['original false false'])
   })
 
   test('of what is to go depends on whether they take masks', () => {
     const unmarked = { ...edit, annotations: [] }
     const native = eraseOrder(unmarked, true)
-    expect([native.hasMask, ...names(native)]).toEqual([true, 'source.png false false'])
+    expect([native.hasMask, ...names(native)]).toEqual([true, 'source false false'])
     expect(native.prompt).toContain('只修改蒙版指定的区域，其余内容保持不变。自然一点')
-    expect(names(eraseOrder(edit, false))).toEqual(['selected-source.png true true'])
+    expect(names(eraseOrder(edit, false))).toEqual(['selected-source true true'])
   })
 
   test('of a cut-out', () => {

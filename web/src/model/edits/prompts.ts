@@ -34,7 +34,7 @@ export interface LocalEdit extends Size {
 
 /** A picture that goes out with an edit: the source itself, or with its marks or the selected part drawn on it. */
 export interface EditReference {
-  fileName: string
+  name: string
   hasMarks: boolean
   hasVeil: boolean
 }
@@ -55,9 +55,9 @@ export function annotateOrder(edit: LocalEdit, referenceLimit = 1): EditOrder {
   const order = hasBoth ? '第一张是待修改的原图，第二张只用来定位。' : ''
   const references: EditReference[] = []
   if (!isMarked || hasBoth) {
-    references.push({ fileName: 'original.png', hasMarks: false, hasVeil: false })
+    references.push({ name: 'original', hasMarks: false, hasVeil: false })
   }
-  if (isMarked) references.push({ fileName: 'locations.png', hasMarks: true, hasVeil: false })
+  if (isMarked) references.push({ name: 'locations', hasMarks: true, hasVeil: false })
   const prompt = `${order}${rule}\n${annotationPrompt(edit.description, edit.annotations, edit)}`
   return { prompt, references, hasMask: false }
 }
@@ -72,7 +72,7 @@ export function eraseOrder(edit: LocalEdit, hasNativeMask: boolean): EditOrder {
     prompt: `保持完整画幅、相机视角、物体位置和比例，只修改${place}，其余内容保持不变。${request}`,
     references: [
       {
-        fileName: hasNativeMask ? 'source.png' : 'selected-source.png',
+        name: hasNativeMask ? 'source' : 'selected-source',
         hasMarks: edit.annotations.length > 0,
         hasVeil: !hasNativeMask,
       },

@@ -2,7 +2,7 @@ import type { LocalEditRegion } from '../nodes/local-edit'
 import { dataText } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { indexOf } from './graph-index'
-import { inputAssets, inputValues, joinTexts, type PortValue, unique } from './values'
+import { inputAssets, inputValues, joinTexts, type PortValue, textValue, unique } from './values'
 
 export interface ImageRunInputs {
   prompt: string
@@ -21,15 +21,25 @@ export interface VideoRunInputs {
   referenceVideos: Id[]
 }
 
-/** The text wired into a node, which stands in for its own prompt; undefined without a wire. */
+/** The text wired into a node; undefined without a wire. */
 export function linkedText(graph: Dataflow, nodeId: Id): string | undefined {
   const arriving = ['prompt', 'text'].flatMap(portId => inputValues(graph, nodeId, portId))
   return arriving.length > 0 ? joinTexts(arriving) : undefined
 }
 
-/** The words an image or video node works with. */
+/** The words that take the place of a node's own: what is wired in, unless a speech node says otherwise. */
+export function wiredPrompt(graph: Dataflow, node: DataflowNode): string | undefined {
+  const linked = linkedText(graph, node.id)
+  const mode = node.kind === 'ai-tts' ? dataText(node, 'promptMode') : ''
+  if (linked === undefined || mode === 'local') return undefined
+  return mode === 'append' ? joinTexts([textValue(linked), textValue(ownPrompt(node))]) : linked
+}
+
+const ownPrompt = ({ prompt = '' }: DataflowNode) => prompt.trim()
+
+/** The words a node works with, as its card shows them. */
 export function runPrompt(graph: Dataflow, node: DataflowNode): string {
-  return linkedText(graph, node.id) ?? (node.prompt ?? '').trim()
+  return wiredPrompt(graph, node) ?? ownPrompt(node)
 }
 
 /** An image that has a local edit is worked on through its crop. */

@@ -1,8 +1,10 @@
+import { readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
 import { newAudioEdit } from '../media/audio-edit'
 import { localEditData, needsStitch, readLocalEdit } from '../nodes/local-edit'
-import { graphOf, link, node } from '../sample-graph'
-import { imageRunInputs } from './run-inputs'
+import { graphOf, link, node, nodeOf } from '../sample-graph'
+import type { Dataflow } from '../types'
+import { imageRunInputs, runPrompt } from './run-inputs'
 import { inputValues, portValue, shownAssets } from './values'
 
 const images = (ids: string, fields: object = {}) => ({ assetIds: ids.split(''), ...fields })
@@ -74,28 +76,6 @@ describe('what a port gives', () => {
       node('card', 'image-display', images('a', { data: { followInput: true } })),
     ])
     expect(portValue(graph, 'card', 'output').assetIds).toEqual(['a'])
-  })
-
-  test('texts are joined, and the last answer of a chat counts', () => {
-    const messages = [
-      { id: '1', role: 'assistant' as const, content: '旧' },
-      { id: '2', role: 'assistant' as const, content: '新' },
-      { id: '3', role: 'user' as const, content: '？' },
-    ]
-    const graph = graphOf(
-      [
-        node('chat', 'ai-chat', { messages }),
-        node('empty', 'text-display'),
-        node('own', 'text-display', { prompt: '自己' }),
-        node('all', 'text-display'),
-      ],
-      [
-        ['chat.output', 'all.text'],
-        ['empty.output', 'all.text'],
-        ['own.output', 'all.text'],
-      ],
-    )
-    expect(portValue(graph, 'all', 'output').text).toBe('新\n自己')
   })
 
   test('masks count for the image they were made from', () => {
@@ -179,6 +159,22 @@ describe('what a port gives', () => {
     const [value] = inputValues(graph, 'ai', 'source')
     expect(value.assetIds).toEqual(['a'])
     expect(value.localEdit).toMatchObject({ cropAssetId: 'k', featherPercent: 5 })
+  })
+})
+
+describe('the server reads aloud what the cards show', () => {
+  // Its own tests read the same file.
+  const path = new URL('../../../../tests/nodes/spoken_texts.json', import.meta.url)
+  const shared = JSON.parse(readFileSync(path, 'utf8'))
+  const graph: Dataflow = shared.dataflow
+
+  test.each(Object.entries(shared.ports))('%s', (port, expected) => {
+    const [nodeId, portId] = port.split('.')
+    expect(portValue(graph, nodeId, portId).text).toBe(expected)
+  })
+
+  test.each(Object.entries(shared.speech))('a speech node: %s', (nodeId, expected) => {
+    expect(runPrompt(graph, nodeOf(graph, nodeId))).toBe(expected)
   })
 })
 

@@ -198,6 +198,7 @@ function displayedImages(graph: Dataflow, node: DataflowNode, portId: string): P
 function fileOutput(node: DataflowNode, portId: string): PortValue {
   const media = mediaPortType(node.data?.mimeType)
   if (portId === 'frame') return image(media === 'Video' ? node.frameAssetId : undefined)
+  if (portId === 'transcript') return textValue(node.transcript ?? '')
   const type = portId === 'file' ? 'FileRef' : media
   const value: PortValue = { type, assetIds: node.assetId ? [node.assetId] : [] }
   if (type === 'Text') value.text = node.transcript ?? ''

@@ -1,4 +1,8 @@
+import { indexOf } from '../flow/graph-index'
+import { runPrompt } from '../flow/run-inputs'
 import { effectiveSelection, selectedGroups } from '../flow/selection'
+import { portValue } from '../flow/values'
+import { mediaOfKind } from '../models/series'
 import { isDisplayKind, mainInputs } from '../nodes/kinds'
 import { withData } from '../nodes/node-data'
 import { withoutRunState } from '../nodes/run-state'
@@ -42,20 +46,32 @@ export function copyPart(
   return { nodes, notes, links, groups: selectedGroups(graph, selection) }
 }
 
-/** Display nodes whose input stays behind take along what they show. */
+/** Nodes whose input stays behind take along what it brings: what a card shows, and the words of a generator. */
 export function withShownContent(graph: Dataflow, part: CopiedPart): CopiedPart {
-  const isFed = (node: DataflowNode) =>
-    isDisplayKind(node.kind) &&
-    part.links.some(
-      ({ to }) =>
-        to.nodeId === node.id && mainInputs[node.kind as 'text-display'].includes(to.portId),
-    )
+  const index = indexOf(graph)
+  const staysBehind = (node: DataflowNode, portIds: readonly string[]) =>
+    portIds.some(portId => index.linksInto({ nodeId: node.id, portId }).length > 0) &&
+    !part.links.some(({ to }) => to.nodeId === node.id && portIds.includes(to.portId))
   const nodes = part.nodes.map(node => {
-    if (!isDisplayKind(node.kind) || node.data?.followInput === false || isFed(node)) return node
-    const content = shownContent(graph, node)
-    return Object.keys(content).length > 0 ? withData(node, { followInput: false }, content) : node
+    const { kind } = node
+    if (isDisplayKind(kind)) {
+      return staysBehind(node, mainInputs[kind]) ? withOwnContent(graph, node) : node
+    }
+    const hasPrompt = mediaOfKind(kind) !== undefined || kind === 'ai-tts'
+    return hasPrompt && staysBehind(node, ['prompt', 'text'])
+      ? { ...node, prompt: runPrompt(graph, node) }
+      : node
   })
   return { ...part, nodes }
+}
+
+function withOwnContent(graph: Dataflow, node: DataflowNode): DataflowNode {
+  if (node.data?.followInput === false) return node
+  const content =
+    node.kind === 'text-display'
+      ? { prompt: portValue(graph, node.id, 'output').text }
+      : shownContent(graph, node)
+  return withData(node, { followInput: false }, content)
 }
 
 /** Where the next paste goes: each one a little further, by screen pixels. */

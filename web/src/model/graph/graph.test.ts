@@ -361,6 +361,27 @@ describe('copy, paste and delete', () => {
     })
   })
 
+  test('a copy has the words of its wire, not those from before', () => {
+    const old = { prompt: '旧', data: { followInput: true } }
+    const nodes = [
+      node('words', 'text-display', { prompt: '新' }),
+      node('card', 'text-display', old),
+      node('empty', 'text-display'),
+      node('waits', 'text-display', old),
+      node('ai', 'ai-image-openai', { prompt: '旧' }),
+    ]
+    const wired = graphOf(nodes, [
+      ['words.output', 'card.text'],
+      ['empty.output', 'waits.text'],
+      ['card.output', 'ai.prompt'],
+    ])
+    const copiedWords = (...ids: string[]) =>
+      withShownContent(wired, copyPart(wired, ids) as never).nodes.map(({ prompt }) => prompt)
+    expect(copiedWords('card', 'waits')).toEqual(['新', ''])
+    expect(copiedWords('ai')).toEqual(['新'])
+    expect(copiedWords('words', 'card')).toEqual(['新', '旧'])
+  })
+
   test('pastes step aside in screen pixels and stay on the canvas', () => {
     const part = copyPart(graph, ['from']) as never
     expect([0, 1, 2].map(n => pasteShift(part, n, 0.5).x)).toEqual([56, 112, 168])

@@ -33,6 +33,7 @@ export function beginRun(
       node,
       {
         requestId,
+        outcomeUnknown: null,
         generationStartedAt: startedAt ?? now,
         ...(modelSeries !== undefined && { modelSeries }),
       },
@@ -49,12 +50,14 @@ export interface EndedRun {
   error: string
   /** Nothing is left to ask for; the next run makes a new request. */
   isOver: boolean
+  /** Asking again may never bring an answer. */
+  isUnknown?: boolean
   now: number
 }
 
 /** Notes why a run ended without results, on its node and on the card that waits for them. */
 export function endRun(graph: Dataflow, nodeId: Id, run: EndedRun): Dataflow {
-  const { requestId, isOver, now } = run
+  const { requestId, isOver, isUnknown = false, now } = run
   const node = indexOf(graph).nodes.get(nodeId)
   // A node that took its results or has gone on to another request is none of this run's business.
   if (!node || dataText(node, 'requestId') !== requestId) return graph
@@ -64,7 +67,12 @@ export function endRun(graph: Dataflow, nodeId: Id, run: EndedRun): Dataflow {
     item.status !== 'ready' &&
     dataText(item, 'generationRequestId') === requestId
   return mapNodes(graph, item => {
-    if (item.id === nodeId) return withData(item, isOver ? { requestId: null } : {}, outcome)
+    if (item.id === nodeId) {
+      const left = isOver
+        ? { requestId: null, outcomeUnknown: null }
+        : { outcomeUnknown: isUnknown || null }
+      return withData(item, left, outcome)
+    }
     if (!waits(item)) return item
     const startedAt = dataNumber(item, 'generationStartedAt') ?? now
     return withData(
@@ -77,6 +85,14 @@ export function endRun(graph: Dataflow, nodeId: Id, run: EndedRun): Dataflow {
       outcome,
     )
   })
+}
+
+/** Lets go of a node's request, whatever becomes of it: the next run orders anew. */
+export function forgetRequest(graph: Dataflow, nodeId: Id, now: number): Dataflow {
+  const node = indexOf(graph).nodes.get(nodeId)
+  const requestId = node && dataText(node, 'requestId')
+  if (!requestId) return graph
+  return endRun(graph, nodeId, { requestId, status: 'error', error: '', isOver: true, now })
 }
 
 export interface FinishedRun {

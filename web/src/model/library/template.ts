@@ -1,12 +1,10 @@
 import { indexOf } from '../flow/graph-index'
-import { linkedText } from '../flow/run-inputs'
 import { selectedGroups } from '../flow/selection'
 import { activeIndexIn, mainLinks } from '../flow/values'
 import { boundsOf } from '../geometry/box'
 import { type CopiedPart, copyPart, pastePart, withShownContent } from '../graph/clipboard'
 import { groupLabel } from '../graph/groups'
 import { shiftWithin } from '../graph/move'
-import { mediaOfKind } from '../models/series'
 import { isDisplayKind } from '../nodes/kinds'
 import type { Dataflow, DataflowNode, Id, Point, WireStyle } from '../types'
 
@@ -28,15 +26,7 @@ export function templateFromSelection(
     return nodes.length + notes.length > 0 ? { nodes, links, notes, groups, wireStyle } : undefined
   }
   const part = copyPart(graph, selection)
-  return part && { ...withShownContent(graph, withReceivedPrompt(graph, part)), wireStyle }
-}
-
-/** A generator alone takes along the words that are wired into it. */
-function withReceivedPrompt(graph: Dataflow, part: CopiedPart): CopiedPart {
-  const [node] = part.nodes
-  const isGenerator = part.nodes.length === 1 && mediaOfKind(node.kind) !== undefined
-  const prompt = isGenerator ? linkedText(graph, node.id) : undefined
-  return prompt === undefined ? part : { ...part, nodes: [{ ...node, prompt }] }
+  return part && { ...withShownContent(graph, part), wireStyle }
 }
 
 /** Undefined unless just one group is selected. */

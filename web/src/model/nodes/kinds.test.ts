@@ -10,6 +10,7 @@ test('a file offers what its type can give', () => {
   expect(outputs({ assetId: 'a', data: { mimeType: 'audio/wav' } })).toEqual([
     'file:FileRef',
     'output:Audio',
+    'transcript:Text',
   ])
   expect(outputs({ assetId: 'a', data: { mimeType: 'video/mp4' } })).toEqual([
     'file:FileRef',

@@ -147,6 +147,7 @@ const videoKindFacts = Object.fromEntries(
 
 const fileOutput = output('file', '本地文件', 'FileRef')
 const frameOutput = output('frame', '提取帧', 'Image')
+const transcriptOutput = output('transcript', '转写文本', 'Text')
 
 const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
   ...imageKindFacts,
@@ -222,11 +223,7 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
     width: 240,
     paletteWidth: 280,
     look: 'medium',
-    ports: [
-      input('audio', '音频', 'Audio'),
-      output('output', '音频', 'Audio'),
-      output('transcript', '转写文本', 'Text'),
-    ],
+    ports: [input('audio', '音频', 'Audio'), output('output', '音频', 'Audio'), transcriptOutput],
   },
   'file-link': {
     title: '本地文件',
@@ -363,6 +360,7 @@ export function portsOf(node: DataflowNode): Port[] {
     const type = mediaPortType(node.data?.mimeType)
     ports.push(output('output', type === 'Text' ? '文本' : '媒体', type))
     if (type === 'Video') ports.push({ ...frameOutput })
+    if (type === 'Audio') ports.push({ ...transcriptOutput })
   }
   return ports
 }

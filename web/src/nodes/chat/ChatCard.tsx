@@ -1,8 +1,9 @@
 import { useState } from 'react'
-import { sendMessage } from '../../canvas/commands/chat'
+import { maxImages, sendMessage } from '../../canvas/commands/chat'
 import { useBusy, useEditor } from '../../canvas/editor'
 import { keepDraft, readDraft } from '../../host/kept-drafts'
 import { linkedText } from '../../model/flow/run-inputs'
+import { inputAssets } from '../../model/flow/values'
 import { chatText, messageLength, type TextSource } from '../../model/nodes/chat'
 import { cutText } from '../../model/text'
 import type { Id } from '../../model/types'
@@ -45,6 +46,12 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
     setError(await sendMessage(editor, node.id, text))
   }
 
+  const sendAgain = async () => {
+    setError('')
+    setError(await sendMessage(editor, node.id))
+  }
+
+  const isUnanswered = !isWaiting && node.messages?.at(-1)?.role === 'user'
   const hasText = linked.trim() !== '' || typed.trim() !== ''
   return (
     <div className="ticket">
@@ -61,7 +68,13 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
       )}
       <Conversation messages={node.messages ?? []} isWaiting={isWaiting} />
       <ErrorLine>{error}</ErrorLine>
+      <LeftOut nodeId={node.id} />
       <div className="chat-write">
+        {isUnanswered && isEditable && hasCanvas && (
+          <Button kind="outline" title="把最后一条消息再发送一次" onClick={sendAgain}>
+            重新发送
+          </Button>
+        )}
         <TextArea
           aria-label="发送给 AI 的消息"
           placeholder="输入消息…"
@@ -84,6 +97,23 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
           {isWaiting ? '生成中' : '发送'}
         </Button>
       </div>
+    </div>
+  )
+}
+
+/** The wired pictures that do not go with a message. */
+function LeftOut({ nodeId }: { nodeId: Id }) {
+  const { session, assetUrl } = useEditor()
+  const images = useGraph(session, graph => inputAssets(graph, nodeId, 'images').slice(maxImages))
+  if (images.length === 0) return null
+  return (
+    <div className="chat-left-out">
+      <p className="ticket-hint">
+        最多发送 {maxImages} 张图片，以下 {images.length} 张不会发送：
+      </p>
+      {images.map(assetId => (
+        <img key={assetId} src={assetUrl(assetId, { width: 128 })} alt="" loading="lazy" />
+      ))}
     </div>
   )
 }

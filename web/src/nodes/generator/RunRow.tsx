@@ -1,4 +1,4 @@
-import { runNode } from '../../canvas/commands/run'
+import { orderAgain, runNode } from '../../canvas/commands/run'
 import { useBusy, useEditor } from '../../canvas/editor'
 import { nodeResolution } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
@@ -7,6 +7,7 @@ import { orderedCount } from '../../runs/check-node'
 import { describeProgress } from '../../runs/progress'
 import { useGraph, useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
+import { classes } from '../../ui/classes'
 import { ErrorLine } from '../../ui/Field'
 import { useIsFresh } from '../../ui/use-fresh'
 import { Elapsed } from '../picture/status'
@@ -34,6 +35,7 @@ export function RunRow({
   const { label, detail } = describeProgress(progress)
   const kind = isSelected ? 'seal' : 'outline'
   const run = () => runNode(editor, node.id)
+  const mayOrderAgain = busy === 'ordered' && node.data?.outcomeUnknown === true
   const resting =
     node.status === 'stale' ? '输入已更新' : node.status === 'ready' ? '结果已保存' : '手动运行'
   return (
@@ -43,7 +45,7 @@ export function RunRow({
       ) : (
         <ErrorLine>{node.error}</ErrorLine>
       )}
-      <div className="ticket-run">
+      <div className={classes('ticket-run', mayOrderAgain && 'is-wide')}>
         <p className="num" role="status">
           {progress ? label : resting}
           {price != null && ` · ¥${price}${count > 1 ? ` × ${count}` : ''}`}
@@ -63,6 +65,11 @@ export function RunRow({
         {busy === 'waiting' && (
           <Button kind="outline" held={isFresh} onClick={() => work.stop(node.id)}>
             停止等待
+          </Button>
+        )}
+        {mayOrderAgain && (
+          <Button disabled={!isEditable} onClick={() => orderAgain(editor, node.id)}>
+            重新生成
           </Button>
         )}
         {busy === 'ordered' && (

@@ -19,11 +19,14 @@ import { MediaSteps } from '../MediaSteps'
 import { useIsNear } from '../Picture'
 import { Placeholder } from '../Placeholder'
 import { ShareButton } from '../ShareButton'
+import { Poster } from './Poster'
 import './video.css'
+
+const unplayable = '这里无法播放此视频，可下载后观看'
 
 /**
  * A film, played where it lies. Until it is played or sought its poster stands for it: WebKit needs some 60 MB for each
- * film that is loaded, and eight that are only shown hold up a zoom for half a second.
+ * film that is loaded, and eight that are only shown hold up a zoom for half a second. It also stands for a film that cannot be played here, which says so.
  */
 export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const editor = useEditor()
@@ -39,6 +42,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const [duration, setDuration] = useState<number>()
   const soughtPart = useRef(0)
   const [isBusy, setBusy] = useState(false)
+  const [fault, setFault] = useState('')
   /** Sought are shares of the film while its duration is not known. */
   const length = duration ?? 1
   const height = size ? (node.width * size.height) / size.width : (node.width * 9) / 16
@@ -61,8 +65,13 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     setPosterHidden(true)
     setTime(to)
   }
-  const toggle = () => (video.current?.paused ? video.current.play() : video.current?.pause())
+  const toggle = () => {
+    if (fault) return
+    if (video.current?.paused) video.current.play()
+    else video.current?.pause()
+  }
   const open = (what: Open<'film' | 'clip'>) => {
+    if (fault) return
     video.current?.pause()
     editor.open(what)
   }
@@ -95,9 +104,17 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           ref={video}
           src={assetUrl(assetId)}
           preload={hasActions || isPosterHidden ? 'metadata' : 'none'}
-          hidden={!isPosterHidden}
+          hidden={!isPosterHidden || fault !== ''}
           aria-label={title}
+          onError={({ currentTarget: { error } }) =>
+            setFault(error?.code === MediaError.MEDIA_ERR_NETWORK ? '视频加载失败' : unplayable)
+          }
           onLoadedMetadata={({ currentTarget: film }) => {
+            // Of a film in an unknown format some engines play the sound alone.
+            if (film.videoWidth === 0) {
+              film.pause()
+              return setFault(unplayable)
+            }
             // Recordings made by a browser do not tell it.
             const told = Number.isFinite(film.duration) ? film.duration : 0
             setDuration(told)
@@ -112,6 +129,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
             // Another film lies on the card from now on.
             setPlaying(false)
             setPosterHidden(false)
+            setFault('')
             setTime(0)
             setDuration(undefined)
             soughtPart.current = 0
@@ -123,40 +141,50 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           onSeeking={() => setPosterHidden(true)}
           onPause={() => setPlaying(false)}
         />
-        {isNear && !isPosterHidden && (
-          <img
-            src={assetUrl(assetId, { cover: true })}
-            alt={title}
-            draggable={false}
-            onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) => {
-              if (!size) editor.measures.setPicture(assetId, { width, height })
-            }}
-            onError={() => setPosterHidden(true)}
+        {isNear && (fault || !isPosterHidden) && (
+          <Poster
+            key={assetId}
+            address={assetUrl(assetId, { cover: true })}
+            title={title}
+            isAlone={fault !== ''}
+            onLoad={shape => !size && editor.measures.setPicture(assetId, shape)}
+            onMissing={() => setPosterHidden(true)}
           />
         )}
       </Face>
       <figcaption className="caption" title={title}>
-        <IconButton
-          icon={isPlaying ? Pause : Play}
-          label={isPlaying ? '暂停视频' : '播放视频'}
-          onClick={toggle}
-        />
-        <Slider
-          label="视频时间进度条"
-          min={0}
-          max={length}
-          step={0.01}
-          value={Math.min(time, length)}
-          aria-valuetext={elapsedText(time * 1000)}
-          disabled={length === 0}
-          onChange={seek}
-        />
-        <span
-          className="detail num"
-          style={{ visibility: duration === undefined ? 'hidden' : undefined }}
-        >
-          {elapsedText(time * 1000)} / {elapsedText(length * 1000)}
-        </span>
+        {fault ? (
+          <>
+            <span className="fault clip" role="alert" title={fault}>
+              {fault}
+            </span>
+            <Button onClick={() => video.current?.load()}>重试</Button>
+          </>
+        ) : (
+          <>
+            <IconButton
+              icon={isPlaying ? Pause : Play}
+              label={isPlaying ? '暂停视频' : '播放视频'}
+              onClick={toggle}
+            />
+            <Slider
+              label="视频时间进度条"
+              min={0}
+              max={length}
+              step={0.01}
+              value={Math.min(time, length)}
+              aria-valuetext={elapsedText(time * 1000)}
+              disabled={length === 0}
+              onChange={seek}
+            />
+            <span
+              className="detail num"
+              style={{ visibility: duration === undefined ? 'hidden' : undefined }}
+            >
+              {elapsedText(time * 1000)} / {elapsedText(length * 1000)}
+            </span>
+          </>
+        )}
       </figcaption>
       <CardActions
         isShown={hasActions}

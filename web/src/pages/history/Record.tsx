@@ -1,4 +1,5 @@
 import { Download, X } from 'lucide-react'
+import { withAdvice } from '../../api/advice'
 import { type HistoryEntry, type HistoryFile, historyFileUrl } from '../../api/history'
 import { IconButton } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
@@ -53,7 +54,7 @@ export function Record({ entry, request, onClose }: Props) {
               <dd className={prompt ? undefined : 'secondary'}>{prompt || '无提示词'}</dd>
             </div>
           </dl>
-          <ErrorLine>{errorMessage}</ErrorLine>
+          <ErrorLine>{errorMessage && withAdvice(errorMessage)}</ErrorLine>
           <PendingDownloads generationId={entry.id} request={request} />
         </div>
       </div>

@@ -16,7 +16,7 @@ import {
 } from '../../model/models/capabilities'
 import type { Id } from '../../model/types'
 import type { buildOutpaintFrame } from '../outpaint'
-import { pngFile, readFile } from '../picture-files'
+import { pictureFile, pngFile, readFile } from '../picture-files'
 import type { workOnPicture } from '../picture-work'
 
 export interface EditTools {
@@ -80,9 +80,7 @@ async function localEditForm(
   }
   const form = formOf(task, { aspectRatio: shapeOf(task), prompt: order.prompt })
   for (const reference of order.references) {
-    const picture = await draw(reference)
-    const type = picture.type || 'image/png'
-    form.append('referenceFiles', new File([picture], reference.fileName, { type }))
+    form.append('referenceFiles', pictureFile(await draw(reference), reference.name))
   }
   if (order.hasMask && mask) {
     const native = await workOnPicture('makeNativeMask', [mask, size], signal)
@@ -115,7 +113,7 @@ async function wholePictureForm(
     layerMaxImages: isLayers ? String(layers) : undefined,
     imageBackground: isAsked ? 'transparent' : undefined,
   })
-  form.append('referenceFiles', pngFile(source, 'source.png'))
+  form.append('referenceFiles', pictureFile(source, 'source'))
   return form
 }
 

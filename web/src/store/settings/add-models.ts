@@ -8,15 +8,15 @@ import {
 } from '../../api/settings'
 import { classifyImageSeries } from '../../model/models/series'
 import type { Settings } from './settings'
+import { namedService, protocolsOf } from './sound'
 
 const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
 
-/** "gpt-5.2-mini" talks; "gpt-image-1" and "gpt-4o-mini-tts" do not. */
+/** "gpt-5.2-mini" talks; "gpt-image-1" does not. */
 function isChatName(upstreamId: string): boolean {
   const name = upstreamId.toLowerCase().split('/').at(-1) ?? ''
   return (
-    /^gpt-\d+(?:\.\d+)?o?(?:[-_:]|$)/.test(name) &&
-    !/image|video|audio|transcri|speech|tts|realtime|embedding/.test(name)
+    /^gpt-\d+(?:\.\d+)?o?(?:[-_:]|$)/.test(name) && !/image|video|realtime|embedding/.test(name)
   )
 }
 
@@ -38,13 +38,16 @@ export function placeOf(
     ? 'chat'
     : namedVideo || isKnown('video')
       ? 'video'
-      : isChatName(upstreamId)
-        ? 'chat'
-        : 'image'
+      : isKnown('audio') || namedService(upstreamId)
+        ? 'audio'
+        : isChatName(upstreamId)
+          ? 'chat'
+          : 'image'
   const existing = known.find(model => model.kind === kind)
   if (existing) return { kind, series: existing.series }
   if (kind === 'chat') return { kind, series: 'gpt' }
   if (kind === 'video') return { kind, series: namedVideo ?? '' }
+  if (kind === 'audio') return { kind, series: otherSeries.audio }
   const lower = upstreamId.toLowerCase()
   const named = imageSeriesByName.find(([part]) => lower.includes(part))?.[1]
   return { kind, series: named ?? classifyImageSeries({ id: upstreamId }) }
@@ -54,11 +57,11 @@ const otherSeries: Readonly<Record<ServiceKind, string>> = {
   image: 'other',
   video: 'video-other',
   chat: 'chat-other',
-  audio: 'other',
+  audio: 'minimax-speech',
 }
 
 const newResolutions = (kind: ServiceKind): string[] => {
-  if (kind === 'chat') return []
+  if (kind === 'chat' || kind === 'audio') return []
   return kind === 'video' ? ['默认'] : ['1K', '2K', '4K']
 }
 
@@ -75,7 +78,9 @@ function changeFor(
     .find(Boolean)
   if (!series) throw new Error('找不到可用的模型系列，请在模型与服务页手动添加')
   const existing = known.find(model => model.kind === kind)
-  const protocol = existing?.protocol ?? series.defaultProtocol
+  const service = kind === 'audio' ? namedService(upstreamModelId) : undefined
+  const usual = service === 'transcription' ? protocolsOf(view, kind, service)[0]?.id : undefined
+  const protocol = existing?.protocol ?? usual ?? series.defaultProtocol
   const route = { connectionId, upstreamModelId, protocol }
   if (!existing) {
     return {
@@ -88,6 +93,7 @@ function changeFor(
         protocol,
         upstreamModelId,
         resolutions: newResolutions(kind),
+        ...(service && { extra: { serviceKind: service } }),
         routes: [route],
         enabled: kind === 'image',
       },

@@ -90,7 +90,8 @@ describe('models of a gateway', () => {
     ['gpt-4o-mini', 'chat', 'gpt'],
     ['openai/gpt-5.2', 'chat', 'gpt'],
     ['gpt-image-1', 'image', 'openai'],
-    ['gpt-4o-mini-tts', 'image', 'other'],
+    ['gpt-4o-mini-tts', 'audio', 'minimax-speech'],
+    ['openai/whisper-1', 'audio', 'minimax-speech'],
     ['Qwen-Edit', 'image', 'qwen'],
     ['gemini-3-pro-image', 'image', 'nano-banana'],
   ])('%s is a model for %s', (id, kind, series) =>

@@ -8,6 +8,12 @@ import {
 } from '../../../api/settings'
 import { isUsable, kindLabels, suitsKind } from '../../../store/settings/gateways'
 import type { Settings } from '../../../store/settings/settings'
+import {
+  protocolsOf,
+  type SoundService,
+  serviceOf,
+  soundServices,
+} from '../../../store/settings/sound'
 import { Button } from '../../../ui/Button'
 import { ErrorLine, Field } from '../../../ui/Field'
 import { Select } from '../../../ui/Select'
@@ -35,11 +41,17 @@ const usualSizes = (kind: ServiceKind): string[] =>
 const firstFit = ({ connections }: SettingsView, kind: ServiceKind) =>
   connections.find(connection => isUsable(connection) && suitsKind(connection, kind))?.id ?? ''
 
+const soundModel = (view: SettingsView, serviceKind: SoundService) => ({
+  extra: { serviceKind },
+  protocol: protocolsOf(view, 'audio', serviceKind)[0]?.id ?? '',
+})
+
 function newModel(kind: ServiceKind, series: ServiceSeries | undefined, view: SettingsView) {
   return {
     kind,
     series: series?.id ?? '',
     protocol: series?.defaultProtocol || view.protocols[kind]?.[0]?.id || '',
+    extra: undefined as ServiceModel['extra'],
     resolutions: usualSizes(kind),
   }
 }
@@ -52,6 +64,7 @@ export function ModelForm({ model, series, view, settings, actions, onClose, onS
   const [connectionId, setConnectionId] = useState(() => firstFit(view, draft.kind))
   const change = (part: Partial<typeof draft>) => setDraft(last => ({ ...last, ...part }))
   const { kind } = draft
+  const service = serviceOf(draft)
   const ofKind = view.series.filter(entry => entry.kind === kind)
 
   const changeKind = (next: ServiceKind) => {
@@ -82,7 +95,8 @@ export function ModelForm({ model, series, view, settings, actions, onClose, onS
         return `已更新自定义模型「${label}」`
       }
       const routes = connectionId ? [{ connectionId }] : []
-      const created = { ...body, kind, routes, enabled: routes.length > 0 }
+      const extra = kind === 'audio' ? { serviceKind: service } : undefined
+      const created = { ...body, kind, extra, routes, enabled: routes.length > 0 }
       await settings.change('POST', settingsPath.models, created, '新增自定义模型失败')
       return `已新增自定义模型「${label}」`
     })
@@ -116,6 +130,19 @@ export function ModelForm({ model, series, view, settings, actions, onClose, onS
             />
           )}
         </Field>
+        {kind === 'audio' && (
+          <Field label="用途">
+            {control => (
+              <Select
+                {...control}
+                disabled={model !== undefined}
+                options={[...soundServices]}
+                value={service}
+                onChange={value => change(soundModel(view, value as SoundService))}
+              />
+            )}
+          </Field>
+        )}
         <Field label="显示名称">
           {control => (
             <TextField
@@ -143,7 +170,10 @@ export function ModelForm({ model, series, view, settings, actions, onClose, onS
           {control => (
             <Select
               {...control}
-              options={(view.protocols[kind] ?? []).map(({ id, label }) => ({ value: id, label }))}
+              options={protocolsOf(view, kind, service).map(({ id, label }) => ({
+                value: id,
+                label,
+              }))}
               value={draft.protocol}
               onChange={protocol => change({ protocol })}
             />

@@ -10,6 +10,7 @@ import {
   toggledRoute,
   withRouteField,
 } from '../../../store/settings/routes'
+import { protocolsOf, serviceOf } from '../../../store/settings/sound'
 import { Button } from '../../../ui/Button'
 import { classes } from '../../../ui/classes'
 import { ErrorLine, Field } from '../../../ui/Field'
@@ -162,7 +163,7 @@ interface FieldsProps {
 function RouteFields({ route, model, view, onChange }: FieldsProps) {
   const stored = route.upstreamModelId ?? ''
   const [typed, setTyped] = useState(stored)
-  const protocols = view.protocols[model.kind] ?? []
+  const protocols = protocolsOf(view, model.kind, serviceOf(model))
   const usual = protocols.find(({ id }) => id === model.protocol)?.label ?? model.protocol
   const isChanged = typed.trim() !== stored
   const save = () => onChange('upstreamModelId', typed)
