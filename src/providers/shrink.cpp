@@ -11,7 +11,7 @@
 #include "image/encode.h"
 #include "image/resample.h"
 #include "providers/call.h"
-#include "records/canvas_assets.h"
+#include "records/media_types.h"
 
 namespace {
 
