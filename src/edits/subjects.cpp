@@ -87,7 +87,7 @@ SelectionMask fetch_mask(const Json& answer, const ImageSize& size, std::optiona
 {
     const std::optional<std::string> url = find_mask_url(answer);
     if (!url) throw ApiError(502, "主体服务未返回蒙版");
-    return interpret_sam_mask(fetch_result_bytes(*url, most_mask_bytes), size.width, size.height, click);
+    return interpret_sam_mask(fetch_only_result(*url, most_mask_bytes), size.width, size.height, click);
 }
 
 /// An edit region of its own, apart from the picture's selection.
