@@ -5,8 +5,7 @@
 #include "base/hash.h"
 #include "image/decode.h"
 #include "image/encode.h"
-#include "image/picture_slot.h"
-#include "image/resample.h"
+#include "image/thumbnail.h"
 #include "library/failures.h"
 #include "library/template.h"
 #include "media/poster.h"
@@ -55,10 +54,7 @@ std::string read_unchanged(const fs::path& root, std::string_view name, std::uin
 
 std::string make_library_thumbnail(std::string_view picture)
 {
-    const PictureSlot slot;
-    const Image image = decode_image_limited(picture, large_pixel_cap);
-    const auto [width, height] = fit_within(image.width(), image.height(), thumbnail_side, thumbnail_side);
-    return encode_webp(resample(image, width, height, Filter::area), thumbnail_quality);
+    return encode_webp(draw_thumbnail(picture, large_pixel_cap, thumbnail_side), thumbnail_quality);
 }
 
 /// A library without ffmpeg is as good, but for the pictures of its videos.
