@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "records/canvases.h"
+#include "records/media_types.h"
 #include "records/unfinished_work.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
@@ -16,7 +17,7 @@ void reclaim_asset_folder(ReclaimPass& pass, const std::string& folder)
     const AppState& state = pass.lock.state();
     for (const std::string& name : DataFolder(data_path(state, folder)).names()) {
         const std::string extension = canvas_file_extension(name);
-        if (extension != "json" && !is_canvas_media_extension(extension)) continue;
+        if (extension != "json" && !find_media_type_of_extension(extension)) continue;
         const std::string file = folder + "/" + name;
         std::error_code failure;
         const auto status = std::filesystem::symlink_status(data_path(state, file), failure);

@@ -19,6 +19,8 @@ interface NodeValues {
   requestId: Id
   /** Nobody can tell what became of that request; the user may let go of it. */
   outcomeUnknown: boolean
+  /** How that order enlarges its picture (source and margins), as JSON; empty when it does not. */
+  requestFrame: string
   /** The finished generation that the results came from. */
   generationId: Id
   /** In milliseconds, on the AI node and on the card that waits. */

@@ -6,6 +6,7 @@ import { dataText, type NodeData, type NodeDataKey, withData } from './node-data
 export const runStateKeys = [
   'requestId',
   'outcomeUnknown',
+  'requestFrame',
   'generationId',
   'generationRequestId',
   'generationStartedAt',
