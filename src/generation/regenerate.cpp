@@ -41,6 +41,17 @@ struct Order {
     UpstreamRoute route;
 };
 
+/// Only the account that made the video knows its task. `snapshot` names it; older journals have none.
+UpstreamRoute find_route(AppState& state, const std::string& model_id, const Json& snapshot)
+{
+    std::vector<UpstreamRoute> routes = resolve_upstream_routes(state, model_id);
+    if (!snapshot.is_object()) return std::move(routes.front());
+    const auto route = std::ranges::find(
+        routes, resolve_stored_route(state, snapshot).connection_id, &UpstreamRoute::connection_id);
+    if (route == routes.end()) throw ApiError(503, "任务使用的模型或 API 已变更，请恢复原配置后查询");
+    return std::move(*route);
+}
+
 Order check_order(AppState& state, Json generation, const std::string& asset_id, std::string request_id)
 {
     auto source = find_journal_by_generation(state, generation);
@@ -55,8 +66,7 @@ Order check_order(AppState& state, Json generation, const std::string& asset_id,
     if (!native_route || !is_minimax_h3_native_video_model(*native_route)) {
         throw ApiError(400, "当前模型不支持 H3 2K 再生成");
     }
-    const Json& snapshot = get_json_member(*source, "nativeProvider");
-    UpstreamRoute route = resolve_upstream_route(state, model_id, snapshot.is_object() ? &snapshot : nullptr);
+    UpstreamRoute route = find_route(state, model_id, get_json_member(*source, "nativeProvider"));
     return {std::move(generation), std::move(request_id), std::move(*source), std::move(*task_id),
         std::move(model_id), std::move(route)};
 }

@@ -98,8 +98,7 @@ private:
         const auto last = as_unsigned(submissions.back());
         if (!last) return;
 
-        const UpstreamRoute route
-            = resolve_upstream_route(state_, require_str_field(journal_, "modelId"), &provider);
+        const UpstreamRoute route = resolve_stored_route(state_, provider);
         const std::string path
             = "/v1/wallet/results/" + get_json_str(journal_, "key") + ":" + std::to_string(*last);
         Json reply;
