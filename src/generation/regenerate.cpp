@@ -2,7 +2,6 @@
 
 #include "base/error.h"
 #include "base/hash.h"
-#include "base/ids.h"
 #include "base/time.h"
 #include "generation/handlers.h"
 #include "generation/regeneration.h"
@@ -81,27 +80,17 @@ Json build_journal(const Order& order, const Json& earlier)
         journal.erase(key);
     }
     const auto attempts = as_unsigned(get_json_member(earlier, "nativeRegenerationAttempt")).value_or(0);
+    journal.update(new_journal(get_json_str(order.generation, "userId"), order.request_id));
     journal.update({
-        {"instance", process_instance_id()},
-        {"requestId", order.request_id},
-        {"key", hash_id_pair(get_json_str(order.generation, "userId"), order.request_id)},
-        {"generationId", earlier.is_null() ? Json(new_uuid()) : get_json_member(earlier, "generationId")},
-        {"outputs", Json::array()},
-        {"tasks", Json::array()},
-        {"inputAssets", Json::array()},
-        {"state", "running"},
         {"historySaved", false},
-        {"submittedAt", format_now_rfc3339()},
-        {"updatedAt", format_now_rfc3339()},
         {"quantity", 1},
         {"regeneration", true},
         {"reusedFromGenerationId", order.generation["id"]},
         {"nativeProvider", build_route_snapshot(order.route, order.model_id)},
-        {"outcomeUnknown", false},
         {"retryAllowed", false},
         {"nativeRegenerationAttempt", std::max(attempts + 1, attempts)},
-        {"errors", Json::array()},
     });
+    if (!earlier.is_null()) journal["generationId"] = get_json_member(earlier, "generationId");
     journal["nativeOptions"]["videoQuality"] = "2K";
     return journal;
 }

@@ -84,7 +84,7 @@ void download_generation_outputs(
     if (reporter) reporter->report_saving();
     if (!is_video) check_picture(*bytes);
 
-    const std::string path = data_names::journal(key, ".output-" + std::to_string(output_index) + ".bin");
+    const std::string path = data_names::journal_result(key, output_index);
     {
         const DataLock lock(state);
         save_generation_asset(state, path, *bytes);

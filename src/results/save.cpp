@@ -61,8 +61,7 @@ public:
 private:
     std::string read_result(const Json& output, std::uint64_t index)
     {
-        const std::string path = data_names::journal(
-            require_str_field(journal_, "key"), ".output-" + std::to_string(index) + ".bin");
+        const std::string path = data_names::journal_result(require_str_field(journal_, "key"), index);
         if (get_json_str(output, "provisionalPath") != path) throw ApiError(400, "恢复记录输出路径无效");
         return read_asset_file(state_, path);
     }
