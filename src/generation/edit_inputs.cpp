@@ -99,10 +99,7 @@ void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& jour
 
     journal["nativeOutputSize"] = size_text(width, height);
     const std::string path = data_names::journal_sent_picture(get_json_str(journal, "key"));
-    {
-        const DataLock lock(state);
-        save_generation_asset(state, path, *sent.bytes);
-    }
+    save_generation_asset(state, path, *sent.bytes);
     journal["precisionDiagnosticInput"] = {{"path", path}, {"mimeType", "image/png"}};
 }
 
