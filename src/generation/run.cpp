@@ -146,11 +146,12 @@ private:
         if (route_.hosted && get_json_member(reply, "_billing").is_object()) save();
 
         std::vector<std::string> references = extract_output_refs(reply, get_json_str(journal_, "mediaKind"));
-        for (std::size_t k = 0; k < references.size(); ++k) {
-            download_generation_outputs(
-                state_, journal_, std::move(references[k]), output_number(journal_, index, k));
+        if (!references.empty()) {
+            const std::size_t known = journal_["outputs"].size();
+            note_results(state_, journal_, std::move(references), index);
+            fetch_results(state_, journal_, known); // what fails is left to the recovery
+            return true;
         }
-        if (!references.empty()) return true;
 
         if (const auto reason = explain_failed_order(route_, reply))
             return note_failure(index, *reason, true);
