@@ -1,6 +1,7 @@
 #include "results/recover.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <optional>
 
 #include "base/error.h"
@@ -20,6 +21,13 @@
 #include "results/save.h"
 
 namespace {
+
+/// The disk takes nothing now, and may do so later.
+bool is_disk_refusal(std::error_code code)
+{
+    constexpr int refusals[] = {ENOSPC, EDQUOT, EROFS, EIO, ESTALE};
+    return std::ranges::find(refusals, code.value()) != std::end(refusals);
+}
 
 Json answer_from_history(AppState& state, const Json& journal)
 {
@@ -207,7 +215,15 @@ Json recover_generation(AppState& state, Json journal)
     const Json& canvas_id = get_json_member(journal, "aiCanvasId");
     if (canvas_id.is_string()) load_edit_canvas(state, canvas_id.get<std::string>());
     if (is_submitting) return nothing_delivered_answer(journal);
-    return Recovery(state, journal).run();
+    try {
+        return Recovery(state, journal).run();
+    } catch (const InternalError& error) {
+        if (!is_disk_refusal(error.code())) throw;
+        // Nothing is lost: the results are in the journal, and that is in memory if need be.
+        journal["lastRecoveryError"] = "磁盘暂时无法写入，结果已保留，将自动重试：" + error.full_text();
+        save_generation_journal(state, journal);
+        return nothing_delivered_answer(journal);
+    }
 }
 
 Json nothing_delivered_answer(const Json& journal)
