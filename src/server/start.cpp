@@ -9,6 +9,7 @@
 #include "base/hash.h"
 #include "base/ids.h"
 #include "http/server.h"
+#include "records/journals.h"
 #include "server/guard.h"
 #include "server/health.h"
 #include "server/later.h"
@@ -94,6 +95,7 @@ Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port
     program.state = create_app_state(app_dir, data_root, std::move(session_token),
         "http://127.0.0.1:" + std::to_string(program.server->port()), false);
 
+    finish_journal_writes(DataLock(*program.state));
     // File systems keep time less exactly than the clock.
     const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
     program.state->background.start([&state = *program.state, before](const std::stop_token& stop) {
