@@ -1,5 +1,6 @@
 #include "media/audio_edit.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include <fcntl.h>
@@ -12,6 +13,7 @@
 #include "media/ffmpeg.h"
 #include "media/tools.h"
 #include "records/canvases.h"
+#include "records/port_values.h"
 #include "store/data_folder.h"
 #include "store/digests.h"
 #include "store/files.h"
@@ -25,12 +27,13 @@ constexpr double missing_bytes_allowed = 16;
 
 const Json& require_edit(const Json& canvas, const AudioEditRequest& request)
 {
-    const Json& dataflow = get_json_member(get_json_member(canvas, "state"), "dataflow");
-    const Json* const edit = find_audio_edit(dataflow, request.node_id, request.asset_id);
-    if (!edit || (request.revision && audio_edit_revision(*edit) != *request.revision)) {
+    PortValues values(get_json_member(get_json_member(canvas, "state"), "dataflow"));
+    const PortValue sound = values.find_value(request.node_id, "output");
+    if (!sound.audio_edit || std::ranges::find(sound.assets, request.asset_id) == sound.assets.end()
+        || (request.revision && audio_edit_revision(*sound.audio_edit) != *request.revision)) {
         throw InternalError("音频编辑版本已变化，请重试");
     }
-    return *edit;
+    return *sound.audio_edit;
 }
 
 /// True when there is more than a header.

@@ -10,7 +10,7 @@
 
 /// Which edit of which sound is meant.
 struct AudioEditRequest {
-    std::string node_id; // the node that edits
+    std::string node_id; // the card that shows the edited sound
     std::string asset_id; // the sound
     std::optional<std::string> revision; // refuse when the edit has changed since
 };
@@ -20,7 +20,7 @@ struct RenderedAudio {
     std::string key; // the same for the same edit of the same sound
 };
 
-/// The sound as the node of the canvas edits it. It is made once. `cancelled` is true once nobody waits for
+/// The sound as the card of the canvas shows it. It is made once. `cancelled` is true once nobody waits for
 /// it any more. Throws InternalError, and ApiError when it is cancelled.
 RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& edit,
     const std::function<bool()>& cancelled = {});

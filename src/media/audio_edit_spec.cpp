@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr std::size_t most_nodes = 100; // beyond the first
 constexpr std::size_t most_segments = 64;
 constexpr double longest_source = 86'400;
 constexpr double shortest_output = 0.01;
@@ -61,45 +60,6 @@ struct Segment {
     double in_point, out_point, gain, fade_in, fade_out, fade_in_start, fade_out_end;
 };
 
-const Json& member_at(const Json& value, const char* outer, const char* inner)
-{
-    return get_json_member(get_json_member(value, outer), inner);
-}
-
-bool holds_asset(const Json& node, std::string_view asset_id)
-{
-    return get_json_member(node, "assetId") == asset_id
-        || is_json_value_in_list(asset_id, get_json_member(node, "assetIds"));
-}
-
-const Json* find_edit(const Json& dataflow, std::string_view node_id, std::string_view asset_id,
-    std::vector<std::string_view>& visited)
-{
-    if (visited.size() > most_nodes || std::ranges::find(visited, node_id) != visited.end()) return nullptr;
-    visited.push_back(node_id);
-    const Json& nodes = get_json_array(dataflow, "nodes");
-    const auto node
-        = std::ranges::find_if(nodes, [&](const Json& one) { return get_json_member(one, "id") == node_id; });
-    if (node == nodes.end()) return nullptr;
-
-    const bool holds = holds_asset(*node, asset_id);
-    const Json& edit = get_json_member(*node, "audioEdit");
-    if (holds && edit.is_object()) return &edit;
-    const bool follows = get_json_flag(get_json_member(*node, "data"), "followInput");
-    if (get_json_str(*node, "kind") != "audio-display" || (holds && !follows)) return nullptr;
-    for (const Json& link : get_json_array(dataflow, "links")) {
-        if (member_at(link, "to", "nodeId") != node_id || member_at(link, "to", "portId") != "audio")
-            continue;
-        const Json& source = member_at(link, "from", "nodeId");
-        if (!source.is_string()) return nullptr;
-        if (const Json* const found
-            = find_edit(dataflow, source.get_ref<const std::string&>(), asset_id, visited)) {
-            return found;
-        }
-    }
-    return nullptr;
-}
-
 /// As JSON.stringify writes numbers, on which the page bases its revision.
 std::string audio_edit_number_text(const Json& value)
 {
@@ -135,12 +95,6 @@ std::string canonical_text(const Json& edit)
     return text + "]}";
 }
 
-}
-
-const Json* find_audio_edit(const Json& dataflow, std::string_view node_id, std::string_view asset_id)
-{
-    std::vector<std::string_view> visited;
-    return find_edit(dataflow, node_id, asset_id, visited);
 }
 
 std::string audio_edit_revision(const Json& edit)

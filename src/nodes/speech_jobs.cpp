@@ -60,14 +60,14 @@ double read_speed(const Json& settings)
 Order order_speech(const Job& job)
 {
     const std::string& node_id = require_str_field(job.body, "nodeId");
-    const Json& dataflow = get_json_member(get_json_member(job.canvas, "state"), "dataflow");
-    const Json* const node = find_tts_node(get_json_array(dataflow, "nodes"), node_id);
-    if (!node) throw ApiError(400, "语音节点不存在");
+    PortValues values(get_json_member(get_json_member(job.canvas, "state"), "dataflow"));
+    const Json* const node = values.find_node(node_id);
+    if (!node || get_json_str(*node, "kind") != "ai-tts") throw ApiError(400, "语音节点不存在");
     const std::string* const model_id = find_json_text(*node, {"/modelId"});
     Order order
         = make_order(job, "speech", model_id ? std::optional<std::string_view>(*model_id) : std::nullopt);
 
-    const std::string text = gather_speech_text(dataflow, node_id);
+    const std::string text = find_speech_text(values, *node);
     if (text.empty() || count_code_points(text) > longest_spoken_text) {
         throw ApiError(400, "请填写有效朗读文本");
     }
