@@ -23,7 +23,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t wav_header_bytes = 44;
-constexpr double missing_bytes_allowed = 16;
+constexpr std::size_t missing_frames_allowed = 4; // and one where each segment begins
 
 const Json& require_edit(const Json& canvas, const AudioEditRequest& request)
 {
@@ -99,11 +99,23 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
             std::to_string(most_media_bytes), "-y", output});
     run_ffmpeg(tool, arguments, cancelled);
     const auto size = describe_failure("无法读取音频输出", [&] { return finish_output(output); });
+    const std::size_t missing = missing_frames_allowed + edit["segments"].size();
     const double expected
         = std::floor(seconds * edited_frames_per_second) * edited_frame_bytes + wav_header_bytes;
-    if (double(size) + missing_bytes_allowed < expected) {
+    if (double(size + missing * edited_frame_bytes) < expected) {
         throw InternalError("原音频不足以生成所选片段，请重新打开编辑器");
     }
     keep(state, canvas, output, audio.wav);
     return audio;
+}
+
+std::string compress_audio(AppState& state, const fs::path& wav, const std::function<bool()>& cancelled)
+{
+    const fs::path tool = ensure_media_tools(state);
+    const MediaWorkDir work = create_media_work_dir(state);
+    const fs::path output = work / "small.m4a";
+    std::vector<std::string> arguments = ffmpeg_base_args();
+    arguments.insert(arguments.end(), {"-i", wav, "-c:a", "aac", "-ac", "1", "-b:a", "64k", "-y", output});
+    run_ffmpeg(tool, arguments, cancelled);
+    return describe_failure("无法读取音频输出", [&] { return read_file(output); });
 }

@@ -24,3 +24,8 @@ struct RenderedAudio {
 /// it any more. Throws InternalError, and ApiError when it is cancelled.
 RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& edit,
     const std::function<bool()>& cancelled = {});
+
+/// A small copy of a rendered sound, AAC in an MP4 file: the longest one has 25 MB. Throws as
+/// render_audio_edit.
+std::string compress_audio(
+    AppState& state, const std::filesystem::path& wav, const std::function<bool()>& cancelled = {});

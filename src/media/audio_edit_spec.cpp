@@ -18,6 +18,8 @@ constexpr double longest_source = 86'400;
 constexpr double shortest_output = 0.01;
 constexpr double shortest_segment = 1e-8;
 constexpr double end_tolerance = 1e-6; // the page rounds the duration
+// Some browsers count the silence that an MP3 encoder adds, so that edits end behind the sound.
+constexpr double longest_missing_end = 0.1;
 
 InternalError bad_segment()
 {
@@ -134,25 +136,26 @@ std::string build_audio_edit_graph(const Json& edit)
 {
     const Json& segments = edit.at("segments");
     const std::string count = std::to_string(segments.size());
-    const bool splits = segments.size() > 1;
     std::string inputs, chains, outputs;
     for (std::size_t i = 0; i < segments.size(); ++i) {
         const Segment segment(segments[i]);
-        const std::string number = std::to_string(i), input = splits ? "[s" + number + "]" : "[0:a]";
+        const std::string number = std::to_string(i);
+        chains += ";[s" + number + "]";
         const auto fade = [&](const char* kind, double start, double length) {
             if (length <= 0) return;
-            chains += std::string(",afade=t=") + kind + ":st=" + decimal_text(start)
-                + ":d=" + decimal_text(length);
+            chains += std::string("afade=t=") + kind + ":st=" + decimal_text(start)
+                + ":d=" + decimal_text(length) + ",";
         };
-        inputs += input;
-        chains += input + "asetpts=PTS-STARTPTS";
         fade("in", segment.fade_in_start, segment.fade_in);
         fade("out", segment.fade_out_end - segment.fade_out, segment.fade_out);
-        chains += ",atrim=start=" + decimal_text(segment.in_point) + ":end=" + decimal_text(segment.out_point)
+        chains += "atrim=start=" + decimal_text(segment.in_point) + ":end=" + decimal_text(segment.out_point)
             + ",asetpts=PTS-STARTPTS,volume=" + json_value_to_string(segments[i]["gain"]) + "[c" + number
-            + "];";
+            + "]";
+        inputs += "[s" + number + "]";
         outputs += "[c" + number + "]";
     }
-    return (splits ? "[0:a]asplit=" + count + inputs + ";" : "") + chains + outputs + "concat=n=" + count
-        + ":v=0:a=1[out]";
+    // Time is counted in samples, since the time stamps of joined files jump.
+    return "[0:a]asetpts=N/SR/TB,aresample=" + std::to_string(edited_frames_per_second)
+        + ",apad=pad_dur=" + decimal_text(longest_missing_end) + ",asplit=" + count + inputs + chains + ";"
+        + outputs + "concat=n=" + count + ":v=0:a=1[out]";
 }

@@ -133,8 +133,8 @@ MediaWorkDir::~MediaWorkDir()
 
 std::filesystem::path MediaWorkDir::copy_source(const EditAssetFile& asset, const char* failure) const
 {
-    const std::string_view extension = edit_asset_extension_for_mime(get_json_str(asset.record, "mimeType"));
-    const auto copy = path_ / ("source." + std::string(extension));
+    auto copy = path_ / "source";
+    copy += asset.path.extension();
     std::error_code error;
     std::filesystem::copy_file(asset.path, copy, error);
     if (error) throw InternalError(failure, InternalError(error));

@@ -111,8 +111,7 @@ TEST_F(MediaActions, TrimStoresTheRangeOfSoundsAndVideos)
     }
     EXPECT_THAT(get_json_str(act("trim", put("mp3", "audio/mpeg"), range).body, "error"),
         testing::StartsWith("音视频处理失败："));
-    EXPECT_EQ(act("trim", put("webm", "audio/webm"), range), refusal(400, "不支持的素材格式"));
-    EXPECT_EQ(count_assets(), assets + 2);
+    EXPECT_EQ(count_assets(), assets + 1);
     EXPECT_TRUE(fs::is_empty(state.data_root / "media-temp"));
 }
 
