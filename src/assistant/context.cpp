@@ -121,6 +121,10 @@ Json list_node_ports(const Json& node)
             ports.push_back(
                 {{"id", "frame"}, {"label", "提取帧"}, {"direction", "output"}, {"type", "Image"}});
         }
+        if (type == "Audio") {
+            ports.push_back(
+                {{"id", "transcript"}, {"label", "转写文本"}, {"direction", "output"}, {"type", "Text"}});
+        }
     }
     return ports;
 }

@@ -23,6 +23,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t wav_header_bytes = 44;
+constexpr std::size_t most_states = 3; // of one sound; each can have 512 MB
 constexpr std::size_t missing_frames_allowed = 4; // and one where each segment begins
 
 const Json& require_edit(const Json& canvas, const AudioEditRequest& request)
@@ -59,15 +60,40 @@ std::uint64_t finish_output(const fs::path& output)
     return std::uint64_t(size);
 }
 
+/// Removes all but the newest states of a sound; `cache` has a list of them, newest first.
+void forget_older_states(const fs::path& cache, const std::string& asset_id, const std::string& newest)
+{
+    const fs::path list_path = cache / (asset_id + ".json");
+    std::error_code ignored;
+    Json kept = Json::array({newest});
+    if (fs::exists(list_path, ignored)) {
+        for (const Json& key : read_json_guarded(list_path)) {
+            if (key == newest) continue;
+            if (kept.size() < most_states)
+                kept.push_back(key);
+            else
+                fs::remove(cache / (key.get<std::string>() + ".wav"), ignored);
+        }
+    }
+    write_json_file(list_path, kept);
+}
+
 /// Gives the finished file its place, if the canvas is still there.
-void keep(AppState& state, const Json& canvas, const fs::path& output, const fs::path& wav)
+void keep(AppState& state, const Json& canvas, const std::string& asset_id, const fs::path& output,
+    const RenderedAudio& audio)
 {
     const DataLock lock(state);
     load_edit_canvas(lock, require_str_field(canvas, "id"));
-    describe_failure("无法写入音频缓存", [&] { create_folders(wav.parent_path()); });
+    const fs::path cache = audio.wav.parent_path();
+    describe_failure("无法写入音频缓存", [&] { create_folders(cache); });
     std::error_code failure;
-    fs::rename(output, wav, failure);
+    fs::rename(output, audio.wav, failure);
     if (failure) throw InternalError("无法保存音频缓存", InternalError(failure));
+    try {
+        forget_older_states(cache, asset_id, audio.key);
+    } catch (const std::exception&) {
+        // They go with the canvas.
+    }
 }
 
 }
@@ -105,7 +131,7 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
     if (double(size + missing * edited_frame_bytes) < expected) {
         throw InternalError("原音频不足以生成所选片段，请重新打开编辑器");
     }
-    keep(state, canvas, output, audio.wav);
+    keep(state, canvas, request.asset_id, output, audio);
     return audio;
 }
 

@@ -16,7 +16,7 @@ struct AudioEditRequest {
 };
 
 struct RenderedAudio {
-    std::filesystem::path wav; // 16 bits, stereo, 44,100 Hz; stays as long as the canvas
+    std::filesystem::path wav; // 16 bits, stereo, 44,100 Hz; kept until three newer edits of the sound
     std::string key; // the same for the same edit of the same sound
 };
 

@@ -70,14 +70,29 @@ TEST_F(RenderAudioEdit, PlaysTheKeptRangesInTheirOrderAndKeepsThem)
     EXPECT_THAT(refusal(edited, sound), StartsWith("503 MEDIA_TOOLS_REQUIRED"));
 }
 
+TEST_F(RenderAudioEdit, KeepsTheNewestThreeStatesOfEachSound)
+{
+    const Json other = put_sound(support::make_wav({1000}));
+    const auto render = [&](const Json& asset, double end) {
+        const Json edited = with_edit(asset, segment(asset, 0, end));
+        return render_audio_edit(state, edited, {"node", asset["id"], std::nullopt}).wav;
+    };
+    std::vector<fs::path> files{render(other, 0.5)};
+    for (const double end : {0.1, 0.2, 0.3, 0.4, 0.5}) files.push_back(render(sound, end));
+    std::vector<bool> kept;
+    for (const fs::path& file : files) kept.push_back(fs::exists(file));
+    EXPECT_EQ(kept, (std::vector<bool>{true, false, false, true, true, true}));
+}
+
 /// Each as long as a browser says, which is not always what the file holds.
 TEST_F(RenderAudioEdit, PlaysFilesOfAllKindsToTheirEnd)
 {
     const auto tone = [](const char* seconds, const char* more, const char* name) {
         return support::make_media("-f lavfi -i sine=d=" + std::string(seconds) + " " + more, name);
     };
+    const std::string piece = tone("0.5", "-b:a 128k", "a.mp3");
     std::string joined;
-    for (int i = 0; i < 12; ++i) joined += tone("0.5", "-b:a 128k", "a.mp3");
+    for (int i = 0; i < 12; ++i) joined += piece;
     const struct {
         std::string bytes;
         const char* type;
