@@ -31,6 +31,13 @@ void reclaim_asset_folder(ReclaimPass& pass, const std::string& folder)
     }
 }
 
+void remove_edited_sounds(const AppState& state, std::string_view canvas_id)
+{
+    std::error_code failure;
+    std::filesystem::remove_all(data_path(state, data_names::of_canvas(canvas_id, "audio-cache")), failure);
+    if (failure) throw InternalError(failure);
+}
+
 /// Files of works whose records are gone or about to go. Empty when there is no list.
 Json read_cleanup_list(const std::filesystem::path& path)
 {
@@ -83,6 +90,7 @@ void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id,
         write_canvas(lock, canvas);
     };
     reclaim_asset_folder(pass, data_names::of_canvas(canvas_id, "assets"));
+    remove_edited_sounds(state, canvas_id);
     mark("assetCleanupPending", false);
 
     const std::string list_name = data_names::of_canvas(canvas_id, "storage-cleanup.json");

@@ -10,6 +10,7 @@
 #include "base/ids.h"
 #include "http/server.h"
 #include "records/journals.h"
+#include "media/ffmpeg.h"
 #include "server/guard.h"
 #include "server/health.h"
 #include "server/later.h"
@@ -96,6 +97,8 @@ Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port
         "http://127.0.0.1:" + std::to_string(program.server->port()), false);
 
     finish_journal_writes(DataLock(*program.state));
+    clear_media_work(*program.state);
+
     // File systems keep time less exactly than the clock.
     const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
     program.state->background.start([&state = *program.state, before](const std::stop_token& stop) {
