@@ -150,6 +150,7 @@ Json send_order(Order& order, const SpeechJobRecord& record)
 /// What the service gave. It is paid, so it stays in memory for as long as it cannot be stored.
 struct Delivery {
     std::string sound; // to be stored
+    std::string asset_id; // its name then
     Json result; // the answer of the job; null until the sound is stored
     UpstreamRoute route;
     Json billing;
@@ -203,8 +204,8 @@ Json store_delivery(const Job& job, const SpeechJobRecord& record, Delivery deli
 {
     try {
         if (delivery.result.is_null()) {
-            delivery.result
-                = {{"asset", save_edit_asset(job.state, job.canvas, delivery.sound, "audio/mpeg")}};
+            delivery.result = {{"asset",
+                save_edit_asset(job.state, job.canvas, delivery.sound, "audio/mpeg", delivery.asset_id)}};
         }
         record.complete(delivery.result, delivery.route, delivery.billing);
         return std::move(delivery.result);
@@ -239,9 +240,11 @@ Json run_speech_job(
     if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
     require_room_for_order(state);
     const RunningSubmission running(state, order.route.request_id);
-    record.begin();
+    const std::string asset_id = speaks ? new_uuid() : "";
+    record.begin(asset_id);
     Json reply = send_order(order, record);
-    Delivery delivery{.route = order.route, .billing = get_json_member(reply, "_billing")};
+    Delivery delivery{
+        .asset_id = asset_id, .route = order.route, .billing = get_json_member(reply, "_billing")};
     if (speaks)
         delivery.sound = read_speech(std::move(reply), record);
     else

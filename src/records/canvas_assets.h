@@ -36,8 +36,10 @@ Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::s
 std::filesystem::path canvas_asset_path(const AppState& state, const Json& record);
 
 /// For results of work on a canvas: stores the file if the canvas is still there and returns its record.
-/// Takes the data lock. Throws InternalError.
-Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
+/// `id` is for whoever has noted it before; else the asset gets a new one. Takes the data lock. Throws
+/// InternalError.
+Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type,
+    std::string id = {});
 
 /// A source of work on a canvas: the file, if the canvas is still there. Takes the data lock. Throws
 /// ApiError: 404 "素材不存在", 404 "素材不存在或无权访问" and others.

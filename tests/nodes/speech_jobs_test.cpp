@@ -1,10 +1,14 @@
 #include "nodes/speech_jobs.h"
 
+#include <future>
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "base/hash.h"
 #include "base/ids.h"
 #include "records/canvas_assets.h"
+#include "records/jobs.h"
 #include "support/media.h"
 #include "support/speech_api.h"
 
@@ -63,6 +67,26 @@ TEST_F(SpeechJobs, ReadAloudOnceAndAnswerTheSameAgain)
         (Json{{"status", "completed"}, {"ownerId", state.user}, {"result", answer.body},
             {"billingMode", "byok"}, {"costPoints", nullptr}, {"costCents", nullptr},
             {"ledgerTxId", nullptr}}));
+}
+
+/// The program is killed when the sound is stored and the record does not say so yet.
+TEST_F(SpeechJobs, AreDoneWhenTheirSoundIsThere)
+{
+    const Json canvas = put_node();
+    const Json body = speech();
+    services.answer({{"path", "/v1/t2a_v2"}, {"delayMs", 500},
+        {"json", {{"base_resp", success}, {"data", {{"audio", "00"}}}}}});
+    auto answer = std::async(std::launch::async, [&] { return act(canvas, body); });
+    while (services.requests().empty()) std::this_thread::yield();
+    const Json begun = record(canvas, body);
+    const Answer first = answer.get();
+    ASSERT_EQ(first.status, 200) << first.body;
+
+    write_json_file(resolve_canvas_job_path(
+                        state, get_json_str(canvas, "id"), "dataflow-jobs", get_json_str(body, "requestId")),
+        begun);
+    EXPECT_EQ(act(canvas, body), first);
+    EXPECT_EQ(services.requests().size(), 1u);
 }
 
 TEST_F(SpeechJobs, AreNeverSentAgain)
