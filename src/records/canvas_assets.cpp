@@ -59,9 +59,9 @@ std::string_view require_extension(std::string_view mime_type)
     return *extension;
 }
 
-Json make_record(const Json& canvas, std::string_view mime_type, std::string_view extension)
+Json make_record(const Json& canvas, std::string_view mime_type, std::string_view extension,
+    const std::string& id = new_uuid())
 {
-    const std::string id = new_uuid();
     return {{"id", id}, {"canvasId", get_json_str(canvas, "id")},
         {"ownerId", get_json_member(canvas, "ownerId")}, {"mimeType", mime_type},
         {"fileName", id + "." + std::string(extension)}};
@@ -128,12 +128,13 @@ void check_canvas_still_there(const DataLock& lock, const Json& canvas)
 }
 
 template <class Write>
-Json place_edit_asset(AppState& state, const Json& canvas, std::string_view mime_type, const Write& write)
+Json place_edit_asset(AppState& state, const Json& canvas, std::string_view mime_type, const Write& write,
+    const std::string& id = new_uuid())
 {
     check_canvas_still_there(DataLock(state), canvas);
     const fs::path folder = data_path(state, data_names::of_canvas(get_json_str(canvas, "id"), "assets"));
     describe_failure("无法创建素材目录", [&] { create_folders(folder); });
-    const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
+    const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type), id);
     place_asset(state, record, write, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });
     return record;
 }
@@ -210,9 +211,10 @@ fs::path canvas_asset_path(const AppState& state, const Json& record)
             get_json_str(record, "canvasId"), "assets/" + get_json_str(record, "fileName")));
 }
 
-Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
+Json save_edit_asset(
+    AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type, std::string id)
 {
-    return place_edit_asset(state, canvas, mime_type, write_bytes(bytes));
+    return place_edit_asset(state, canvas, mime_type, write_bytes(bytes), id.empty() ? new_uuid() : id);
 }
 
 Json share_edit_asset(AppState& state, const Json& canvas, const fs::path& file, std::string_view mime_type)

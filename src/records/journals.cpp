@@ -20,6 +20,7 @@
 #include "records/pending_downloads.h"
 #include "store/data_folder.h"
 #include "store/files.h"
+#include "store/leftovers.h"
 
 namespace {
 
@@ -292,6 +293,27 @@ void write(
     state.shared<UnwrittenJournals>().forget(path);
 }
 
+/// By the key that tells their entries apart.
+bool has_more(const Json& newer, const Json& older, const char* list, const char* key)
+{
+    const Json& known = get_json_array(older, list);
+    return std::ranges::any_of(get_json_array(newer, list), [&](const Json& entry) {
+        return std::ranges::none_of(known, [&](const Json& other) {
+            return json_equal(get_json_member(other, key), get_json_member(entry, key));
+        });
+    });
+}
+
+bool knows_more(const Json& newer, const Json& older)
+{
+    constexpr const char* orders = "nativeSubmissionIndices";
+    if (!is_journal_of(newer, get_json_str(older, "userId"), get_json_str(older, "requestId"))) return false;
+    // A task may be noted before its order, which is sent only when the journal has got its name.
+    const bool is_answer = json_equal(get_json_member(newer, orders), get_json_member(older, orders));
+    return has_more(newer, older, "outputs", "index")
+        || (is_answer && has_more(newer, older, "tasks", "taskId"));
+}
+
 /// Until all are written. The end of the program is the last try.
 void write_when_possible(AppState& state, const std::stop_token& stop)
 {
@@ -414,6 +436,38 @@ bool is_journal_interrupted(const Json& journal)
     const Json& outputs = get_json_member(journal, "outputs");
     return !has_known_task(journal) && outputs.is_array() && outputs.empty() && state != "finalized"
         && (state == "running" || get_json_flag(journal, "outcomeUnknown"));
+}
+
+bool is_journal_unsent(const Json& journal)
+{
+    return get_json_str(journal, "state") == "running" && !get_json_flag(journal, "submissionStarted")
+        && !get_json_flag(journal, "regeneration")
+        && get_json_str(journal, "instance") != process_instance_id();
+}
+
+bool remove_unsent_journal(const DataLock& lock, const Json& journal)
+{
+    const auto path = data_path(lock.state(), data_names::journal(get_json_str(journal, "key")));
+    if (!identify_file(path) || !is_journal_unsent(read_journal(lock.state(), path))) return false;
+    return std::filesystem::remove(path);
+}
+
+void finish_journal_writes(const DataLock& lock)
+{
+    const auto folder = lock.state().data_root / data_names::journals;
+    std::error_code failure;
+    for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
+         entry.increment(failure)) {
+        const std::string name = entry->path().filename();
+        const std::string_view target = find_final_name(name);
+        if (!target.ends_with(".json")) continue;
+        try {
+            if (knows_more(read_json_guarded(entry->path()), read_json_guarded(folder / target)))
+                std::filesystem::rename(entry->path(), folder / target);
+        } catch (const std::exception&) {
+            // Only a part was written, or the disk refuses.
+        }
+    }
 }
 
 std::optional<JournalFacts> find_journal_facts(const AppState& state, const std::filesystem::path& path)

@@ -123,6 +123,18 @@ bool is_output_undelivered(const Json& output);
 /// any more, unless a request is placing it right now (records/running.h).
 bool is_journal_interrupted(const Json& journal);
 
+/// True for what a killed program left of a request before it sent anything. A film made again at 2K doesn't
+/// say whether it was sent: there the doubt stays.
+bool is_journal_unsent(const Json& journal);
+
+/// Removes the file of such a journal; false when there is another by now.
+bool remove_unsent_journal(const DataLock& lock, const Json& journal);
+
+/// A program that was killed leaves what it was writing under a temporary name. Puts such a journal in its
+/// place when it is whole and holds a result or a task that its file lacks. To be called before the first
+/// request.
+void finish_journal_writes(const DataLock& lock);
+
 /// What is known of a journal without reading it again.
 struct JournalFacts {
     std::filesystem::path path;

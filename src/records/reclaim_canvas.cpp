@@ -41,6 +41,13 @@ void reclaim_asset_folder(const DataLock& lock, ReclaimPass& pass, const std::st
     }
 }
 
+void remove_edited_sounds(const AppState& state, std::string_view canvas_id)
+{
+    std::error_code failure;
+    std::filesystem::remove_all(data_path(state, data_names::of_canvas(canvas_id, "audio-cache")), failure);
+    if (failure) throw InternalError(failure);
+}
+
 /// Files of works whose records are gone or about to go. Empty when there is no list.
 Json read_cleanup_list(const std::filesystem::path& path)
 {
@@ -110,6 +117,7 @@ void reclaim_deleted_canvas_storage(
         write_canvas(lock, canvas);
     };
     reclaim_asset_folder(lock, pass, assets);
+    remove_edited_sounds(state, canvas_id);
     mark("assetCleanupPending", false);
 
     const std::string list_name = data_names::of_canvas(canvas_id, "storage-cleanup.json");

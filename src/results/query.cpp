@@ -34,13 +34,6 @@ Json ask_provider(AppState& state, const UpstreamRoute& route, const Json& task)
     return find_provider_protocol(route.protocol).ask(state, route, task);
 }
 
-/// Nothing is ordered after an order without an answer, so it can only be the last one.
-bool may_be_unanswered(const Json& journal, const Json& task)
-{
-    return &task == &journal["tasks"].back()
-        && (get_json_flag(journal, "outcomeUnknown") || get_json_str(journal, "state") == "running");
-}
-
 }
 
 TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, const std::string& model_id)
@@ -68,9 +61,6 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
     auto results = extract_output_refs(reply, journal_media_kind(journal));
     if (!results.empty()) return {.results = std::move(results)};
     if (const auto reason = explain_missing_output(route, reply)) return failed(*reason);
-    if (extract_upstream_task_status(reply) != "unlisted") return {.running = true};
-    task["unlisted"] = true;
-    if (!may_be_unanswered(journal, task)) return {.running = true}; // accepted: it will be listed soon
-    journal["outcomeUnknown"] = true;
-    return {.unheard = true};
+    if (extract_upstream_task_status(reply) == "unlisted") task["unlisted"] = true;
+    return {.running = true};
 }

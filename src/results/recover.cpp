@@ -10,6 +10,7 @@
 #include "providers/outputs.h"
 #include "records/canvases.h"
 #include "records/generations.h"
+#include "records/jobs.h"
 #include "records/journals.h"
 #include "records/record_lock.h"
 #include "records/running.h"
@@ -27,6 +28,20 @@ bool is_disk_refusal(std::error_code code)
 {
     constexpr int refusals[] = {ENOSPC, EDQUOT, EROFS, EIO, ESTALE};
     return std::ranges::find(refusals, code.value()) != std::end(refusals);
+}
+
+/// Then the request is like one that never came, and so is the edit that wanted it.
+void forget_unsent(AppState& state, const Json& journal)
+{
+    if (!remove_unsent_journal(DataLock(state), journal)) return;
+    const Json& canvas_id = get_json_member(journal, "aiCanvasId");
+    if (!canvas_id.is_string()) return;
+    try {
+        change_job_record(state, "jobs", {{"canvasId", canvas_id}, {"requestId", journal["requestId"]}},
+            {{"status", job_status::failed}, {"message", "应用已重启，此次未提交生成"}});
+    } catch (const ApiError&) {
+        // The canvas is gone.
+    }
 }
 
 Json answer_from_history(AppState& state, const Json& journal)
@@ -49,6 +64,8 @@ public:
 
     Json run()
     {
+        if (was_cut_off() && !has_last_submission("tasks") && !has_last_submission("outputs"))
+            note_unknown_order();
         with_noted_failure([&] { ask_hosted_account(); });
         ask_for_tasks();
         if (unasked_ && !task_running_ && journal_["outputs"].empty()) throw *unasked_;
@@ -83,6 +100,36 @@ private:
     {
         journal_["updatedAt"] = format_now_rfc3339();
         return save_generation_journal(state_, journal_);
+    }
+
+    /// A killed program was sending orders. The last one may have been accepted, whatever came of the others.
+    bool was_cut_off() const
+    {
+        return get_json_str(journal_, "state") == "running"
+            && get_json_str(journal_, "instance") != process_instance_id();
+    }
+
+    /// True for a task or a result of the last order.
+    bool is_last_submission(const Json& entry) const
+    {
+        const Json& submissions = get_json_array(journal_, "nativeSubmissionIndices");
+        return !submissions.empty()
+            && as_unsigned(get_json_member(entry, "index")) == as_unsigned(submissions.back());
+    }
+
+    bool has_last_submission(const char* list) const
+    {
+        return std::ranges::any_of(
+            journal_[list], [&](const Json& entry) { return is_last_submission(entry); });
+    }
+
+    void note_unknown_order()
+    {
+        const bool is_only_one = get_json_array(journal_, "nativeSubmissionIndices").size() < 2;
+        journal_["errors"].push_back(
+            is_only_one ? "应用已重启，原请求连接已结束" : "应用已重启，最后一次提交的结果未知");
+        journal_["outcomeUnknown"] = true;
+        journal_["state"] = "ready";
     }
 
     /// A connection that is gone must not keep the other results of the request from arriving.
@@ -141,8 +188,12 @@ private:
             if (get_json_str(task, "state") == "failed" || has_delivered(submission)) continue;
             with_noted_failure([&] {
                 TaskProgress progress = query_recovery_task(state_, journal_, task, model_id);
-                task_running_ |= progress.running;
-                order_unheard_ |= progress.unheard;
+                // Its answer was lost, and the provider does not list it: perhaps it never got there.
+                const bool is_doubtful = get_json_flag(task, "unlisted") && is_last_submission(task)
+                    && (was_cut_off() || get_json_flag(journal_, "outcomeUnknown"));
+                if (is_doubtful && was_cut_off()) note_unknown_order();
+                is_doubtful_ |= is_doubtful;
+                task_running_ |= progress.running && !is_doubtful;
                 note_results(state_, journal_, std::move(progress.results), submission);
             });
         }
@@ -165,7 +216,7 @@ private:
     /// The rest may be asked for or fetched again.
     bool is_incomplete() const
     {
-        return task_running_ || order_unheard_ || unasked_ || count(is_output_undelivered) > 0;
+        return task_running_ || is_doubtful_ || unasked_ || count(is_output_undelivered) > 0;
     }
 
     Json save()
@@ -187,7 +238,7 @@ private:
     AppState& state_;
     Json& journal_;
     bool task_running_ = false;
-    bool order_unheard_ = false; // see TaskProgress
+    bool is_doubtful_ = false; // nobody waits for the last order, but it may still show up
     std::optional<ApiError> unasked_; // the first reason why somebody could not be asked at all
 };
 
@@ -196,7 +247,12 @@ private:
 std::optional<Json> find_recovery_journal(
     AppState& state, std::string_view user_id, std::string_view request_id)
 {
-    if (auto journal = load_generation_journal(state, user_id, request_id)) return journal;
+    auto journal = load_generation_journal(state, user_id, request_id);
+    if (journal && is_journal_unsent(*journal)) {
+        forget_unsent(state, *journal);
+        journal = load_generation_journal(state, user_id, request_id); // another request may have begun anew
+    }
+    if (journal) return journal;
     return import_legacy_h3_task(
         state, user_id, [&](const Json& entry) { return get_json_str(entry, "id") == request_id; });
 }

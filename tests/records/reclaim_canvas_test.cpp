@@ -81,6 +81,7 @@ TEST_F(ReclaimCanvas, DeletingGivesBackOnlyWhatIsItsOwn)
     const fs::path media = folder(canvas) / "assets" / new_uuid();
     for (const char* extension : {".json", ".png", ".MP4", ".zip"}) put_file(media.native() + extension, "");
     put_file(folder(canvas) / "assets/notes.png", "");
+    put_file(folder(canvas) / "audio-cache/edited.wav", "");
 
     const Json deleted = *patch_canvas_flags(
         state, get_json_str(canvas, "id"), {{"historyDeleted", true}}, DeletedCanvases::hidden);
@@ -95,6 +96,7 @@ TEST_F(ReclaimCanvas, DeletingGivesBackOnlyWhatIsItsOwn)
         left.push_back(entry.path().extension());
     }
     EXPECT_THAT(left, testing::UnorderedElementsAre(".zip", ".png"));
+    EXPECT_FALSE(fs::exists(folder(canvas) / "audio-cache"));
     EXPECT_FALSE(fs::exists(folder(canvas) / "storage-cleanup.json"));
 }
 

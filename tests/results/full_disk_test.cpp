@@ -27,7 +27,7 @@ TEST(FullDisk, KeepsWhatWasPaidUntilItCanBeWritten)
     const auto pending_jobs
         = [&] { return parse_json(studio.server->get("/api/desktop/activity").body)["pendingJobs"]; };
     Json slow = support::picture_answer(encode_png(Image(40, 30, 0x336699FF)));
-    slow["delayMs"] = 1000;
+    slow["delayMs"] = 3000;
     studio.services.answer(slow);
     auto answer = std::async(std::launch::async, [&] {
         return studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}});

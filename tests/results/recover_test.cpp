@@ -85,7 +85,9 @@ TEST_F(Recovery, OfAnOrderThatTheProviderDoesNotKnowIsAnUnknownOutcome)
     EXPECT_EQ(working["outcomeUnknown"], false);
 
     // What came of the orders before does not wait for it, and it may still turn up.
-    Json journal = put_tasks(2, {{"modelId", "adai"}, {"outcomeUnknown", true}, {"errors", {"超时"}}});
+    Json journal = put_tasks(2,
+        {{"modelId", "adai"}, {"outcomeUnknown", true}, {"errors", {"超时"}},
+            {"nativeSubmissionIndices", {0, 1}}});
     state.add_result(journal, 0, picture);
     save_generation_journal(state, journal);
     services.answer({{"path", "/v1/get_tasks"}, {"times", 2}, {"json", {{"code", 200}, {"data", other}}}});

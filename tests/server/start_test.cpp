@@ -104,6 +104,19 @@ TEST(Start, TakesTheSamePortAgainUnlessItIsTaken)
     EXPECT_NE(support::Server(folder / "profile").origin(), origin);
 }
 
+TEST(Start, ClearsWhatWasLeftOfWorkOnSoundAndFilms)
+{
+    const TemporaryFolder folder;
+    fs::path left;
+    {
+        const support::Server server(folder / "profile");
+        left = server.data_root() / "media-temp/cut off/clip.mp4";
+        put_file(left, "half");
+    }
+    const support::Server server(folder / "profile");
+    EXPECT_FALSE(fs::exists(left.parent_path()));
+}
+
 TEST(Start, ASecondOneOnTheSameFoldersSaysWhichIsInUse)
 {
     const TemporaryFolder folder;

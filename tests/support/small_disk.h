@@ -26,9 +26,11 @@ public:
 
     void fill() const
     {
-        std::ofstream file(filler(), std::ios::binary);
-        const std::string piece(4096, 'x');
-        while (file.write(piece.data(), std::streamsize(piece.size())).flush()) { }
+        for (const std::size_t size : {std::size_t(1) << 20, std::size_t(4096)}) {
+            std::ofstream file(filler(), std::ios::binary | std::ios::app);
+            const std::string piece(size, 'x');
+            while (file.write(piece.data(), std::streamsize(size)).flush()) { }
+        }
     }
 
     void make_room() const { std::filesystem::remove(filler()); }
