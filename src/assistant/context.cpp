@@ -6,11 +6,11 @@
 
 #include "assistant/contract.h"
 #include "assistant/models.h"
-#include "assistant/port_assets.h"
 #include "base/text.h"
 #include "models/defaults.h"
 #include "models/entries.h"
 #include "models/services.h"
+#include "records/port_values.h"
 
 namespace {
 
@@ -67,7 +67,7 @@ Json list_links(const Json& dataflow, const Json& nodes)
 }
 
 /// All pictures that leave a node.
-AssetIds list_node_images(PortAssets& port_assets, const Json& node, bool active_only)
+AssetIds list_node_images(PortValues& port_values, const Json& node, bool active_only)
 {
     const bool only_output = active_only && get_json_str(node, "kind") == "image-display";
     AssetIds images;
@@ -77,7 +77,8 @@ AssetIds list_node_images(PortAssets& port_assets, const Json& node, bool active
             || (only_output && id != "output")) {
             continue;
         }
-        for (const std::string_view image : port_assets.collect_port_assets(get_json_str(node, "id"), id)) {
+        const PortValue value = port_values.find_value(get_json_str(node, "id"), id);
+        for (const std::string_view image : value.assets) {
             if (std::ranges::find(images, image) == images.end()) images.push_back(image);
         }
     }
@@ -90,13 +91,13 @@ Json list_image_references(const Json& dataflow, const Json& options)
     const bool all = get_json_flag(options, "includeCanvasImages");
     const bool active_only = get_json_flag(options, "activeOnly");
     const Json& selected = get_json_array(options, "selectedNodeIds");
-    PortAssets port_assets(dataflow);
+    PortValues port_values(dataflow);
     std::unordered_set<std::string_view> seen;
     Json references = Json::array();
     for (const Json& node : get_json_array(dataflow, "nodes")) {
         const Json& id = get_json_member(node, "id");
         if (!all && !is_json_value_in_list(id, selected)) continue;
-        const AssetIds images = list_node_images(port_assets, node, active_only);
+        const AssetIds images = list_node_images(port_values, node, active_only);
         for (std::size_t index = 0; index < images.size(); ++index) {
             if (!seen.insert(images[index]).second) continue;
             references.push_back({{"assetIndex", index}, {"imageIndex", references.size()}, {"nodeId", id}});
@@ -119,6 +120,10 @@ Json list_node_ports(const Json& node)
         if (type == "Video") {
             ports.push_back(
                 {{"id", "frame"}, {"label", "提取帧"}, {"direction", "output"}, {"type", "Image"}});
+        }
+        if (type == "Audio") {
+            ports.push_back(
+                {{"id", "transcript"}, {"label", "转写文本"}, {"direction", "output"}, {"type", "Text"}});
         }
     }
     return ports;

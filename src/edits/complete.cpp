@@ -13,7 +13,6 @@
 #include "records/canvases.h"
 #include "records/generations.h"
 #include "records/jobs.h"
-#include "records/journals.h"
 #include "records/record_lock.h"
 #include "results/recover.h"
 #include "retouch/blend.h"
@@ -137,8 +136,8 @@ Json report(AppState& state, const Json& job, Json changes)
 Json recover(AppState& state, const Json& job)
 {
     auto journal
-        = load_generation_journal(state, require_str_field(job, "ownerId"), get_json_str(job, "requestId"));
-    if (!journal) return describe_canvas_job(state, job);
+        = find_recovery_journal(state, require_str_field(job, "ownerId"), get_json_str(job, "requestId"));
+    if (!journal) return describe_canvas_job(state, reload_job_record(state, "jobs", job));
     const Json reply = recover_generation(state, std::move(*journal));
     const Json& generation = get_json_member(reply, "generation");
     if (get_json_str(generation, "status") == "failed") {

@@ -13,6 +13,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/jobs.h"
+#include "records/make_room.h"
 #include "records/record_lock.h"
 #include "records/running.h"
 #include "retouch/outpaint_frame.h"
@@ -116,7 +117,7 @@ std::string fetch_raw_result(AppState& state, const Json& canvas, Json& record)
     if (can_be_decoded(stored)) return stored;
 
     const Json& used = get_json_member(record, "providerRef");
-    const UpstreamRoute route = resolve_upstream_route(state, require_str_field(used, "modelId"), &used);
+    const UpstreamRoute route = resolve_stored_route(state, used);
     PictureTask task = ask_for_picture(state, route, require_str_field(record, "providerTaskId"));
     if (!task.failure.empty()) {
         record = change_job_record(
@@ -189,6 +190,7 @@ http::Response handle_outpaint_submit(AppState& state, const http::Request& requ
 {
     const Order order = check_order(state, request.path("id"), request.json());
     if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
+    require_room_for_order(state);
     std::optional<RunningSubmission> running;
     if (const auto stored = begin(state, order.record, running))
         return http::json(202, {{"task", view(*stored)}});

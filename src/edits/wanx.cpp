@@ -17,6 +17,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/jobs.h"
+#include "records/make_room.h"
 #include "records/record_lock.h"
 #include "retouch/blend.h"
 #include "retouch/selection.h"
@@ -48,7 +49,7 @@ bool has_ended(const Json& job)
 UpstreamRoute find_route(AppState& state, const Json& job)
 {
     const Json& used = get_json_member(job, "providerRef");
-    if (used.is_object()) return resolve_upstream_route(state, require_str_field(used, "modelId"), &used);
+    if (used.is_object()) return resolve_stored_route(state, used);
     const std::string* const model_id = find_json_text(job, {"/modelId"});
     // Older edits name the service itself, which is no model of the settings.
     const bool names_model = model_id && *model_id != "wanx2.1-imageedit";
@@ -152,6 +153,7 @@ Json submit(AppState& state, const Json& reserved, const http::Request& request)
     const Order order = make_order(get_json_member(reserved, "source"), read_source(state, reserved));
     const Json snapshot = build_route_snapshot(route, require_str_field(reserved, "modelId"));
     if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
+    require_room_for_order(state);
 
     bool is_ours = false;
     const Json job = change_job_record(state, "jobs", reserved, [&](const Json& stored) -> Json {

@@ -4,6 +4,7 @@
 #include "records/journals.h"
 #include "records/running.h"
 #include "results/interrupted.h"
+#include "results/recover.h"
 #include "store/app_data.h"
 
 namespace {
@@ -33,8 +34,9 @@ http::Response handle_generate_progress(AppState& state, const http::Request& re
     if (const auto download = find_download_progress(state, journal->path.stem()))
         return http::json(200, *download);
     if (!is_submitting && !journal->has_tasks && !journal->has_outputs) {
-        const auto whole = load_generation_journal(state, user_id, request_id);
-        const auto message = whole ? explain_interrupted_journal(*whole) : std::nullopt;
+        const auto whole = find_recovery_journal(state, user_id, request_id);
+        if (!whole) throw ApiError(404, "生成任务尚未开始");
+        const auto message = explain_interrupted_journal(*whole);
         if (message) return http::json(200, {{"phase", "unknown"}, {"message", *message}});
     }
     return http::json(200, {{"phase", phase_of(*journal)}});

@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/hash.h"
 #include "base/ids.h"
-#include "base/time.h"
 #include "generation/edit_inputs.h"
 #include "generation/references.h"
 #include "models/prices.h"
@@ -14,6 +12,7 @@
 #include "providers/submit.h"
 #include "providers/task_reply.h"
 #include "records/journals.h"
+#include "records/make_room.h"
 #include "results/download.h"
 #include "store/files.h"
 
@@ -35,17 +34,11 @@ Json build_journal(const GenerationOrder& order)
     const std::string& resolution = form_text_field(order.texts, "resolution");
     const std::string& canvas_id = form_text_field(order.texts, "aiCanvasId");
     const Json& media_kind = get_json_member(model, "mediaKind");
-    const std::string now = format_now_rfc3339();
     Json options = Json::object();
     for (const std::string_view name : native_options) options[name] = form_text_field(order.texts, name);
 
-    Json journal{
-        {"version", 1},
-        {"key", hash_id_pair(order.user_id, order.request_id)},
-        {"instance", process_instance_id()},
-        {"userId", order.user_id},
-        {"requestId", order.request_id},
-        {"generationId", new_uuid()},
+    Json journal = new_journal(order.user_id, order.request_id);
+    journal.update({
         {"modelId", order.model_id},
         {"modelName", get_json_member(model, "label")},
         {"prompt", order.prompt},
@@ -56,14 +49,6 @@ Json build_journal(const GenerationOrder& order)
         {"skipQuota", true},
         {"unitPriceYuan",
             lookup_image_price(model, get_json_member(model, "routeImagePricesYuan"), resolution)},
-        {"submittedAt", now},
-        {"updatedAt", now},
-        {"state", "running"},
-        {"errors", Json::array()},
-        {"outcomeUnknown", false},
-        {"outputs", Json::array()},
-        {"tasks", Json::array()},
-        {"inputAssets", Json::array()},
         {"projectId", text_or_null(order.texts, "projectId")},
         {"reusedFromGenerationId", text_or_null(order.texts, "reusedFromGenerationId")},
         {"nativeProvider", build_route_snapshot(order.route, order.model_id)},
@@ -71,7 +56,7 @@ Json build_journal(const GenerationOrder& order)
         {"mediaKind", media_kind.is_string() ? media_kind : Json("image")},
         {"nativeOptions", std::move(options)},
         {"billingMode", order.route.hosted ? "hosted" : "byok"},
-    };
+    });
     if (!canvas_id.empty()) journal["aiCanvasId"] = canvas_id;
     return journal;
 }
@@ -109,7 +94,8 @@ public:
     {
     }
 
-    /// False when nothing more may be ordered, since nobody knows what became of this submission.
+    /// False when nothing more may be ordered: nobody knows what became of this submission, or it was not
+    /// sent.
     bool submit(std::uint64_t index)
     {
         route_.request_id = get_json_str(journal_, "key") + ":" + std::to_string(index);
@@ -117,7 +103,13 @@ public:
         journal_["submissionStarted"] = true;
         // The order takes the task's id from here: the task can be asked for even if the answer is lost.
         if (protocol_.is_told_task_id) add_task(index, new_uuid());
-        save();
+        try {
+            require_room_for_order(state_);
+            write_generation_journal(state_, journal_);
+        } catch (const InternalError& error) {
+            note_failure(index, error.full_text(), true);
+            return false;
+        }
 
         Json reply;
         try {
@@ -162,11 +154,12 @@ private:
         if (route_.hosted && get_json_member(reply, "_billing").is_object()) save();
 
         std::vector<std::string> references = extract_output_refs(reply, get_json_str(journal_, "mediaKind"));
-        for (std::size_t k = 0; k < references.size(); ++k) {
-            download_generation_outputs(
-                state_, journal_, std::move(references[k]), output_number(journal_, index, k));
+        if (!references.empty()) {
+            const std::size_t known = journal_["outputs"].size();
+            note_results(state_, journal_, std::move(references), index);
+            fetch_results(state_, journal_, known); // what fails is left to the recovery
+            return true;
         }
-        if (!references.empty()) return true;
 
         if (const auto reason = explain_failed_order(route_, reply))
             return note_failure(index, *reason, true);
@@ -197,6 +190,7 @@ private:
 
 void run_generation(AppState& state, GenerationOrder order, const std::function<bool()>& client_gone)
 {
+    require_room_for_order(state);
     Json journal = build_journal(order);
     prepare_edit_inputs(state, order, journal);
     store_inputs(state, order.files.references, journal);

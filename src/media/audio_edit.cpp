@@ -1,5 +1,6 @@
 #include "media/audio_edit.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include <fcntl.h>
@@ -12,6 +13,7 @@
 #include "media/ffmpeg.h"
 #include "media/tools.h"
 #include "records/canvases.h"
+#include "records/port_values.h"
 #include "store/data_folder.h"
 #include "store/digests.h"
 #include "store/files.h"
@@ -21,16 +23,18 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t wav_header_bytes = 44;
-constexpr double missing_bytes_allowed = 16;
+constexpr std::size_t most_states = 3; // of one sound; each can have 512 MB
+constexpr std::size_t missing_frames_allowed = 4; // and one where each segment begins
 
 const Json& require_edit(const Json& canvas, const AudioEditRequest& request)
 {
-    const Json& dataflow = get_json_member(get_json_member(canvas, "state"), "dataflow");
-    const Json* const edit = find_audio_edit(dataflow, request.node_id, request.asset_id);
-    if (!edit || (request.revision && audio_edit_revision(*edit) != *request.revision)) {
+    PortValues values(get_json_member(get_json_member(canvas, "state"), "dataflow"));
+    const PortValue sound = values.find_value(request.node_id, "output");
+    if (!sound.audio_edit || std::ranges::find(sound.assets, request.asset_id) == sound.assets.end()
+        || (request.revision && audio_edit_revision(*sound.audio_edit) != *request.revision)) {
         throw InternalError("音频编辑版本已变化，请重试");
     }
-    return *edit;
+    return *sound.audio_edit;
 }
 
 /// True when there is more than a header.
@@ -56,15 +60,40 @@ std::uint64_t finish_output(const fs::path& output)
     return std::uint64_t(size);
 }
 
+/// Removes all but the newest states of a sound; `cache` has a list of them, newest first.
+void forget_older_states(const fs::path& cache, const std::string& asset_id, const std::string& newest)
+{
+    const fs::path list_path = cache / (asset_id + ".json");
+    std::error_code ignored;
+    Json kept = Json::array({newest});
+    if (fs::exists(list_path, ignored)) {
+        for (const Json& key : read_json_guarded(list_path)) {
+            if (key == newest) continue;
+            if (kept.size() < most_states)
+                kept.push_back(key);
+            else
+                fs::remove(cache / (key.get<std::string>() + ".wav"), ignored);
+        }
+    }
+    write_json_file(list_path, kept);
+}
+
 /// Gives the finished file its place, if the canvas is still there.
-void keep(AppState& state, const Json& canvas, const fs::path& output, const fs::path& wav)
+void keep(AppState& state, const Json& canvas, const std::string& asset_id, const fs::path& output,
+    const RenderedAudio& audio)
 {
     const DataLock lock(state);
     load_edit_canvas(lock, require_str_field(canvas, "id"));
-    describe_failure("无法写入音频缓存", [&] { create_folders(wav.parent_path()); });
+    const fs::path cache = audio.wav.parent_path();
+    describe_failure("无法写入音频缓存", [&] { create_folders(cache); });
     std::error_code failure;
-    fs::rename(output, wav, failure);
+    fs::rename(output, audio.wav, failure);
     if (failure) throw InternalError("无法保存音频缓存", InternalError(failure));
+    try {
+        forget_older_states(cache, asset_id, audio.key);
+    } catch (const std::exception&) {
+        // They go with the canvas.
+    }
 }
 
 }
@@ -96,11 +125,23 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
             std::to_string(most_media_bytes), "-y", output});
     run_ffmpeg(tool, arguments, cancelled);
     const auto size = describe_failure("无法读取音频输出", [&] { return finish_output(output); });
+    const std::size_t missing = missing_frames_allowed + edit["segments"].size();
     const double expected
         = std::floor(seconds * edited_frames_per_second) * edited_frame_bytes + wav_header_bytes;
-    if (double(size) + missing_bytes_allowed < expected) {
+    if (double(size + missing * edited_frame_bytes) < expected) {
         throw InternalError("原音频不足以生成所选片段，请重新打开编辑器");
     }
-    keep(state, canvas, output, audio.wav);
+    keep(state, canvas, request.asset_id, output, audio);
     return audio;
+}
+
+std::string compress_audio(AppState& state, const fs::path& wav, const std::function<bool()>& cancelled)
+{
+    const fs::path tool = ensure_media_tools(state);
+    const MediaWorkDir work = create_media_work_dir(state);
+    const fs::path output = work / "small.m4a";
+    std::vector<std::string> arguments = ffmpeg_base_args();
+    arguments.insert(arguments.end(), {"-i", wav, "-c:a", "aac", "-ac", "1", "-b:a", "64k", "-y", output});
+    run_ffmpeg(tool, arguments, cancelled);
+    return describe_failure("无法读取音频输出", [&] { return read_file(output); });
 }

@@ -10,17 +10,22 @@
 
 /// Which edit of which sound is meant.
 struct AudioEditRequest {
-    std::string node_id; // the node that edits
+    std::string node_id; // the card that shows the edited sound
     std::string asset_id; // the sound
     std::optional<std::string> revision; // refuse when the edit has changed since
 };
 
 struct RenderedAudio {
-    std::filesystem::path wav; // 16 bits, stereo, 44,100 Hz; stays as long as the canvas
+    std::filesystem::path wav; // 16 bits, stereo, 44,100 Hz; kept until three newer edits of the sound
     std::string key; // the same for the same edit of the same sound
 };
 
-/// The sound as the node of the canvas edits it. It is made once. `cancelled` is true once nobody waits for
+/// The sound as the card of the canvas shows it. It is made once. `cancelled` is true once nobody waits for
 /// it any more. Throws InternalError, and ApiError when it is cancelled.
 RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& edit,
     const std::function<bool()>& cancelled = {});
+
+/// A small copy of a rendered sound, AAC in an MP4 file: the longest one has 25 MB. Throws as
+/// render_audio_edit.
+std::string compress_audio(
+    AppState& state, const std::filesystem::path& wav, const std::function<bool()>& cancelled = {});

@@ -13,12 +13,13 @@
 
 namespace {
 
-constexpr std::size_t most_nodes = 100; // beyond the first
 constexpr std::size_t most_segments = 64;
 constexpr double longest_source = 86'400;
 constexpr double shortest_output = 0.01;
 constexpr double shortest_segment = 1e-8;
 constexpr double end_tolerance = 1e-6; // the page rounds the duration
+// Some browsers count the silence that an MP3 encoder adds, so that edits end behind the sound.
+constexpr double longest_missing_end = 0.1;
 
 InternalError bad_segment()
 {
@@ -61,45 +62,6 @@ struct Segment {
     double in_point, out_point, gain, fade_in, fade_out, fade_in_start, fade_out_end;
 };
 
-const Json& member_at(const Json& value, const char* outer, const char* inner)
-{
-    return get_json_member(get_json_member(value, outer), inner);
-}
-
-bool holds_asset(const Json& node, std::string_view asset_id)
-{
-    return get_json_member(node, "assetId") == asset_id
-        || is_json_value_in_list(asset_id, get_json_member(node, "assetIds"));
-}
-
-const Json* find_edit(const Json& dataflow, std::string_view node_id, std::string_view asset_id,
-    std::vector<std::string_view>& visited)
-{
-    if (visited.size() > most_nodes || std::ranges::find(visited, node_id) != visited.end()) return nullptr;
-    visited.push_back(node_id);
-    const Json& nodes = get_json_array(dataflow, "nodes");
-    const auto node
-        = std::ranges::find_if(nodes, [&](const Json& one) { return get_json_member(one, "id") == node_id; });
-    if (node == nodes.end()) return nullptr;
-
-    const bool holds = holds_asset(*node, asset_id);
-    const Json& edit = get_json_member(*node, "audioEdit");
-    if (holds && edit.is_object()) return &edit;
-    const bool follows = get_json_flag(get_json_member(*node, "data"), "followInput");
-    if (get_json_str(*node, "kind") != "audio-display" || (holds && !follows)) return nullptr;
-    for (const Json& link : get_json_array(dataflow, "links")) {
-        if (member_at(link, "to", "nodeId") != node_id || member_at(link, "to", "portId") != "audio")
-            continue;
-        const Json& source = member_at(link, "from", "nodeId");
-        if (!source.is_string()) return nullptr;
-        if (const Json* const found
-            = find_edit(dataflow, source.get_ref<const std::string&>(), asset_id, visited)) {
-            return found;
-        }
-    }
-    return nullptr;
-}
-
 /// As JSON.stringify writes numbers, on which the page bases its revision.
 std::string audio_edit_number_text(const Json& value)
 {
@@ -135,12 +97,6 @@ std::string canonical_text(const Json& edit)
     return text + "]}";
 }
 
-}
-
-const Json* find_audio_edit(const Json& dataflow, std::string_view node_id, std::string_view asset_id)
-{
-    std::vector<std::string_view> visited;
-    return find_edit(dataflow, node_id, asset_id, visited);
 }
 
 std::string audio_edit_revision(const Json& edit)
@@ -180,25 +136,26 @@ std::string build_audio_edit_graph(const Json& edit)
 {
     const Json& segments = edit.at("segments");
     const std::string count = std::to_string(segments.size());
-    const bool splits = segments.size() > 1;
     std::string inputs, chains, outputs;
     for (std::size_t i = 0; i < segments.size(); ++i) {
         const Segment segment(segments[i]);
-        const std::string number = std::to_string(i), input = splits ? "[s" + number + "]" : "[0:a]";
+        const std::string number = std::to_string(i);
+        chains += ";[s" + number + "]";
         const auto fade = [&](const char* kind, double start, double length) {
             if (length <= 0) return;
-            chains += std::string(",afade=t=") + kind + ":st=" + decimal_text(start)
-                + ":d=" + decimal_text(length);
+            chains += std::string("afade=t=") + kind + ":st=" + decimal_text(start)
+                + ":d=" + decimal_text(length) + ",";
         };
-        inputs += input;
-        chains += input + "asetpts=PTS-STARTPTS";
         fade("in", segment.fade_in_start, segment.fade_in);
         fade("out", segment.fade_out_end - segment.fade_out, segment.fade_out);
-        chains += ",atrim=start=" + decimal_text(segment.in_point) + ":end=" + decimal_text(segment.out_point)
+        chains += "atrim=start=" + decimal_text(segment.in_point) + ":end=" + decimal_text(segment.out_point)
             + ",asetpts=PTS-STARTPTS,volume=" + json_value_to_string(segments[i]["gain"]) + "[c" + number
-            + "];";
+            + "]";
+        inputs += "[s" + number + "]";
         outputs += "[c" + number + "]";
     }
-    return (splits ? "[0:a]asplit=" + count + inputs + ";" : "") + chains + outputs + "concat=n=" + count
-        + ":v=0:a=1[out]";
+    // Time is counted in samples, since the time stamps of joined files jump.
+    return "[0:a]asetpts=N/SR/TB,aresample=" + std::to_string(edited_frames_per_second)
+        + ",apad=pad_dur=" + decimal_text(longest_missing_end) + ",asplit=" + count + inputs + chains + ";"
+        + outputs + "concat=n=" + count + ":v=0:a=1[out]";
 }

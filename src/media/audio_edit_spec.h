@@ -14,9 +14,6 @@
 inline constexpr int edited_frames_per_second = 44'100;
 inline constexpr int edited_frame_bytes = 4;
 
-/// The edit that the node makes or, for a display, shows. It lives in `dataflow`; null when there is none.
-const Json* find_audio_edit(const Json& dataflow, std::string_view node_id, std::string_view asset_id);
-
 /// Names this state of the edit as the page does. Throws InternalError.
 std::string audio_edit_revision(const Json& edit);
 

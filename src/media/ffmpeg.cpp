@@ -98,7 +98,7 @@ std::string watch(int output, int errors, int process, const std::function<bool(
     while (std::ranges::any_of(watched, [](const pollfd& one) { return one.fd >= 0; })) {
         const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now());
         if (left <= 0ms) throw InternalError("音视频处理超时");
-        if (cancelled && cancelled()) throw ApiError(499, "请求已取消");
+        stop_if_cancelled(cancelled);
         const int ready = ::poll(watched, std::size(watched), int(std::min(left, 250ms).count()));
         if (ready < 0 && errno != EINTR) throw_last_error();
         if (ready <= 0) continue;
@@ -134,8 +134,8 @@ MediaWorkDir::~MediaWorkDir()
 
 std::filesystem::path MediaWorkDir::copy_source(const EditAssetFile& asset, const char* failure) const
 {
-    const std::string_view extension = edit_asset_extension_for_mime(get_json_str(asset.record, "mimeType"));
-    const auto copy = path_ / ("source." + std::string(extension));
+    auto copy = path_ / "source";
+    copy += asset.path.extension();
     std::error_code error;
     std::filesystem::copy_file(asset.path, copy, error);
     if (error) throw InternalError(failure, InternalError(error));
@@ -147,9 +147,20 @@ MediaWorkDir create_media_work_dir(const AppState& state)
     return MediaWorkDir(data_path(state, std::string(data_names::media_temp) + "/" + new_uuid()));
 }
 
+void clear_media_work(const AppState& state)
+{
+    std::error_code ignored;
+    std::filesystem::remove_all(state.data_root / data_names::media_temp, ignored);
+}
+
 std::vector<std::string> ffmpeg_base_args()
 {
     return {"-v", "error", "-nostdin", "-protocol_whitelist", "file,pipe"};
+}
+
+void stop_if_cancelled(const std::function<bool()>& cancelled)
+{
+    if (cancelled && cancelled()) throw ApiError(499, "请求已取消");
 }
 
 void run_ffmpeg(const std::filesystem::path& executable, const std::vector<std::string>& arguments,

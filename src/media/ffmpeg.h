@@ -35,8 +35,14 @@ private:
 /// Throws InternalError.
 MediaWorkDir create_media_work_dir(const AppState& state);
 
+/// Removes what a program that was ended has left there. For the start, before anything is in work.
+void clear_media_work(const AppState& state);
+
 /// What stands in front of all other arguments: only errors are printed, only files are opened.
 std::vector<std::string> ffmpeg_base_args();
+
+/// Throws ApiError when `cancelled` says that nobody waits for the work any more.
+void stop_if_cancelled(const std::function<bool()>& cancelled);
 
 /// Runs the program from ensure_media_tools to its end. It is killed when it takes longer than `limit`, when
 /// `cancelled`, asked a few times a second, says that nobody waits for it any more, and when this program

@@ -1,5 +1,7 @@
 #include "media/poster.h"
 
+#include <chrono>
+#include <condition_variable>
 #include <mutex>
 #include <unordered_map>
 
@@ -14,6 +16,7 @@
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 /// Where to look for a frame, in this order. A place before the input is jumped to, all others are decoded up
 /// to.
@@ -22,7 +25,9 @@ struct Attempt {
     bool before_input;
 };
 
-constexpr Attempt attempts[] = {{"0.35", true}, {"0.35", false}, {"1.0", false}, {"0.08", false}};
+constexpr Attempt attempts[]
+    = {{"0.35", true}, {"0.35", false}, {"1.0", false}, {"0.08", false}, {"0", false}};
+constexpr int most_at_once = 3; // ffmpeg uses several processors itself
 constexpr const char* most_poster_bytes = "33554432";
 
 /// One lock for each poster, so that it is made once.
@@ -39,6 +44,38 @@ public:
 private:
     std::mutex mutex_;
     std::unordered_map<std::string, std::shared_ptr<std::mutex>> entries_;
+};
+
+struct FrameSlots {
+    std::mutex mutex;
+    std::condition_variable left;
+    int taken = 0;
+};
+
+/// Lets a few films at a time have a frame taken; a canvas may show dozens. Throws ApiError when it is
+/// cancelled before it is the film's turn.
+class FrameSlot {
+public:
+    FrameSlot(const AppState& state, const std::function<bool()>& cancelled)
+        : slots_(state.shared<FrameSlots>())
+    {
+        std::unique_lock lock(slots_.mutex);
+        do {
+            stop_if_cancelled(cancelled);
+        } while (!slots_.left.wait_for(lock, 100ms, [&] { return slots_.taken < most_at_once; }));
+        ++slots_.taken;
+    }
+    ~FrameSlot()
+    {
+        const std::lock_guard lock(slots_.mutex);
+        --slots_.taken;
+        slots_.left.notify_one();
+    }
+    FrameSlot(const FrameSlot&) = delete;
+    FrameSlot& operator=(const FrameSlot&) = delete;
+
+private:
+    FrameSlots& slots_;
 };
 
 /// The file if it is a whole JPEG picture.
@@ -64,7 +101,9 @@ std::optional<std::string> take_frame(const fs::path& tool, const fs::path& vide
         if (before_input) add({"-ss", seconds});
         add({"-i", video});
         if (!before_input) add({"-ss", seconds});
-        add({"-an", "-frames:v", "1", "-q:v", "5", "-fs", most_poster_bytes, "-y", output});
+        // With square pixels. Without "-update" a "%d" in the path is taken for the number of a picture.
+        add({"-an", "-frames:v", "1", "-vf", "scale=iw*sar:ih", "-q:v", "5", "-fs", most_poster_bytes,
+            "-update", "1", "-y", output});
         try {
             run_ffmpeg(tool, arguments, cancelled);
             if (auto poster = read_poster(output)) return poster;
@@ -103,6 +142,7 @@ std::optional<std::string> extract_video_poster(
     const auto tool
         = tools == MediaTools::required ? std::optional(ensure_media_tools(state)) : find_media_tools(state);
     if (!tool) return std::nullopt;
+    const FrameSlot slot(state, cancelled);
     const MediaWorkDir work = create_media_work_dir(state);
     const auto poster = take_frame(*tool, video, work / "poster.jpg", cancelled);
     if (poster) keep_poster(path, *poster);

@@ -1,6 +1,8 @@
 #include "nodes/speech_jobs.h"
 
 #include <cmath>
+#include <mutex>
+#include <unordered_map>
 
 #include "base/hash.h"
 #include "base/ids.h"
@@ -14,6 +16,8 @@
 #include "providers/services.h"
 #include "records/canvas_assets.h"
 #include "records/jobs.h"
+#include "records/make_room.h"
+#include "records/record_lock.h"
 #include "records/running.h"
 #include "store/files.h"
 
@@ -60,14 +64,14 @@ double read_speed(const Json& settings)
 Order order_speech(const Job& job)
 {
     const std::string& node_id = require_str_field(job.body, "nodeId");
-    const Json& dataflow = get_json_member(get_json_member(job.canvas, "state"), "dataflow");
-    const Json* const node = find_tts_node(get_json_array(dataflow, "nodes"), node_id);
-    if (!node) throw ApiError(400, "语音节点不存在");
+    PortValues values(get_json_member(get_json_member(job.canvas, "state"), "dataflow"));
+    const Json* const node = values.find_node(node_id);
+    if (!node || get_json_str(*node, "kind") != "ai-tts") throw ApiError(400, "语音节点不存在");
     const std::string* const model_id = find_json_text(*node, {"/modelId"});
     Order order
         = make_order(job, "speech", model_id ? std::optional<std::string_view>(*model_id) : std::nullopt);
 
-    const std::string text = gather_speech_text(dataflow, node_id);
+    const std::string text = find_speech_text(values, *node);
     if (text.empty() || count_code_points(text) > longest_spoken_text) {
         throw ApiError(400, "请填写有效朗读文本");
     }
@@ -88,31 +92,35 @@ Order order_speech(const Job& job)
     return order;
 }
 
+/// The sound as the node's card plays it.
+FormFilePart read_edited_audio(const Job& job, const std::string& asset_id, const std::string& node_id)
+{
+    const std::string* const revision = find_json_text(job.body, {"/audioRevision"});
+    const AudioEditRequest edit{.node_id = node_id,
+        .asset_id = asset_id,
+        .revision = revision ? std::optional(*revision) : std::nullopt};
+    const auto wav = render_audio_edit(job.state, job.canvas, edit, job.client_gone).wav;
+    const bool fits = std::filesystem::file_size(wav) <= most_sent_bytes;
+    std::string bytes = fits ? read_file(wav) : compress_audio(job.state, wav, job.client_gone);
+    return {.file_name = fits ? "edited-audio.wav" : "edited-audio.m4a",
+        .content_type = fits ? "audio/wav" : "audio/mp4",
+        .bytes = std::make_shared<const std::string>(std::move(bytes))};
+}
+
 http::FormField read_audio(const Job& job)
 {
     const std::string& asset_id = require_str_field(job.body, "assetId");
     const EditAssetFile asset = find_edit_asset(job.state, job.canvas, asset_id);
     const std::string& mime_type = require_str_field(asset.record, "mimeType");
     if (!mime_type.starts_with("audio/")) throw ApiError(400, "音频无法读取");
-
-    std::filesystem::path path = asset.path;
-    std::uint64_t size = asset.size;
-    const std::string* const node_id = find_json_text(job.body, {"/nodeId"});
-    if (node_id) {
-        const std::string* const revision = find_json_text(job.body, {"/audioRevision"});
-        path = render_audio_edit(job.state, job.canvas,
-            {.node_id = *node_id,
-                .asset_id = asset_id,
-                .revision = revision ? std::optional(*revision) : std::nullopt},
-            job.client_gone)
-                   .wav;
-        size = std::filesystem::file_size(path);
+    if (const std::string* const node_id = find_json_text(job.body, {"/nodeId"})) {
+        return make_audio_field(read_edited_audio(job, asset_id, *node_id));
     }
-    if (size > most_sent_bytes) throw ApiError(400, "转写需要 25 MB 以内的音频文件");
+    if (asset.size > most_sent_bytes) throw ApiError(400, "转写需要 25 MB 以内的音频文件");
     return make_audio_field({
-        .file_name = node_id ? "edited-audio.wav" : get_json_str(asset.record, "fileName"),
-        .content_type = node_id ? "audio/wav" : mime_type,
-        .bytes = std::make_shared<const std::string>(read_file(path)),
+        .file_name = get_json_str(asset.record, "fileName"),
+        .content_type = mime_type,
+        .bytes = std::make_shared<const std::string>(read_file(asset.path)),
     });
 }
 
@@ -139,21 +147,75 @@ Json send_order(Order& order, const SpeechJobRecord& record)
     }
 }
 
-Json save_speech(const Job& job, Json reply)
+/// What the service gave. It is paid, so it stays in memory for as long as it cannot be stored.
+struct Delivery {
+    std::string sound; // to be stored
+    std::string asset_id; // its name then
+    Json result; // the answer of the job; null until the sound is stored
+    UpstreamRoute route;
+    Json billing;
+};
+
+/// Deliveries that wait for the disk, by canvas_job_key.
+class WaitingDeliveries {
+public:
+    void put(const std::string& key, Delivery delivery)
+    {
+        const std::lock_guard lock(mutex_);
+        deliveries_.insert_or_assign(key, std::move(delivery));
+    }
+
+    std::optional<Delivery> take(const std::string& key)
+    {
+        const std::lock_guard lock(mutex_);
+        const auto delivery = deliveries_.extract(key);
+        return delivery ? std::optional(std::move(delivery.mapped())) : std::nullopt;
+    }
+
+private:
+    std::mutex mutex_;
+    std::unordered_map<std::string, Delivery> deliveries_;
+};
+
+std::string read_speech(Json reply, const SpeechJobRecord& record)
 {
-    check_speech_service_status(reply);
+    try {
+        check_speech_service_status(reply, error_code::upstream_rejected);
+    } catch (const ApiError& error) {
+        if (error.code() == error_code::upstream_rejected) record.fail(error);
+        throw;
+    }
     // A long text gives 100 MB of digits, so they are moved and not copied.
     require_str_field(get_json_member(reply, "data"), "audio");
-    const auto audio = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
+    auto audio = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
     if (!audio || audio->size() > most_received_bytes) {
         throw ApiError(502, "语音服务没有返回有效音频");
     }
-    return {{"asset", save_edit_asset(job.state, job.canvas, *audio, "audio/mpeg")}};
+    return std::move(*audio);
 }
 
 Json read_transcript(const Json& reply)
 {
     return {{"text", first_code_points(require_str_field(reply, "text"), longest_transcript)}};
+}
+
+/// The answer of the job, once all of it is stored.
+Json store_delivery(const Job& job, const SpeechJobRecord& record, Delivery delivery)
+{
+    try {
+        if (delivery.result.is_null()) {
+            delivery.result = {{"asset",
+                save_edit_asset(job.state, job.canvas, delivery.sound, "audio/mpeg", delivery.asset_id)}};
+        }
+        record.complete(delivery.result, delivery.route, delivery.billing);
+        return std::move(delivery.result);
+    } catch (const ApiError&) {
+        throw; // the canvas is gone
+    } catch (const InternalError&) {
+        const std::string key = delivery.route.request_id;
+        job.state.shared<WaitingDeliveries>().put(key, std::move(delivery));
+        throw;
+    }
 }
 
 }
@@ -164,16 +226,28 @@ Json run_speech_job(
     const Job job{state, canvas, body, client_gone, require_str_field(body, "requestId")};
     if (!is_uuid_text(job.request_id)) throw ApiError(400, "语音任务编号无效");
     const SpeechJobRecord record(state, canvas, job.request_id);
-    if (auto result = record.find_result()) return std::move(*result);
+    const std::string key = canvas_job_key(get_json_str(canvas, "id"), job.request_id);
+    {
+        const RecordLock one_at_a_time(state, key);
+        if (auto delivery = state.shared<WaitingDeliveries>().take(key)) {
+            return store_delivery(job, record, std::move(*delivery));
+        }
+        if (auto result = record.find_result()) return std::move(*result);
+    }
 
     const bool speaks = get_json_str(body, "action") == "speech";
     Order order = speaks ? order_speech(job) : order_transcript(job);
     if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
+    require_room_for_order(state);
     const RunningSubmission running(state, order.route.request_id);
-    record.begin();
+    const std::string asset_id = speaks ? new_uuid() : "";
+    record.begin(asset_id);
     Json reply = send_order(order, record);
-    const Json billing = get_json_member(reply, "_billing");
-    const Json result = speaks ? save_speech(job, std::move(reply)) : read_transcript(reply);
-    record.complete(result, order.route, billing);
-    return result;
+    Delivery delivery{
+        .asset_id = asset_id, .route = order.route, .billing = get_json_member(reply, "_billing")};
+    if (speaks)
+        delivery.sound = read_speech(std::move(reply), record);
+    else
+        delivery.result = read_transcript(reply);
+    return store_delivery(job, record, std::move(delivery));
 }

@@ -1,6 +1,7 @@
 #include "nodes/speech_record.h"
 
 #include "base/time.h"
+#include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/jobs.h"
 #include "store/files.h"
@@ -32,16 +33,22 @@ std::optional<Json> SpeechJobRecord::find_result() const
     const Json& owner = get_json_member(record, "ownerId");
     if (owner.is_string() && owner != owner_id_) throw ApiError(404, "任务不存在");
     const Json& result = get_json_member(record, "result");
-    if (result.is_null()) throw ApiError(409, "此语音任务已提交，请勿重复调用；上游状态需要核对");
-    return result;
+    if (!result.is_null()) return result;
+    try {
+        return Json{{"asset", load_canvas_asset(state_, canvas_id_, get_json_str(record, "assetId"))}};
+    } catch (const ApiError&) {
+        throw ApiError(409, "此语音任务已提交，请勿重复调用；上游状态需要核对");
+    }
 }
 
-void SpeechJobRecord::begin() const
+void SpeechJobRecord::begin(const std::string& asset_id) const
 {
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_);
     if (has_file(path_)) throw ApiError(409, "此语音任务已提交，请勿重复调用");
-    write(lock, {{"status", "running"}, {"createdAt", format_now_rfc3339()}});
+    write(lock,
+        {{"status", "running"}, {"createdAt", format_now_rfc3339()},
+            {"assetId", make_optional_json_string(asset_id)}});
 }
 
 void SpeechJobRecord::fail(const ApiError& error) const

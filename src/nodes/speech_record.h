@@ -20,8 +20,10 @@ public:
     /// begun and has no answer.
     std::optional<Json> find_result() const;
 
-    /// Throws 409 when another request has begun the job meanwhile, 404 when the canvas is gone.
-    void begin() const;
+    /// `asset_id` is what the sound is going to be called, or empty. If there is such an asset later, the job
+    /// is done, whatever became of the program. Throws 409 when another request has begun the job meanwhile,
+    /// 404 when the canvas is gone.
+    void begin(const std::string& asset_id) const;
 
     /// The service has refused the work, or said nothing that can be used.
     void fail(const ApiError& error) const;

@@ -31,7 +31,7 @@ constexpr Refusal refusals[] = {
 
 }
 
-void check_speech_service_status(const Json& reply)
+void check_speech_service_status(const Json& reply, std::string_view refusal_code)
 {
     const auto code = as_signed(get_json_member(get_json_member(reply, "base_resp"), "status_code"));
     if (!code) throw ApiError(502, "服务未返回有效的音色结果");
@@ -39,5 +39,6 @@ void check_speech_service_status(const Json& reply)
     const auto refusal = std::ranges::find(refusals, *code, &Refusal::code);
     throw ApiError(400,
         refusal == std::end(refusals) ? "音色服务处理失败，请检查声音 API 配置、音频样本和音色 ID"
-                                      : refusal->message);
+                                      : refusal->message,
+        refusal_code);
 }

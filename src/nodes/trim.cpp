@@ -12,6 +12,8 @@
 namespace {
 
 constexpr double latest_end = 86'400;
+/// Browsers play H.264 with 8 bits and halved colours only, which needs even sides.
+constexpr const char* browser_picture = "scale=ceil(iw/2)*2:ceil(ih/2)*2,format=yuv420p";
 
 double read_seconds(const Json& range, const char* key)
 {
@@ -41,17 +43,21 @@ Json trim_media(AppState& state, const Json& canvas, const EditAssetFile& source
 
     const auto tool = ensure_media_tools(state);
     const MediaWorkDir work = create_media_work_dir(state);
+    const std::string input = work.copy_source(source, "无法准备媒体文件"), from = decimal_text(start),
+                      length = decimal_text(end - start);
     const bool is_sound = get_json_str(source.record, "mimeType").starts_with("audio/");
     const std::string output = work / (is_sound ? "clip.wav" : "clip.mp4");
     std::vector<std::string> arguments = ffmpeg_base_args();
     const auto add
         = [&](std::initializer_list<std::string> more) { arguments.insert(arguments.end(), more); };
-    add({"-i", work.copy_source(source, "无法准备媒体文件"), "-ss", decimal_text(start), "-t",
-        decimal_text(end - start)});
-    if (is_sound)
-        add({"-vn", "-c:a", "pcm_s16le"});
-    else
-        add({"-c:v", "libx264", "-c:a", "aac", "-movflags", "+faststart"});
+    if (is_sound) {
+        // All of it is decoded up to the start: many sounds have no index to jump by.
+        add({"-i", input, "-ss", from, "-t", length, "-vn", "-c:a", "pcm_s16le"});
+    } else {
+        // Jumps to the last whole picture before the start and drops the frames up to it.
+        add({"-ss", from, "-i", input, "-t", length, "-vf", browser_picture, "-c:v", "libx264", "-c:a", "aac",
+            "-movflags", "+faststart"});
+    }
     add({"-fs", std::to_string(most_media_bytes), "-y", output});
     run_ffmpeg(tool, arguments, cancelled);
     return save_edit_asset(state, canvas, read_clip(output), is_sound ? "audio/wav" : "video/mp4");

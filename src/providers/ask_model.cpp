@@ -1,5 +1,7 @@
 #include "providers/ask_model.h"
 
+#include <iostream>
+
 #include "image/decode.h"
 #include "providers/call.h"
 #include "records/token_usage.h"
@@ -13,7 +15,12 @@ Json ask_model(AppState& state, const Json& canvas, const UpstreamRoute& route, 
     Json answer = post_upstream_json(join_api_url(route.base, "/v1/responses"), std::move(order), route);
     const auto duration
         = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - started);
-    record_token_usage(state, canvas, {route.upstream_model_id, route.hosted, duration}, answer);
+    try {
+        record_token_usage(state, canvas, {route.upstream_model_id, route.hosted, duration}, answer);
+    } catch (const InternalError& error) {
+        // The answer is paid, with its record or without.
+        std::cerr << "无法记录模型用量：" + error.full_text() + "\n";
+    }
     return answer;
 }
 

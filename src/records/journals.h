@@ -11,7 +11,72 @@
 
 /// The journal of a generation: what was ordered, which tasks and results came back, what was saved. It
 /// is on disk before anything is sent to a provider, so that no work is ever ordered twice. One file
-/// per request in "image-generation-journals", named by hash_id_pair(userId, requestId).
+/// per request in "image-generation-journals", named by its `key`. Unknown keys are kept.
+///
+/// Who began it. All of this is in every journal (new_journal):
+///     version             1
+///     key                 hash_id_pair(userId, requestId)
+///     userId, requestId   one request of one user; the client chose the id
+///     generationId        of the work in the history
+///     instance            the run of the program that made it (process_instance_id)
+///     submittedAt, updatedAt
+///     inputAssets         the pictures it starts from, as records of the history
+///
+/// What was ordered (generation/run.cpp):
+///     modelId, modelName, prompt, aspectRatio, resolution, quantity, projectId, reusedFromGenerationId
+///     mediaKind           "image" or "video"
+///     nativeProvider      the route that it went (build_route_snapshot), for later questions
+///     nativeOptions       further choices of the form, all texts
+///     billingMode         "hosted" or "byok", the user's own key
+///     unitPriceYuan       of one result, as the user's settings say; null when they don't
+///     unitPrice, skipQuota    0 and true, for older versions
+///     nativeSubmissionIndices     the submissions that were sent, each noted before
+///     submissionStarted   true from the first of them on
+///     ledgerTxId, costCents, costPoints   what hosted answers cost (merge_hosted_billing)
+///
+/// For edits of a picture (generation/edit_inputs.cpp):
+///     aiCanvasId          the canvas whose job has the same request id
+///     nativeOutputSize    "{width}x{height}", where the source decides on it
+///     outpaint            the margins
+///     localEdit, localSourcePath      the selection, and the source that the answer is put back into
+///     precisionDiagnosticInput        the picture that was sent
+///
+/// What came of it:
+///     state               see below
+///     errors              texts for the user; one that is there does not end the work
+///     outcomeUnknown      true when an order may have been accepted and nothing usable was answered
+///     tasks               at most one for each submission (generation/run.cpp, results/query.cpp):
+///         index           its submission
+///         taskId, pollingUrl, relayId, nativeProvider     how to ask for it
+///         state           "failed", else missing
+///         unlisted        true while the provider does not know it
+///     outputs             the results (results/download.cpp, results/save.cpp):
+///         index           output_number
+///         latencyMs       0, for older versions
+///         pendingImageUrl     its address, or the data URL that came inside the answer
+///         provisionalPath     the fetched file, beside the journal until the history has the result
+///         savedAsset, savedPoster     its file in the history, and the still picture of a film
+///         cutoutRejected      true when it was ordered as a cut-out and is none
+///         isCover             true when a picture came in place of a film; it has no address any more once
+///         the
+///                             film beside it is there
+///     historySaved        true when the history has the work
+///     lastRecoveryError   why the provider could not be asked the last time
+///
+/// Only for a film made again at 2K (generation/regenerate.cpp) and tasks of older versions:
+///     regeneration, nativeRegenerationAttempt, submissionError, retryAllowed
+///     legacyPendingDownloads, legacyH3Id, legacyOutputTaskIds     name the lists that older versions read
+///
+/// `state` is
+///     "running"       from the first write on, while the orders are sent. A journal that says so without a
+///                     running submission (records/running.h) was cut off.
+///     "ready"         all orders are sent, or a task is known. Something may still arrive.
+///     "finalized"     with `historySaved`: the history has all that will come. Nothing is asked any more.
+/// Who orders leads from the first to the second, recover_generation (results/recover.h) from both to the
+/// last.
+
+/// A journal of state "running", without any result. Who orders adds the rest.
+Json new_journal(std::string_view user_id, std::string_view request_id);
 
 /// Throws ApiError 400 "生成任务标识无效" for a malformed request id.
 std::filesystem::path resolve_journal_path(
@@ -23,10 +88,20 @@ std::filesystem::path resolve_journal_path(
 std::optional<Json> load_generation_journal(
     const AppState& state, std::string_view user_id, std::string_view request_id);
 
+/// The journal with that path. Throws InternalError.
+Json read_journal(const AppState& state, const std::filesystem::path& path);
+
 /// Writes the journal, then its call log and the lists that older works keep beside it. Takes the data
 /// lock. The journal is unchanged afterwards, but must not be read by others meanwhile: results that
 /// came inside an answer are written without copying them.
-void save_generation_journal(AppState& state, Json& journal);
+/// What is known by now may exist nowhere else. So where the disk does not take it (it is full, or a network
+/// folder is away), the journal stays in memory, is read from there and counts as running work until it is
+/// written, which is tried every few seconds and at the end of the program. Returns false then.
+bool save_generation_journal(AppState& state, Json& journal);
+
+/// The same before an order, which must not be sent unless its journal is on disk: throws InternalError
+/// instead of keeping it.
+void write_generation_journal(AppState& state, Json& journal);
 
 /// As save_generation_journal for the very first write, which has no call log yet. Wants the lock, since
 /// the caller has just made sure that there is no such journal.
@@ -47,6 +122,18 @@ bool is_output_undelivered(const Json& output);
 /// True when the order was cut off before the provider gave a result or a task: nothing can be expected of it
 /// any more, unless a request is placing it right now (records/running.h).
 bool is_journal_interrupted(const Json& journal);
+
+/// True for what a killed program left of a request before it sent anything. A film made again at 2K doesn't
+/// say whether it was sent: there the doubt stays.
+bool is_journal_unsent(const Json& journal);
+
+/// Removes the file of such a journal; false when there is another by now.
+bool remove_unsent_journal(const DataLock& lock, const Json& journal);
+
+/// A program that was killed leaves what it was writing under a temporary name. Puts such a journal in its
+/// place when it is whole and holds a result or a task that its file lacks. To be called before the first
+/// request.
+void finish_journal_writes(const DataLock& lock);
 
 /// What is known of a journal without reading it again.
 struct JournalFacts {

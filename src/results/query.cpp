@@ -16,7 +16,7 @@ UpstreamRoute find_task_route(
 {
     for (const Json* holder : {&task, &journal}) {
         const Json& snapshot = get_json_member(*holder, "nativeProvider");
-        if (snapshot.is_object()) return resolve_upstream_route(state, model_id, &snapshot);
+        if (snapshot.is_object()) return resolve_stored_route(state, snapshot);
     }
     const Json& relay_id = get_json_member(task, "relayId");
     if (!relay_id.is_string()) return resolve_upstream_route(state, model_id);

@@ -9,6 +9,8 @@
 #include "base/hash.h"
 #include "base/ids.h"
 #include "http/server.h"
+#include "records/journals.h"
+#include "media/ffmpeg.h"
 #include "server/guard.h"
 #include "server/health.h"
 #include "server/later.h"
@@ -93,6 +95,9 @@ Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port
     note_start(app_dir, {app_dir, data_root, program.server->port()});
     program.state = create_app_state(app_dir, data_root, std::move(session_token),
         "http://127.0.0.1:" + std::to_string(program.server->port()), false);
+
+    finish_journal_writes(DataLock(*program.state));
+    clear_media_work(*program.state);
 
     // File systems keep time less exactly than the clock.
     const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);

@@ -6,24 +6,27 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// "{name}.{uuid}.tmp", the form of all names that files have until they are whole.
-bool is_temporary_name(std::string_view name)
-{
-    constexpr std::string_view ending = ".tmp";
-    constexpr std::size_t id_length = 36;
-    if (!name.ends_with(ending)) return false;
-    name.remove_suffix(ending.size());
-    if (name.size() < id_length + 2 || name[name.size() - id_length - 1] != '.') return false;
-    return is_uuid_text(name.substr(name.size() - id_length));
-}
-
 void remove_old(const fs::directory_entry& entry, fs::file_time_type start)
 {
     std::error_code failure;
-    if (!is_temporary_name(entry.path().filename().native()) || !entry.is_regular_file(failure)) return;
+    if (find_final_name(entry.path().filename().native()).empty() || !entry.is_regular_file(failure)) return;
     if (entry.last_write_time(failure) < start && !failure) fs::remove(entry.path(), failure);
 }
 
+}
+
+/// "{name}.{uuid}.tmp" is the form of all names that files have until they are whole.
+std::string_view find_final_name(std::string_view name)
+{
+    constexpr std::string_view ending = ".tmp";
+    constexpr std::size_t id_length = 36;
+    if (!name.ends_with(ending)) return {};
+    name.remove_suffix(ending.size());
+    if (name.size() < id_length + 2 || name[name.size() - id_length - 1] != '.') return {};
+    if (!is_uuid_text(name.substr(name.size() - id_length))) return {};
+    name.remove_suffix(id_length + 1);
+    if (name.starts_with('.')) name.remove_prefix(1);
+    return name;
 }
 
 void remove_leftovers(const AppState& state, fs::file_time_type start, const std::stop_token& stop)
@@ -36,9 +39,6 @@ void remove_leftovers(const AppState& state, fs::file_time_type start, const std
     for (fs::recursive_directory_iterator entry(state.data_root, failure), end; !failure && entry != end;
          entry.increment(failure)) {
         if (stop.stop_requested()) return;
-        if (entry->path().filename().native().ends_with("-generation-journals"))
-            entry.disable_recursion_pending();
-        else
-            remove_old(*entry, start);
+        remove_old(*entry, start);
     }
 }

@@ -2,116 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include "assistant/port_assets.h"
+#include "support/dataflow.h"
 #include "support/folder.h"
 #include "support/places.h"
 
 namespace {
 
-Json node(const char* id, const char* kind, const Json& more = Json::object())
-{
-    Json value{{"id", id}, {"kind", kind}};
-    value.update(more);
-    return value;
-}
-
-/// "a.output>b.image"
-Json link(const std::string& text, const Json& more = Json::object())
-{
-    const auto arrow = text.find('>');
-    const auto end = [](const std::string& port) {
-        const auto dot = port.find('.');
-        return Json{{"nodeId", port.substr(0, dot)}, {"portId", port.substr(dot + 1)}};
-    };
-    Json value{{"from", end(text.substr(0, arrow))}, {"to", end(text.substr(arrow + 1))}};
-    value.update(more);
-    return value;
-}
-
-std::string join(const AssetIds& assets)
-{
-    std::string text;
-    for (const std::string_view id : assets) text.append(id).append(" ");
-    return text;
-}
-
-TEST(PortAssets, FollowTheLinks)
-{
-    const Json selections{{{"id", "s"}, {"sourceAssetId", "p1"}, {"assetId", "m1"}},
-        {{"id", "t"}, {"sourceAssetId", "p1"}, {"assetId", "m2"}},
-        {{"id", "u"}, {"sourceAssetId", "old"}, {"assetId", "m3"}}};
-    const Json dataflow{
-        {"nodes",
-            {
-                node("made", "ai-image-openai", {{"assetIds", {"p1", "p2", 3, "p1"}}, {"assetId", "p9"}}),
-                node("own", "image-display", {{"assetIds", {"a", "b", "c"}}, {"activeIndex", 7}}),
-                node("shows", "image-display", {{"activeIndex", 1}}),
-                node("closed", "image-display", {{"data", {{"followInput", false}}}}),
-                node("follows", "image-display", {{"assetId", "x"}, {"data", {{"followInput", true}}}}),
-                node("film", "video-display", {{"assetId", "v"}, {"frameAssetId", "f"}}),
-                node("mask", "mask-editor", {{"selections", selections}, {"publishedSelectionId", "t"}}),
-                node("wide", "image-expand", {{"assetId", "w"}, {"data", {{"expandedFromAssetId", "p1"}}}}),
-                node("stale", "image-expand", {{"assetId", "w"}, {"data", {{"expandedFromAssetId", "p2"}}}}),
-                node("loop1", "image-display"),
-                node("loop2", "image-display"),
-            }},
-        {"links",
-            {
-                link("made.images>shows.images"),
-                link("own.output>shows.image"),
-                link("made.images>closed.images"),
-                link("shows.output>follows.image", {{"pinnedImageAssetId", "pin"}}),
-                link("made.images>mask.source"),
-                link("made.images>wide.source"),
-                link("made.images>stale.source"),
-                link("loop1.outputs>loop2.images"),
-                link("loop2.outputs>loop1.images"),
-                link("made.images>loop1.images"),
-                link("own.outputs>loop2.images"),
-            }}};
-    const struct {
-        const char* node;
-        const char* port;
-        const char* assets;
-    } cases[] = {
-        {"made", "images", "p1 p2 "},
-        {"own", "output", "c "},
-        {"own", "outputs", "a b c "},
-        {"shows", "outputs", "c p1 p2 "},
-        {"shows", "output", "p1 "},
-        {"closed", "outputs", ""},
-        {"follows", "output", "pin "},
-        {"film", "frame", "f "},
-        {"mask", "source-output", "p1 p2 "},
-        {"mask", "mask", "m2 "},
-        {"mask", "selections", "m1 m2 "},
-        {"wide", "output", "w "},
-        {"stale", "output", ""},
-        {"loop1", "outputs", "a b c p1 p2 "},
-        {"loop2", "outputs", "p1 p2 a b c "},
-        {"nobody", "output", ""},
-    };
-    PortAssets together(dataflow);
-    for (const auto& [id, port, assets] : cases) {
-        EXPECT_EQ(join(PortAssets(dataflow).collect_port_assets(id, port)), assets) << id << "." << port;
-        EXPECT_EQ(join(together.collect_port_assets(id, port)), assets) << id << "." << port;
-    }
-}
-
-TEST(PortAssets, TakeEachOfManyJoinsOnce)
-{
-    Json dataflow{{"nodes", {node("0", "image-display", {{"assetId", "a"}})}}, {"links", Json::array()}};
-    for (int i = 0; i < 60; ++i) {
-        const std::string from = std::to_string(i), to = std::to_string(i + 1);
-        dataflow["nodes"].push_back(node(to.c_str(), "image-display"));
-        for (const char* side : {"l", "r"}) {
-            dataflow["nodes"].push_back(node((side + to).c_str(), "image-display"));
-            dataflow["links"].push_back(link(from + ".output>" + side + to + ".image"));
-            dataflow["links"].push_back(link(side + to + ".output>" + to + ".images"));
-        }
-    }
-    EXPECT_EQ(join(PortAssets(dataflow).collect_port_assets("60", "output")), "a ");
-}
+using support::link;
+using support::node;
 
 struct WorkflowContext : testing::Test {
     const Json document = Json::object();
@@ -203,12 +101,6 @@ TEST_F(WorkflowContext, NumbersPicturesAsThePageAttachesThem)
     const Json shared
         = parse_json(file_text(support::source_dir() + "/tests/assistant/attached_pictures.json"));
     const Json& dataflow = shared["dataflow"];
-    for (const auto& [port, expected] : shared["ports"].items()) {
-        const auto dot = port.find('.');
-        PortAssets port_assets(dataflow);
-        EXPECT_EQ(Json(port_assets.collect_port_assets(port.substr(0, dot), port.substr(dot + 1))), expected)
-            << port;
-    }
     for (const Json& turn : shared["turns"]) {
         std::string expected;
         for (const Json& picture : turn["pictures"]) expected += picture.get<std::string>() + " ";

@@ -48,6 +48,13 @@ TEST_F(AssistantTurn, ChatPassesTheConversationOn)
     EXPECT_TRUE(std::filesystem::exists(state.data_root / "token-usage"));
 }
 
+TEST_F(AssistantTurn, AnswersWithoutARecordOfWhatItUsed)
+{
+    put_file(state.data_root / "token-usage", "no folder");
+    services.answer({{"json", {{"output_text", "好"}, {"usage", {{"input_tokens", 5}}}}}});
+    EXPECT_EQ(post("assistant", say("你好")), (std::pair<int, Json>(200, {{"reply", "好"}})));
+}
+
 TEST_F(AssistantTurn, PicturesTravelAsSquares)
 {
     const Json wide = put(Image(400, 100, 0xFF0000FF));

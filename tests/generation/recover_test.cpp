@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "generation/handlers.h"
+#include "records/jobs.h"
 #include "records/running.h"
 #include "support/errors.h"
 #include "support/journals.h"
@@ -27,6 +28,30 @@ TEST(RecoverEndpoint, TellsWhatItKnowsOfARequest)
     const http::Response failed = recover("r");
     EXPECT_EQ(failed.status, 200);
     EXPECT_EQ(support::json_of(failed)["generation"]["status"], "failed");
+}
+
+TEST(RecoverEndpoint, ForgetsWhatAKilledProgramHadNotSent)
+{
+    JournalState state;
+    const Json canvas = state.put_canvas();
+    const std::string id = new_uuid();
+    const Json edit{{"canvasId", canvas["id"]}, {"requestId", id}, {"ownerId", state.user}};
+    write_new_job_record(DataLock(state), "jobs", merge_json_values(edit, {{"status", "reserved"}}));
+    const Json unsent{{"state", "running"}, {"instance", "killed"}, {"aiCanvasId", canvas["id"]}};
+    const auto recover = [&] {
+        return handle_generate_recover(state, support::make_json_request({{"clientRequestId", id}}));
+    };
+
+    for (const Json& doubt : {Json{{"submissionStarted", true}}, Json{{"regeneration", true}}}) {
+        state.put_journal(id, merge_json_values(unsent, doubt));
+        EXPECT_EQ(support::json_of(recover())["outcomeUnknown"], true) << doubt;
+    }
+    EXPECT_EQ(reload_job_record(state, "jobs", edit)["status"], "reserved");
+
+    state.put_journal(id, unsent);
+    EXPECT_EQ(error_of([&] { recover(); }), "恢复任务不存在");
+    EXPECT_EQ(state.stored_journal(id), nullptr);
+    EXPECT_EQ(reload_job_record(state, "jobs", edit)["status"], "failed");
 }
 
 }

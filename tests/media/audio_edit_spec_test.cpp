@@ -84,61 +84,19 @@ TEST(AudioEdit, BecomesAFilterGraph)
 {
     const Json first = changed({{"inPoint", 0.5}, {"outPoint", 3}, {"fadeIn", 0.25}});
     const Json second = changed({{"inPoint", 5}, {"outPoint", 8.0}, {"gain", 0.8}, {"fadeOut", 1}});
+    const std::string source = "[0:a]asetpts=N/SR/TB,aresample=44100,apad=pad_dur=0.1,asplit=";
     EXPECT_EQ(build_audio_edit_graph(edit({first, second})),
-        "[0:a]asplit=2[s0][s1];[s0]asetpts=PTS-STARTPTS,afade=t=in:st=0.5:d=0.25,atrim=start=0.5:end=3,"
-        "asetpts=PTS-STARTPTS,volume=1[c0];[s1]asetpts=PTS-STARTPTS,afade=t=out:st=7:d=1,atrim=start=5:end=8,"
-        "asetpts=PTS-STARTPTS,volume=0.8[c1];[c0][c1]concat=n=2:v=0:a=1[out]");
+        source
+            + "2[s0][s1];[s0]afade=t=in:st=0.5:d=0.25,atrim=start=0.5:end=3,asetpts=PTS-STARTPTS,volume=1[c0]"
+              ";"
+              "[s1]afade=t=out:st=7:d=1,atrim=start=5:end=8,asetpts=PTS-STARTPTS,volume=0.8[c1];"
+              "[c0][c1]concat=n=2:v=0:a=1[out]");
     const Json faded = changed({{"inPoint", 1e-7}, {"gain", 1.0}, {"fadeIn", 1}, {"fadeInStart", 0},
         {"fadeOut", 2}, {"fadeOutEnd", 6}});
     EXPECT_EQ(build_audio_edit_graph(edit({faded})),
-        "[0:a]asetpts=PTS-STARTPTS,afade=t=in:st=0:d=1,afade=t=out:st=4:d=2,atrim=start=0.0000001:end=5,"
-        "asetpts=PTS-STARTPTS,volume=1.0[c0];[c0]concat=n=1:v=0:a=1[out]");
-}
-
-TEST(AudioEdit, IsFoundAlongTheLinks)
-{
-    const auto link = [](const Json& from, const char* to) {
-        return Json{{"from", {{"nodeId", from}}}, {"to", {{"nodeId", to}, {"portId", "audio"}}}};
-    };
-    const auto display = [](const char* id, const Json& more = Json::object()) {
-        Json node{{"id", id}, {"kind", "audio-display"}};
-        node.update(more);
-        return node;
-    };
-    const Json source{
-        {"id", "source"}, {"kind", "audio"}, {"assetIds", {"b", "x"}}, {"audioEdit", {{"n", 1}}}};
-    const struct {
-        Json nodes, links;
-        bool found;
-    } cases[] = {
-        {{display("a", {{"assetId", "x"}, {"audioEdit", {{"n", 1}}}})}, {}, true},
-        {{display("a", {{"assetId", "y"}, {"audioEdit", {{"n", 2}}}})}, {}, false},
-        {{display("a"), source}, {link("source", "a")}, true},
-        {{display("a"), source}, {link("nothing", "a"), link("source", "a")}, true},
-        {{display("a"), source}, {link(nullptr, "a"), link("source", "a")}, false},
-        {{display("a", {{"assetId", "x"}}), source}, {link("source", "a")}, false},
-        {{display("a", {{"assetId", "x"}, {"data", {{"followInput", true}}}}), source}, {link("source", "a")},
-            true},
-        {{display("a"), display("b"), source}, {link("b", "a"), link("a", "b"), link("source", "b")}, true},
-        {{display("a"), display("b")}, {link("b", "a"), link("a", "b")}, false},
-    };
-    for (const auto& [nodes, links, found] : cases) {
-        const Json dataflow{{"nodes", nodes}, {"links", links}};
-        const Json* const result = find_audio_edit(dataflow, "a", "x");
-        EXPECT_EQ(result ? result->dump() : "", found ? R"({"n":1})" : "") << dataflow;
-    }
-    EXPECT_EQ(find_audio_edit(nullptr, "a", "x"), nullptr);
-
-    for (const int count : {101, 102}) {
-        Json nodes = Json::array(), links = Json::array();
-        for (int i = 1; i < count; ++i) {
-            nodes.push_back(display(std::to_string(i).c_str()));
-            links.push_back(
-                link(i + 1 == count ? "source" : std::to_string(i + 1), std::to_string(i).c_str()));
-        }
-        nodes.push_back(source);
-        EXPECT_EQ(find_audio_edit({{"nodes", nodes}, {"links", links}}, "1", "x") != nullptr, count == 101);
-    }
+        source
+            + "1[s0];[s0]afade=t=in:st=0:d=1,afade=t=out:st=4:d=2,atrim=start=0.0000001:end=5,"
+              "asetpts=PTS-STARTPTS,volume=1.0[c0];[c0]concat=n=1:v=0:a=1[out]");
 }
 
 }

@@ -70,6 +70,53 @@ TEST_F(RenderAudioEdit, PlaysTheKeptRangesInTheirOrderAndKeepsThem)
     EXPECT_THAT(refusal(edited, sound), StartsWith("503 MEDIA_TOOLS_REQUIRED"));
 }
 
+TEST_F(RenderAudioEdit, KeepsTheNewestThreeStatesOfEachSound)
+{
+    const Json other = put_sound(support::make_wav({1000}));
+    const auto render = [&](const Json& asset, double end) {
+        const Json edited = with_edit(asset, segment(asset, 0, end));
+        return render_audio_edit(state, edited, {"node", asset["id"], std::nullopt}).wav;
+    };
+    std::vector<fs::path> files{render(other, 0.5)};
+    for (const double end : {0.1, 0.2, 0.3, 0.4, 0.5}) files.push_back(render(sound, end));
+    std::vector<bool> kept;
+    for (const fs::path& file : files) kept.push_back(fs::exists(file));
+    EXPECT_EQ(kept, (std::vector<bool>{true, false, false, true, true, true}));
+}
+
+/// Each as long as a browser says, which is not always what the file holds.
+TEST_F(RenderAudioEdit, PlaysFilesOfAllKindsToTheirEnd)
+{
+    const auto tone = [](const char* seconds, const char* more, const char* name) {
+        return support::make_media("-f lavfi -i sine=d=" + std::string(seconds) + " " + more, name);
+    };
+    const std::string piece = tone("0.5", "-b:a 128k", "a.mp3");
+    std::string joined;
+    for (int i = 0; i < 12; ++i) joined += piece;
+    const struct {
+        std::string bytes;
+        const char* type;
+        double seconds;
+        int segments;
+    } cases[] = {
+        {tone("5", "", "a.mp3"), "audio/mpeg", 5.042, 2}, // with the silence that the encoder has added
+        {joined, "audio/mpeg", 6, 1},
+        {tone("4", "-ar 8000", "a.wav"), "audio/wav", 4, 64},
+        {tone("4", "-ar 16000", "a.wav"), "audio/x-wav", 4, 63},
+        {tone("3", "-c:a libopus", "a.webm"), "audio/webm", 3, 3},
+    };
+    for (const auto& [bytes, type, seconds, count] : cases) {
+        const Json asset = put_sound(bytes, type);
+        Json segments = Json::array();
+        for (int i = 0; i < count; ++i) {
+            segments.push_back(segment(asset, seconds * i / count, seconds * (i + 1) / count));
+        }
+        const Json edited = with_edit(asset, segments, seconds);
+        const RenderedAudio audio = render_audio_edit(state, edited, {"node", asset["id"], std::nullopt});
+        EXPECT_NEAR(double(fs::file_size(audio.wav)) / 176'400, seconds, 0.002) << type << " " << count;
+    }
+}
+
 TEST_F(RenderAudioEdit, RefusalsKeepNothing)
 {
     const Json edited = with_edit(sound, {segment(sound, 0, 1)});
@@ -78,10 +125,9 @@ TEST_F(RenderAudioEdit, RefusalsKeepNothing)
     EXPECT_EQ(refusal(edited, sound, "0"), changed);
     const Json long_edit = with_edit(sound, {segment(sound, 2, 5)}, 5);
     EXPECT_EQ(refusal(long_edit, sound), "400  原音频不足以生成所选片段，请重新打开编辑器");
-    const Json picture = put_sound("png", "image/png"), odd = put_sound("webm", "audio/webm"),
-               broken = put_sound("mp3", "audio/mpeg"), missing{{"id", new_uuid()}};
+    const Json picture = put_sound("png", "image/png"), broken = put_sound("mp3", "audio/mpeg"),
+               missing{{"id", new_uuid()}};
     EXPECT_EQ(refusal(with_edit(picture, {segment(picture, 0, 1)}), picture), "400  原音频无法读取");
-    EXPECT_EQ(refusal(with_edit(odd, {segment(odd, 0, 1)}), odd), "400  不支持的素材格式");
     EXPECT_EQ(refusal(with_edit(missing, {segment(missing, 0, 1)}), missing), "404  素材不存在");
     EXPECT_THAT(
         refusal(with_edit(broken, {segment(broken, 0, 1)}), broken), StartsWith("400  音视频处理失败："));

@@ -52,6 +52,58 @@ TEST_F(VideoPoster, ShowsAFrameAndIsMadeOnceForAllCopies)
     EXPECT_EQ(extract_video_poster(state, video, MediaTools::required), poster);
 }
 
+TEST_F(VideoPoster, ShowsFilmsOfAllKindsInTheirShape)
+{
+    state.data_root = state.folder / "100%d/%03d 素材";
+    support::install_media_tools(state);
+    const struct {
+        const char* film;
+        std::uint32_t width, height;
+    } cases[] = {
+        {"-frames:v 1", 64, 48},
+        {"-frames:v 2", 64, 48},
+        {"-t 2 -vf setsar=2", 128, 48},
+        {"-t 2 -vf setsar=1/2", 32, 48},
+    };
+    for (const auto& [film, width, height] : cases) {
+        put_file(video,
+            support::make_media(
+                "-f lavfi -i testsrc=s=64x48:r=25 -c:v libx264 " + std::string(film), "a.mp4"));
+        const auto poster = extract_video_poster(state, video, MediaTools::required);
+        ASSERT_TRUE(poster) << film;
+        const ImageSize size = read_image_size(*poster, 10'000);
+        EXPECT_EQ(std::pair(size.width, size.height), std::pair(width, height)) << film;
+    }
+}
+
+TEST_F(VideoPoster, AreMadeAFewAtATimeAndOnlyForWhoeverWaits)
+{
+    support::install_media_tools(state);
+    const std::string film = support::make_video("1");
+    std::vector<std::future<std::string>> work;
+    for (int i = 0; i < 12; ++i) {
+        const fs::path copy = state.folder / (std::to_string(i) + ".mp4");
+        put_file(copy, film + char(i));
+        work.push_back(std::async(std::launch::async, [this, copy, waits = i % 3 > 0] {
+            return refusal_of([&] {
+                EXPECT_TRUE(extract_video_poster(state, copy, MediaTools::required, [=] { return !waits; }));
+            });
+        }));
+    }
+    std::ptrdiff_t most = 0;
+    for (std::size_t i = 0; i < work.size(); ++i) {
+        while (work[i].wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) {
+            std::error_code ignored;
+            most = std::max(
+                most, std::distance(fs::directory_iterator(state.data_root / "media-temp", ignored), {}));
+        }
+        EXPECT_EQ(work[i].get(), i % 3 > 0 ? "" : "499  请求已取消");
+    }
+    EXPECT_GE(most, 1);
+    EXPECT_LE(most, 3);
+    EXPECT_EQ(std::distance(fs::directory_iterator(posters), {}), 8);
+}
+
 TEST_F(VideoPoster, IsLeftOutWhereNoneCanBeTaken)
 {
     support::install_media_tools(state);

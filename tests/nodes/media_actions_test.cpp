@@ -104,6 +104,10 @@ TEST_F(MediaActions, TrimStoresTheRangeOfSoundsAndVideos)
     ASSERT_EQ(std::system(command.c_str()), 0);
     EXPECT_NEAR(std::stod(file_text(probe)), 1, 0.05);
 
+    const Json recording
+        = put(support::make_media("-f lavfi -i sine=d=2 -c:a libopus", "a.webm"), "audio/webm");
+    EXPECT_EQ(act("trim", recording, {{"start", 0.5}, {"end", 1.5}}).status, 200);
+
     // A range behind the end gives a file without content.
     const std::size_t assets = count_assets();
     for (const Json& source : {sound, video}) {
@@ -111,9 +115,28 @@ TEST_F(MediaActions, TrimStoresTheRangeOfSoundsAndVideos)
     }
     EXPECT_THAT(get_json_str(act("trim", put("mp3", "audio/mpeg"), range).body, "error"),
         testing::StartsWith("音视频处理失败："));
-    EXPECT_EQ(act("trim", put("webm", "audio/webm"), range), refusal(400, "不支持的素材格式"));
-    EXPECT_EQ(count_assets(), assets + 2);
+    EXPECT_EQ(count_assets(), assets + 1);
     EXPECT_TRUE(fs::is_empty(state.data_root / "media-temp"));
+}
+
+TEST_F(MediaActions, TrimIsExactToTheFrame)
+{
+    support::install_media_tools(state);
+    // Frame N has the brightness 16 + 4 N. Only the first picture is whole, and the sides are odd.
+    const Json film
+        = put(support::make_media("-f lavfi -i color=s=63x47:r=25:d=2 "
+                                  "-vf geq=lum=16+4*N:cb=128:cr=128,scale=63:47 -c:v libvpx -g 250 -b:v 2M",
+                  "a.webm"),
+            "video/webm");
+    const Answer clip = act("trim", film, {{"start", 1.2}, {"end", 1.4}});
+    ASSERT_EQ(clip.status, 200) << clip.body;
+    const std::string path = canvas_asset_path(state, clip.body["asset"]);
+    const std::string frames = support::make_media("-i '" + path + "' -pix_fmt yuv420p", "frames.yuv");
+    constexpr std::size_t frame_bytes = 64 * 48 * 3 / 2;
+    ASSERT_EQ(frames.size(), 5 * frame_bytes);
+    for (int i = 0; i < 5; ++i) {
+        EXPECT_NEAR(std::uint8_t(frames[i * frame_bytes + 64 * 24]), 16 + 4 * (30 + i), 1) << i;
+    }
 }
 
 TEST_F(MediaActions, RefusalsStoreNothing)

@@ -1,10 +1,14 @@
 #include "nodes/speech_jobs.h"
 
+#include <future>
+#include <thread>
+
 #include <gmock/gmock.h>
 
 #include "base/hash.h"
 #include "base/ids.h"
 #include "records/canvas_assets.h"
+#include "records/jobs.h"
 #include "support/media.h"
 #include "support/speech_api.h"
 
@@ -65,6 +69,26 @@ TEST_F(SpeechJobs, ReadAloudOnceAndAnswerTheSameAgain)
             {"ledgerTxId", nullptr}}));
 }
 
+/// The program is killed when the sound is stored and the record does not say so yet.
+TEST_F(SpeechJobs, AreDoneWhenTheirSoundIsThere)
+{
+    const Json canvas = put_node();
+    const Json body = speech();
+    services.answer({{"path", "/v1/t2a_v2"}, {"delayMs", 500},
+        {"json", {{"base_resp", success}, {"data", {{"audio", "00"}}}}}});
+    auto answer = std::async(std::launch::async, [&] { return act(canvas, body); });
+    while (services.requests().empty()) std::this_thread::yield();
+    const Json begun = record(canvas, body);
+    const Answer first = answer.get();
+    ASSERT_EQ(first.status, 200) << first.body;
+
+    write_json_file(resolve_canvas_job_path(
+                        state, get_json_str(canvas, "id"), "dataflow-jobs", get_json_str(body, "requestId")),
+        begun);
+    EXPECT_EQ(act(canvas, body), first);
+    EXPECT_EQ(services.requests().size(), 1u);
+}
+
 TEST_F(SpeechJobs, AreNeverSentAgain)
 {
     const Json canvas = put_node();
@@ -78,7 +102,7 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
         const char* recorded;
     } cases[] = {
         {{{"json", with({{"base_resp", {{"status_code", 1008}}}})}}, 400,
-            "声音 API 账户余额不足，请充值后重试", "running"},
+            "声音 API 账户余额不足，请充值后重试", "failed"},
         {{{"json", with({{"base_resp", nullptr}})}}, 502, "服务未返回有效的音色结果", "running"},
         {{{"json", with({{"data", {{"audio", "0"}}}})}}, 502, no_sound, "running"},
         {{{"json", with({{"data", {{"audio", "0g"}}}})}}, 502, no_sound, "running"},
@@ -95,6 +119,8 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
         EXPECT_EQ(answer.status, status);
         EXPECT_EQ(answer.body["error"], error);
         EXPECT_EQ(record(canvas, body)["status"], recorded) << error;
+        EXPECT_EQ(
+            get_json_str(answer.body, "code") == "UPSTREAM_REJECTED", recorded == std::string("failed"));
         EXPECT_EQ(act(canvas, body), refusal(409, "此语音任务已提交，请勿重复调用；上游状态需要核对"));
     }
     EXPECT_EQ(services.requests().size(), std::size(cases));
@@ -108,6 +134,26 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
             {{"code", "UPSTREAM_REJECTED"},
                 {"error", "无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址"}}}));
     EXPECT_EQ(record(canvas, body)["status"], "failed");
+}
+
+TEST_F(SpeechJobs, KeepWhatWasPaidUntilItCanBeStored)
+{
+    const Json canvas = put_node();
+    const Json body = speech();
+    const auto assets = state.data_root / "ai-canvases" / get_json_str(canvas, "id") / "assets";
+    put_file(assets, "no folder");
+    answer_with_sound("paid");
+    for (int i = 0; i < 2; ++i) {
+        const Answer failure = act(canvas, body);
+        EXPECT_EQ(failure.status, 400);
+        EXPECT_THAT(get_json_str(failure.body, "error"), testing::StartsWith("无法创建素材目录"));
+    }
+    std::filesystem::remove(assets);
+    const Answer answer = act(canvas, body);
+    ASSERT_EQ(answer.status, 200) << answer.body;
+    EXPECT_EQ(file_text(canvas_asset_path(state, answer.body["asset"])), "paid");
+    EXPECT_EQ(act(canvas, body), answer);
+    EXPECT_EQ(services.requests().size(), 1u);
 }
 
 TEST_F(SpeechJobs, RefuseBadInputBeforeAnythingIsSentOrStored)
@@ -188,13 +234,30 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
     const auto edited = base64_decode(get_json_str(requests[1]["parts"][1], "base64"));
     EXPECT_EQ(support::levels_of(edited.value()), std::vector<std::int16_t>{2000});
 
+    // As WAV the edit has 28 MB.
+    const Json recording = store_canvas_asset(state, canvas,
+        support::make_media("-f lavfi -i sine=d=161 -ar 8000 -c:a libopus -b:a 16k", "a.webm"), "audio/webm");
+    Json& node = canvas["state"]["dataflow"]["nodes"][0];
+    node["assetId"] = node["audioEdit"]["segments"][0]["sourceAssetId"] = recording["id"];
+    node["audioEdit"]["sourceDuration"] = 161;
+    node["audioEdit"]["segments"][0]["outPoint"] = 161;
+    write_canvas(DataLock(state), canvas);
+    services.answer({{"json", {{"text", "c"}}}});
+    EXPECT_EQ(transcribe(recording, {{"nodeId", "n"}}), (Answer{200, {{"text", "c"}}}));
+    const Json small = services.requests()[2]["parts"][1];
+    EXPECT_EQ(small["fileName"], "edited-audio.m4a");
+    EXPECT_EQ(small["contentType"], "audio/mp4");
+    const auto bytes = base64_decode(get_json_str(small, "base64"));
+    EXPECT_EQ(bytes.value().substr(4, 4), "ftyp");
+    EXPECT_NEAR(bytes->size(), 160 * 8000, 200'000);
+
     EXPECT_EQ(transcribe(sound, {{"nodeId", "n"}, {"audioRevision", "0"}}),
         refusal(400, "音频编辑版本已变化，请重试"));
     EXPECT_EQ(transcribe(store_canvas_asset(state, canvas, "a", "video/mp4")), refusal(400, "音频无法读取"));
     const Json large
         = store_canvas_asset(state, canvas, std::string(25 * 1024 * 1024 + 1, ' '), "audio/mpeg");
     EXPECT_EQ(transcribe(large), refusal(400, "转写需要 25 MB 以内的音频文件"));
-    EXPECT_EQ(services.requests().size(), 2u);
+    EXPECT_EQ(services.requests().size(), 3u);
 }
 
 }

@@ -2,55 +2,19 @@
 
 #include <gtest/gtest.h>
 
+#include "support/folder.h"
+#include "support/places.h"
+
 namespace {
 
-Json link(const char* from, const char* to, const char* port = "text")
+/// The page's own tests read the same file: every word is paid, so it has to be one that the card shows.
+TEST(SpeechText, IsWhatTheCardShows)
 {
-    return {{"from", {{"nodeId", from}}}, {"to", {{"nodeId", to}, {"portId", port}}}};
-}
-
-TEST(SpeechText, IsGatheredAlongTheLinks)
-{
-    const Json chat{{"id", "chat"}, {"kind", "ai-chat"},
-        {"messages",
-            {{{"role", "assistant"}, {"content", "old"}}, {{"role", "assistant"}, {"content", " new "}},
-                {{"role", "user"}, {"content", "?"}}}}};
-    const Json text{{"id", "text"}, {"kind", "text"}, {"prompt", "note"}};
-    const auto node = [](const char* mode) {
-        return Json{{"id", "n"}, {"prompt", "\u3000own\n"}, {"data", {{"promptMode", mode}}}};
-    };
-    const struct {
-        const char* mode;
-        Json links;
-        const char* text;
-    } cases[] = {
-        {"", {}, "own"},
-        {"", {link("chat", "n")}, " new "},
-        {"append", {link("chat", "n")}, " new \nown"},
-        {"append", {}, "own"},
-        {"local", {link("chat", "n")}, "own"},
-        {"", {link("text", "n", "prompt"), link("chat", "n"), link("text", "n")}, "note\n new "},
-        {"", {link("text", "n", "image"), link("text", "chat"), link("nothing", "n")}, "own"},
-        {"append", {link("text", "n"), link("n", "text")}, "note\nown"},
-    };
-    for (const auto& [mode, links, expected] : cases) {
-        EXPECT_EQ(gather_speech_text({{"nodes", {node(mode), chat, text}}, {"links", links}}, "n"), expected)
-            << mode << links;
+    const Json shared = parse_json(file_text(support::source_dir() + "/tests/nodes/spoken_texts.json"));
+    PortValues values(shared["dataflow"]);
+    for (const auto& [id, expected] : shared["speech"].items()) {
+        EXPECT_EQ(find_speech_text(values, *values.find_node(id)), expected) << id;
     }
-    EXPECT_EQ(gather_speech_text(nullptr, "n"), "");
-}
-
-TEST(SpeechText, ComesFromAtMost100Nodes)
-{
-    Json nodes{{{"id", "n"}}}, links;
-    std::string expected;
-    for (int i = 1; i <= 150; ++i) {
-        const std::string id = std::to_string(i);
-        nodes.push_back({{"id", id}, {"prompt", id}});
-        links.push_back(link(id.c_str(), "n"));
-        if (i < 100) expected += (i > 1 ? "\n" : "") + id;
-    }
-    EXPECT_EQ(gather_speech_text({{"nodes", nodes}, {"links", links}}, "n"), expected);
 }
 
 }

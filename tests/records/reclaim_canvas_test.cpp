@@ -47,10 +47,9 @@ struct ReclaimCanvas : testing::Test {
 
     std::string reclaim(const Json& canvas)
     {
-        const DataLock lock(state);
-        ReclaimPass pass(lock);
+        ReclaimPass pass;
         return error_of(
-            [&] { reclaim_deleted_canvas_storage(pass, state.user, get_json_str(canvas, "id")); });
+            [&] { reclaim_deleted_canvas_storage(state, pass, state.user, get_json_str(canvas, "id")); });
     }
 
     Json stored(const Json& canvas) { return read_json_guarded(state.canvas_file(canvas)); }
@@ -82,6 +81,7 @@ TEST_F(ReclaimCanvas, DeletingGivesBackOnlyWhatIsItsOwn)
     const fs::path media = folder(canvas) / "assets" / new_uuid();
     for (const char* extension : {".json", ".png", ".MP4", ".zip"}) put_file(media.native() + extension, "");
     put_file(folder(canvas) / "assets/notes.png", "");
+    put_file(folder(canvas) / "audio-cache/edited.wav", "");
 
     const Json deleted = *patch_canvas_flags(
         state, get_json_str(canvas, "id"), {{"historyDeleted", true}}, DeletedCanvases::hidden);
@@ -96,6 +96,7 @@ TEST_F(ReclaimCanvas, DeletingGivesBackOnlyWhatIsItsOwn)
         left.push_back(entry.path().extension());
     }
     EXPECT_THAT(left, testing::UnorderedElementsAre(".zip", ".png"));
+    EXPECT_FALSE(fs::exists(folder(canvas) / "audio-cache"));
     EXPECT_FALSE(fs::exists(folder(canvas) / "storage-cleanup.json"));
 }
 

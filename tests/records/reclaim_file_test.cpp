@@ -20,8 +20,8 @@ struct ReclaimFile : testing::Test {
     std::string reclaim(const std::string& path)
     {
         const DataLock lock(state);
-        ReclaimPass pass(lock);
-        return error_of([&] { reclaim_asset_file(pass, path); });
+        ReclaimPass pass;
+        return error_of([&] { reclaim_asset_file(lock, pass, path); });
     }
 
     bool has(const fs::path& path) { return fs::exists(state.data_root / path); }
@@ -91,7 +91,7 @@ TEST_F(ReclaimFile, WhatARecordNamesStays)
     const std::pair<const char*, const char*> unclear[] = {
         {"generated/link.png", "数据路径不能包含链接"},
         {"generated/..", "数据路径无效"},
-        {"generated/free.png/b.png", "Not a directory"},
+        {"generated/free.png/b.png", "路径中有一部分不是文件夹"},
         {"/elsewhere/b.png", "素材路径超出本机数据目录"},
     };
     for (const auto& [path, error] : unclear) {
@@ -103,10 +103,10 @@ TEST_F(ReclaimFile, WhatARecordNamesStays)
 
     // One pass follows the records as they change.
     const DataLock lock(state);
-    ReclaimPass pass(lock);
-    EXPECT_THROW(reclaim_asset_file(pass, "generated/free.png"), ApiError);
+    ReclaimPass pass;
+    EXPECT_THROW(reclaim_asset_file(lock, pass, "generated/free.png"), ApiError);
     put_app_data(state, {{"assets", Json::array()}});
-    reclaim_asset_file(pass, "generated/free.png");
+    reclaim_asset_file(lock, pass, "generated/free.png");
     EXPECT_FALSE(has("generated/free.png"));
 }
 

@@ -67,4 +67,45 @@ TEST(KilledProgram, NeitherLosesPaidPicturesNorOrdersThemAgain)
     }
 }
 
+/// The second of two orders is under way. What was written last has its temporary name still.
+TEST(KilledProgram, TellsOfTheOrderWhoseAnswerWasLost)
+{
+    Studio studio;
+    const std::string picture = encode_png(Image(40, 30, 0x336699FF));
+    studio.services.answer(support::picture_answer(picture));
+    studio.services.answer({{"delayMs", 60'000}});
+    auto lost = std::async(std::launch::async, [&] {
+        EXPECT_THROW(studio.generate({{"clientRequestId", "r"}, {"quantity", "2"}}), http::CallError);
+    });
+    while (count_orders(studio) < 2) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ::kill(studio.server->process().id(), SIGKILL);
+    lost.get();
+
+    Json journal = studio.journal("r");
+    EXPECT_EQ(journal["outputs"].size(), 1u);
+    const auto folder = studio.server->data_root() / "image-generation-journals";
+    const auto put_unfinished = [&](const std::string& text) {
+        const auto path = folder / ("." + get_json_str(journal, "key") + ".json." + new_uuid() + ".tmp");
+        put_file(path, text);
+        return path;
+    };
+    // As if the first answer had not been written in time, nor whatever came next.
+    const auto whole = put_unfinished(journal.dump());
+    const auto part = put_unfinished(journal.dump().substr(0, 500));
+    journal["outputs"] = Json::array();
+    put_file(folder / (get_json_str(journal, "key") + ".json"), journal.dump());
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // younger ones may belong to the new start
+    studio.restart();
+
+    const Json answer = studio.recover("r");
+    EXPECT_EQ(answer["state"], "completed") << answer;
+    EXPECT_EQ(answer["deliveredCount"], 1);
+    EXPECT_EQ(answer["outcomeUnknown"], true);
+    EXPECT_EQ(answer["errors"], Json({"应用已重启，最后一次提交的结果未知"}));
+    EXPECT_EQ(count_orders(studio), 2u);
+    for (int i = 0; i < 1000 && std::filesystem::exists(part); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_FALSE(std::filesystem::exists(part) || std::filesystem::exists(whole));
+}
+
 }

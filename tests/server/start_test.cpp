@@ -6,10 +6,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/mount.h>
 
 #include "http/server.h"
 #include "support/server.h"
+#include "support/small_disk.h"
 
 namespace {
 
@@ -104,6 +104,19 @@ TEST(Start, TakesTheSamePortAgainUnlessItIsTaken)
     EXPECT_NE(support::Server(folder / "profile").origin(), origin);
 }
 
+TEST(Start, ClearsWhatWasLeftOfWorkOnSoundAndFilms)
+{
+    const TemporaryFolder folder;
+    fs::path left;
+    {
+        const support::Server server(folder / "profile");
+        left = server.data_root() / "media-temp/cut off/clip.mp4";
+        put_file(left, "half");
+    }
+    const support::Server server(folder / "profile");
+    EXPECT_FALSE(fs::exists(left.parent_path()));
+}
+
 TEST(Start, ASecondOneOnTheSameFoldersSaysWhichIsInUse)
 {
     const TemporaryFolder folder;
@@ -126,37 +139,9 @@ TEST(Start, OthersCannotLookIntoNewFolders)
         EXPECT_EQ(fs::status(folder).permissions(), fs::perms::owner_all) << folder;
 }
 
-/// A disk of its own of 8 MB; nothing where this user may not have one.
-class SmallDisk {
-public:
-    SmallDisk()
-        : is_there(::mount("tmpfs", folder.path().c_str(), "tmpfs", 0, "size=8m") == 0)
-    {
-    }
-    ~SmallDisk()
-    {
-        if (is_there) ::umount2(folder.path().c_str(), MNT_DETACH);
-    }
-
-    void fill() const
-    {
-        std::ofstream file(folder / "filler", std::ios::binary);
-        const std::string piece(4096, 'x');
-        while (file.write(piece.data(), std::streamsize(piece.size())).flush()) { }
-    }
-
-    void forbid_writing() const
-    {
-        ASSERT_EQ(::mount("", folder.path().c_str(), "", MS_REMOUNT | MS_RDONLY, ""), 0);
-    }
-
-    TemporaryFolder folder;
-    const bool is_there;
-};
-
 TEST(Start, WorksOnAFullDiskAndOnOneThatCannotBeWritten)
 {
-    const SmallDisk disk;
+    const support::SmallDisk disk(8);
     if (!disk.is_there) GTEST_SKIP() << "this user cannot mount a disk";
     const fs::path profile = disk.folder / "profile";
     std::string path;
@@ -184,7 +169,7 @@ TEST(Start, WorksOnAFullDiskAndOnOneThatCannotBeWritten)
 
 TEST(Start, MovesTheDataOntoADiskOnlyWhenItFits)
 {
-    const SmallDisk disk;
+    const support::SmallDisk disk(8);
     if (!disk.is_there) GTEST_SKIP() << "this user cannot mount a disk";
     const TemporaryFolder folder;
     const fs::path settings_file = folder / "storage.json";
@@ -225,7 +210,7 @@ TEST(Start, EndsWithOneLineWhenAStepFails)
         {{"--profile", profile, "--port", "-1"}, "invalid digit found in string"},
         {{"--profile", profile, "--port", "+"}, "invalid digit found in string"},
         {{"--profile", profile, "--port", "65536"}, "number too large to fit in target type"},
-        {{"--profile", profile, "--port", std::to_string(other.port())}, "Address already in use"},
+        {{"--profile", profile, "--port", std::to_string(other.port())}, "端口已被占用"},
         {{"--profile", profile, "--session-token", std::string(31, 'a')}, "会话令牌至少需要 32 个字符"},
         {{"--profile", profile, "--ready-file", folder / "a/../r.json"}, "数据路径不能包含上级目录"},
     };

@@ -11,9 +11,10 @@ TEST(Leftovers, OnlyUnfinishedFilesOfEarlierStartsGo)
     TestState state;
     const std::string id = new_uuid();
     const std::string old[] = {".app-data.json." + id + ".tmp",
-        "ai-canvases/a/assets/." + id + ".json." + id + ".tmp", "generated/" + id + "." + id + ".tmp"};
-    const std::string kept[] = {"app-data.json", id + ".tmp", "generated/a.tmp",
-        "generated/a." + id + ".tmp.png", "image-generation-journals/." + id + ".json." + id + ".tmp"};
+        "ai-canvases/a/assets/." + id + ".json." + id + ".tmp", "generated/" + id + "." + id + ".tmp",
+        "image-generation-journals/." + id + ".json." + id + ".tmp"};
+    const std::string kept[]
+        = {"app-data.json", id + ".tmp", "generated/a.tmp", "generated/a." + id + ".tmp.png"};
     for (const std::string& name : old) put_file(state.data_root / name, "");
     for (const std::string& name : kept) put_file(state.data_root / name, "");
     put_file(state.app_dir / (".storage.json." + id + ".tmp"), "");

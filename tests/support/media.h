@@ -46,15 +46,22 @@ inline std::vector<std::int16_t> levels_of(const std::string& wav)
     return levels;
 }
 
+/// What ffmpeg makes of its arguments; the ending of `name` says which format.
+inline std::string make_media(const std::string& arguments, const std::string& name)
+{
+    const TemporaryFolder folder;
+    const std::string file = folder / name;
+    const std::string command = "ffmpeg -v error " + arguments + " '" + file + "'";
+    if (std::system(command.c_str()) != 0) throw std::runtime_error("ffmpeg cannot make " + name);
+    return file_text(file);
+}
+
 /// A video of small pictures with a tone.
 inline std::string make_video(const std::string& seconds)
 {
-    const TemporaryFolder folder;
-    const std::string file = folder / "video.mp4";
-    const std::string command = "ffmpeg -v error -f lavfi -i testsrc=s=64x48:r=25:d=" + seconds
-        + " -f lavfi -i sine=d=" + seconds + " -c:v libx264 -c:a aac '" + file + "'";
-    if (std::system(command.c_str()) != 0) throw std::runtime_error("ffmpeg cannot make a video");
-    return file_text(file);
+    return make_media("-f lavfi -i testsrc=s=64x48:r=25:d=" + seconds + " -f lavfi -i sine=d=" + seconds
+            + " -c:v libx264 -c:a aac",
+        "video.mp4");
 }
 
 }

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <fstream>
+#include <string>
+
+#include <gtest/gtest.h>
+#include <sys/mount.h>
+
+#include "support/folder.h"
+
+namespace support {
+
+/// A disk of its own; nothing where this user may not have one.
+class SmallDisk {
+public:
+    explicit SmallDisk(int megabytes)
+        : is_there(::mount("tmpfs", folder.path().c_str(), "tmpfs", 0,
+                       ("size=" + std::to_string(megabytes) + "m").c_str())
+            == 0)
+    {
+    }
+    ~SmallDisk()
+    {
+        if (is_there) ::umount2(folder.path().c_str(), MNT_DETACH);
+    }
+
+    void fill() const
+    {
+        for (const std::size_t size : {std::size_t(1) << 20, std::size_t(4096)}) {
+            std::ofstream file(filler(), std::ios::binary | std::ios::app);
+            const std::string piece(size, 'x');
+            while (file.write(piece.data(), std::streamsize(size)).flush()) { }
+        }
+    }
+
+    void make_room() const { std::filesystem::remove(filler()); }
+
+    void forbid_writing() const
+    {
+        ASSERT_EQ(::mount("", folder.path().c_str(), "", MS_REMOUNT | MS_RDONLY, ""), 0);
+    }
+
+    TemporaryFolder folder;
+    const bool is_there;
+
+private:
+    std::filesystem::path filler() const { return folder / "filler"; }
+};
+
+}
