@@ -24,7 +24,7 @@ int main(int count, char** values)
         run_headless(arguments);
         return 0;
     } catch (const std::exception& error) {
-        std::cerr << describe_error(error) + "\n";
+        std::cerr << describe_for_log(error) + "\n";
         return 1;
     }
 }

@@ -14,7 +14,7 @@ constexpr std::size_t longest_plain_number = 300; // no such number is too large
 
 [[noreturn]] void fail(std::size_t at)
 {
-    throw InternalError("JSON syntax error at byte " + std::to_string(at));
+    throw InternalError("JSON 内容无效", LogText{"syntax error at byte " + std::to_string(at)});
 }
 
 bool is_digit(char c)

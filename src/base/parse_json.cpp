@@ -63,7 +63,7 @@ Json parse(std::string_view text)
     try {
         return Json::parse(text);
     } catch (const Json::exception& error) {
-        throw InternalError(error.what());
+        throw InternalError("JSON 内容无效", LogText{error.what()});
     }
 }
 
@@ -99,7 +99,7 @@ Json parse_without(const Texts& texts, std::string_view json)
 Json parse_json(std::string_view text)
 {
     const auto long_texts = find_long_texts(text);
-    if (!long_texts) throw InternalError("JSON nesting is deeper than 128 levels");
+    if (!long_texts) throw InternalError("JSON 嵌套超过 128 层");
     if (!long_texts->empty()) {
         try {
             return parse_without(*long_texts, text);

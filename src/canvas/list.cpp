@@ -15,7 +15,7 @@ http::Response list_canvases(AppState& state, const http::Request&)
         seed_tutorial_canvas(lock, user);
     } catch (const InternalError& error) {
         // A disk that cannot be written must not hide the canvases that are there.
-        std::cerr << "无法写入教程画布：" + error.full_text() + "\n";
+        std::cerr << "无法写入教程画布：" + describe_for_log(error) + "\n";
     }
     const auto canvases = list_user_canvases(state, user);
     std::size_t size = 0;

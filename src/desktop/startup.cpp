@@ -63,7 +63,7 @@ void serve(const Program& program)
     try {
         serve_program(*program.server, *program.state);
     } catch (const std::exception& error) {
-        std::cerr << "本机服务异常：" + describe_error(error) + "\n";
+        std::cerr << "本机服务异常：" + describe_for_log(error) + "\n";
     }
 }
 
@@ -136,9 +136,9 @@ void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstan
 /// Whoever starts from the menu sees no standard error, so the desktop shows the text as well.
 void report_failure(const std::exception& error, Shell* shell)
 {
-    const std::string text = "画布启动失败：" + describe_error(error);
-    std::cerr << text + "\n";
-    if (shell) shell->notify(application::name, text);
+    const std::string what = "画布启动失败：";
+    std::cerr << what + describe_for_log(error) + "\n";
+    if (shell) shell->notify(application::name, what + describe_error(error));
 }
 
 /// Starts the program again in this process. The view's helpers end when their connections close.

@@ -117,7 +117,7 @@ std::string fetch_raw_result(AppState& state, const Json& canvas, Json& record)
     if (can_be_decoded(stored)) return stored;
 
     const Json& used = get_json_member(record, "providerRef");
-    const UpstreamRoute route = resolve_upstream_route(state, require_str_field(used, "modelId"), &used);
+    const UpstreamRoute route = resolve_stored_route(state, used);
     PictureTask task = ask_for_picture(state, route, require_str_field(record, "providerTaskId"));
     if (!task.failure.empty()) {
         record = change_job_record(

@@ -48,7 +48,7 @@ bool has_ended(const Json& job)
 UpstreamRoute find_route(AppState& state, const Json& job)
 {
     const Json& used = get_json_member(job, "providerRef");
-    if (used.is_object()) return resolve_upstream_route(state, require_str_field(used, "modelId"), &used);
+    if (used.is_object()) return resolve_stored_route(state, used);
     const std::string* const model_id = find_json_text(job, {"/modelId"});
     // Older edits name the service itself, which is no model of the settings.
     const bool names_model = model_id && *model_id != "wanx2.1-imageedit";

@@ -32,7 +32,9 @@ void note_generation(AppState& state, std::string_view canvas_id, const Json& ge
 std::vector<Json> collect_delivered_outputs(const Json& generation, bool images_only)
 {
     std::vector<Json> outputs;
-    for (const Json& asset : get_json_array(generation, "assets")) {
+    const Json& assets = get_json_array(generation, "assets");
+    for (const Json& asset : assets) {
+        if (is_poster(assets, asset)) continue;
         const std::string& type = get_json_str(asset, "mimeType");
         const bool wanted = type.starts_with("image/")
             || (!images_only && (type.starts_with("video/") || type.starts_with("audio/")));
@@ -116,17 +118,17 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
     const std::string& mode = get_json_str(outpaint, "mode");
     Json answer{{"assets", Json::array()}};
     for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
-        std::string bytes = read_asset_file(state, require_str_field(output, "filePath"));
-        std::string type = require_str_field(output, "mimeType");
-        if (outpaint.is_object()) {
-            Picture picture = finish_outpaint(state, *canvas, bytes, outpaint);
-            if (mode == "preview" || mode == "preview-raw") return preview_response(std::move(picture));
-            answer["width"] = picture.size.width;
-            answer["height"] = picture.size.height;
-            bytes = std::move(picture.png);
-            type = "image/png";
+        const std::string& path = require_str_field(output, "filePath");
+        if (!outpaint.is_object()) {
+            answer["assets"].push_back(share_edit_asset(
+                state, *canvas, resolve_asset_file(state, path), require_str_field(output, "mimeType")));
+            continue;
         }
-        answer["assets"].push_back(save_edit_asset(state, *canvas, bytes, type));
+        Picture picture = finish_outpaint(state, *canvas, read_asset_file(state, path), outpaint);
+        if (mode == "preview" || mode == "preview-raw") return preview_response(std::move(picture));
+        answer["width"] = picture.size.width;
+        answer["height"] = picture.size.height;
+        answer["assets"].push_back(save_edit_asset(state, *canvas, picture.png, "image/png"));
     }
     return http::json(200, answer);
 }

@@ -45,8 +45,9 @@ std::string find_picture(const Json& journal, bool sent)
 {
     const std::string path = sent ? get_json_str(get_json_member(journal, "precisionDiagnosticInput"), "path")
                                   : returned_path(journal);
+    const std::string& key = get_json_str(journal, "key");
     const std::string expected
-        = data_names::journal(get_json_str(journal, "key"), sent ? ".precision-input.bin" : ".output-0.bin");
+        = sent ? data_names::journal_sent_picture(key) : data_names::journal_result(key, 0);
     if (path == expected) return path;
     throw ApiError(404, sent ? "该历史任务没有保存实际发送图" : "该任务没有可用的模型原始回图");
 }

@@ -98,11 +98,8 @@ void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& jour
         state, "jobs", order.canvas_job, {{"nativePrecisionCoverage", true}, {"precisionFrame", frame}});
 
     journal["nativeOutputSize"] = size_text(width, height);
-    const std::string path = data_names::journal(get_json_str(journal, "key"), ".precision-input.bin");
-    {
-        const DataLock lock(state);
-        save_generation_asset(state, path, *sent.bytes);
-    }
+    const std::string path = data_names::journal_sent_picture(get_json_str(journal, "key"));
+    save_generation_asset(state, path, *sent.bytes);
     journal["precisionDiagnosticInput"] = {{"path", path}, {"mimeType", "image/png"}};
 }
 

@@ -2,8 +2,6 @@
 #include <set>
 
 #include "base/error.h"
-#include "base/hash.h"
-#include "base/time.h"
 #include "generation/binary_response.h"
 #include "generation/handlers.h"
 #include "records/generations.h"
@@ -67,28 +65,18 @@ Json build_outputs(const Json& generation, const std::vector<std::string>& urls)
 
 Json build_download_journal(const Json& generation, const std::string& request_id, Json outputs)
 {
-    const std::string now = format_now_rfc3339();
-    Json submitted = now;
-    for (const char* key : {"createdAt", "submittedAt"}) {
-        if (get_json_member(generation, key).is_string()) submitted = generation[key];
-    }
     Json journal = generation;
+    journal.update(new_journal(get_json_str(generation, "userId"), request_id));
+    for (const char* key : {"createdAt", "submittedAt"}) {
+        if (get_json_member(generation, key).is_string()) journal["submittedAt"] = generation[key];
+    }
     journal.update({
-        {"version", 1},
-        {"key", hash_id_pair(get_json_str(generation, "userId"), request_id)},
-        {"requestId", request_id},
         {"generationId", generation["id"]},
         {"historySaved", true},
         {"legacyPendingDownloads", true},
         {"mediaKind", "image"},
         {"state", "ready"},
-        {"errors", Json::array()},
-        {"tasks", Json::array()},
         {"outputs", std::move(outputs)},
-        {"outcomeUnknown", false},
-        {"inputAssets", Json::array()},
-        {"submittedAt", std::move(submitted)},
-        {"updatedAt", now},
     });
     return journal;
 }

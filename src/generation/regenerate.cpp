@@ -2,13 +2,11 @@
 
 #include "base/error.h"
 #include "base/hash.h"
-#include "base/ids.h"
 #include "base/time.h"
 #include "generation/handlers.h"
 #include "generation/regeneration.h"
 #include "models/native_video.h"
-#include "providers/call.h"
-#include "providers/task_reply.h"
+#include "providers/video.h"
 #include "records/canvas_assets.h"
 #include "records/generations.h"
 #include "records/journals.h"
@@ -41,6 +39,17 @@ struct Order {
     UpstreamRoute route;
 };
 
+/// Only the account that made the video knows its task. `snapshot` names it; older journals have none.
+UpstreamRoute find_route(AppState& state, const std::string& model_id, const Json& snapshot)
+{
+    std::vector<UpstreamRoute> routes = resolve_upstream_routes(state, model_id);
+    if (!snapshot.is_object()) return std::move(routes.front());
+    const auto route = std::ranges::find(
+        routes, resolve_stored_route(state, snapshot).connection_id, &UpstreamRoute::connection_id);
+    if (route == routes.end()) throw ApiError(503, "任务使用的模型或 API 已变更，请恢复原配置后查询");
+    return std::move(*route);
+}
+
 Order check_order(AppState& state, Json generation, const std::string& asset_id, std::string request_id)
 {
     auto source = find_journal_by_generation(state, generation);
@@ -55,8 +64,7 @@ Order check_order(AppState& state, Json generation, const std::string& asset_id,
     if (!native_route || !is_minimax_h3_native_video_model(*native_route)) {
         throw ApiError(400, "当前模型不支持 H3 2K 再生成");
     }
-    const Json& snapshot = get_json_member(*source, "nativeProvider");
-    UpstreamRoute route = resolve_upstream_route(state, model_id, snapshot.is_object() ? &snapshot : nullptr);
+    UpstreamRoute route = find_route(state, model_id, get_json_member(*source, "nativeProvider"));
     return {std::move(generation), std::move(request_id), std::move(*source), std::move(*task_id),
         std::move(model_id), std::move(route)};
 }
@@ -71,27 +79,17 @@ Json build_journal(const Order& order, const Json& earlier)
         journal.erase(key);
     }
     const auto attempts = as_unsigned(get_json_member(earlier, "nativeRegenerationAttempt")).value_or(0);
+    journal.update(new_journal(get_json_str(order.generation, "userId"), order.request_id));
     journal.update({
-        {"instance", process_instance_id()},
-        {"requestId", order.request_id},
-        {"key", hash_id_pair(get_json_str(order.generation, "userId"), order.request_id)},
-        {"generationId", earlier.is_null() ? Json(new_uuid()) : get_json_member(earlier, "generationId")},
-        {"outputs", Json::array()},
-        {"tasks", Json::array()},
-        {"inputAssets", Json::array()},
-        {"state", "running"},
         {"historySaved", false},
-        {"submittedAt", format_now_rfc3339()},
-        {"updatedAt", format_now_rfc3339()},
         {"quantity", 1},
         {"regeneration", true},
         {"reusedFromGenerationId", order.generation["id"]},
         {"nativeProvider", build_route_snapshot(order.route, order.model_id)},
-        {"outcomeUnknown", false},
         {"retryAllowed", false},
         {"nativeRegenerationAttempt", std::max(attempts + 1, attempts)},
-        {"errors", Json::array()},
     });
+    if (!earlier.is_null()) journal["generationId"] = get_json_member(earlier, "generationId");
     journal["nativeOptions"]["videoQuality"] = "2K";
     return journal;
 }
@@ -102,10 +100,9 @@ Json copy_inputs(AppState& state, const Json& generation)
     Json copies = Json::array();
     for (const Json& asset : get_json_array(generation, "assets")) {
         if (get_json_str(asset, "kind") != "input") continue;
-        const std::string bytes = read_asset_file(state, require_str_field(asset, "filePath"));
         const std::string path
             = data_names::new_upload(edit_asset_extension_for_mime(require_str_field(asset, "mimeType")));
-        save_generation_asset(state, path, bytes);
+        share_generation_asset(state, require_str_field(asset, "filePath"), path);
         Json copy = asset;
         for (const char* key : {"id", "generationId", "workflowState", "createdAt", "updatedAt"})
             copy.erase(key);
@@ -113,40 +110,6 @@ Json copy_inputs(AppState& state, const Json& generation)
         copies.push_back(std::move(copy));
     }
     return copies;
-}
-
-std::string regeneration_url(const UpstreamRoute& route)
-{
-    constexpr std::string_view order = "video_generation";
-    std::string path = route_upstream_path_or(route, "/v2/video_generation");
-    if (path.ends_with(order)) path.resize(path.size() - order.size());
-    return join_api_url(route.base, path + "video_regeneration");
-}
-
-/// The number of the provider's task; nothing when the provider accepted the order without one.
-std::optional<std::string> send_order(const Order& order)
-{
-    http::Call call{.method = "POST", .url = regeneration_url(order.route), .paid = true};
-    call.headers.add("Content-Type", "application/json");
-    apply_route_headers(call, order.route);
-    call.body = json_value_to_string({{"model", "MiniMax-H3"}, {"source_task_id", order.source_task_id},
-        {"resolution", "2K"}, {"aigc_watermark", false}});
-    const http::Answer answer = send_upstream(
-        std::move(call), upstream_uncertain_error("2K 再生成连接中断，请核对原任务，勿重复提交"));
-    Json reply;
-    try {
-        reply = parse_json(answer.body);
-    } catch (const InternalError&) {
-        throw upstream_uncertain_error("上游再生成响应无法识别；请核对上游任务，勿重复提交");
-    }
-    auto task_id = extract_upstream_task_id(order.route, reply);
-    if (answer.status >= 200 && answer.status <= 299) return task_id;
-
-    const std::string message = "2K 再生成失败（" + std::to_string(answer.status) + "）："
-        + extract_upstream_error_text(reply, order.route);
-    constexpr int refusals[] = {400, 401, 402, 403, 404, 422, 429};
-    const bool refused = !task_id && std::ranges::find(refusals, answer.status) != std::end(refusals);
-    throw refused ? upstream_rejected_error(message) : upstream_uncertain_error(message);
 }
 
 /// Orders the new version and keeps in the journal what became of it.
@@ -169,7 +132,7 @@ void submit(AppState& state, const Order& order, Json& journal)
 
     std::optional<std::string> task_id;
     try {
-        task_id = send_order(order);
+        task_id = order_minimax_2k_video(order.route, order.source_task_id);
     } catch (const ApiError& error) {
         note_failure(error.message(), error.code() == error_code::upstream_rejected);
         throw;

@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/hash.h"
 #include "base/ids.h"
-#include "base/time.h"
 #include "generation/edit_inputs.h"
 #include "generation/references.h"
 #include "models/prices.h"
@@ -35,17 +33,11 @@ Json build_journal(const GenerationOrder& order)
     const std::string& resolution = form_text_field(order.texts, "resolution");
     const std::string& canvas_id = form_text_field(order.texts, "aiCanvasId");
     const Json& media_kind = get_json_member(model, "mediaKind");
-    const std::string now = format_now_rfc3339();
     Json options = Json::object();
     for (const std::string_view name : native_options) options[name] = form_text_field(order.texts, name);
 
-    Json journal{
-        {"version", 1},
-        {"key", hash_id_pair(order.user_id, order.request_id)},
-        {"instance", process_instance_id()},
-        {"userId", order.user_id},
-        {"requestId", order.request_id},
-        {"generationId", new_uuid()},
+    Json journal = new_journal(order.user_id, order.request_id);
+    journal.update({
         {"modelId", order.model_id},
         {"modelName", get_json_member(model, "label")},
         {"prompt", order.prompt},
@@ -56,14 +48,6 @@ Json build_journal(const GenerationOrder& order)
         {"skipQuota", true},
         {"unitPriceYuan",
             lookup_image_price(model, get_json_member(model, "routeImagePricesYuan"), resolution)},
-        {"submittedAt", now},
-        {"updatedAt", now},
-        {"state", "running"},
-        {"errors", Json::array()},
-        {"outcomeUnknown", false},
-        {"outputs", Json::array()},
-        {"tasks", Json::array()},
-        {"inputAssets", Json::array()},
         {"projectId", text_or_null(order.texts, "projectId")},
         {"reusedFromGenerationId", text_or_null(order.texts, "reusedFromGenerationId")},
         {"nativeProvider", build_route_snapshot(order.route, order.model_id)},
@@ -71,7 +55,7 @@ Json build_journal(const GenerationOrder& order)
         {"mediaKind", media_kind.is_string() ? media_kind : Json("image")},
         {"nativeOptions", std::move(options)},
         {"billingMode", order.route.hosted ? "hosted" : "byok"},
-    };
+    });
     if (!canvas_id.empty()) journal["aiCanvasId"] = canvas_id;
     return journal;
 }

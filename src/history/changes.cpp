@@ -28,9 +28,9 @@ http::Response change_canvas(AppState& state, std::string_view id, const Json& p
     return http::bytes(200, "application/json", R"({"ok":true,"canvas":)" + *canvas.text + "}");
 }
 
-http::Response delete_generation(AppState& state, const std::string& id)
+/// Returns the name of the record of what is left to remove, and `record` itself.
+std::string remove_from_history(AppState& state, const std::string& id, const std::string& user, Json& record)
 {
-    const std::string user = ensure_local_user(state);
     const DataLock lock(state);
     if (collect_canvas_generation_ids(state, list_user_canvases(state, user)).contains(id)) {
         throw ApiError(409, "作品仍被画布引用，请从画布中删除");
@@ -39,13 +39,20 @@ http::Response delete_generation(AppState& state, const std::string& id)
 
     make_room_for_deletion(state);
     // On disk before the rows go: nothing else would know of the files any more.
-    Json record{{"ownerId", user}, {"requestedBy", user}, {"generationId", id}, {"paths", Json::array()}};
-    add_generation_asset_paths(*load_works(lock), {id}, record["paths"]);
-    const std::string record_name = write_cleanup_record(lock, record);
+    record = {{"ownerId", user}, {"requestedBy", user}, {"generationId", id}, {"paths", Json::array()}};
+    add_generation_asset_paths(lock, {id}, record["paths"]);
+    std::string record_name = write_cleanup_record(lock, record);
     remove_generations(lock, {id});
+    return record_name;
+}
+
+http::Response delete_generation(AppState& state, const std::string& id)
+{
+    Json record;
+    const std::string record_name = remove_from_history(state, id, ensure_local_user(state), record);
     try {
-        ReclaimPass pass(lock);
-        reclaim_history_assets(pass, record_name, record);
+        ReclaimPass pass;
+        reclaim_history_assets(state, pass, record_name, record);
     } catch (const std::exception& error) {
         report_pending_reclaim("历史记录已删除，资产回收待重试: ", error);
     }

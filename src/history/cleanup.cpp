@@ -23,9 +23,9 @@ struct CleanupSchedule {
     std::map<std::string, Clock::time_point> last;
 };
 
-void reclaim_deleted_canvases(ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
+void reclaim_deleted_canvases(
+    AppState& state, ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
 {
-    const AppState& state = pass.lock.state();
     std::vector<std::shared_ptr<const CanvasSummary>> canvases;
     try {
         canvases = list_user_canvases(state, user_id, DeletedCanvases::included);
@@ -39,17 +39,18 @@ void reclaim_deleted_canvases(ReclaimPass& pass, const std::string& user_id, con
             continue;
         }
         try {
-            reclaim_deleted_canvas_storage(pass, user_id, get_json_str(canvas->fields, "id"));
+            reclaim_deleted_canvas_storage(state, pass, user_id, get_json_str(canvas->fields, "id"));
         } catch (const std::exception& error) {
             report_pending_reclaim("画布资产回收待重试: ", error);
         }
     }
 }
 
-void reclaim_deleted_generations(ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
+void reclaim_deleted_generations(
+    AppState& state, ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
 {
     try {
-        const DataFolder records(data_path(pass.lock.state(), data_names::history_cleanup));
+        const DataFolder records(data_path(state, data_names::history_cleanup));
         for (const std::string& name : records.names()) {
             if (stop.stop_requested()) return;
             if (!is_record_name(name)) continue;
@@ -57,7 +58,8 @@ void reclaim_deleted_generations(ReclaimPass& pass, const std::string& user_id, 
             if (get_json_str(record, "ownerId") != user_id && get_json_str(record, "requestedBy") != user_id)
                 continue;
             try {
-                reclaim_history_assets(pass, std::string(data_names::history_cleanup) + "/" + name, record);
+                reclaim_history_assets(
+                    state, pass, std::string(data_names::history_cleanup) + "/" + name, record);
             } catch (const std::exception& error) {
                 report_pending_reclaim("历史资产回收待重试: ", error);
             }
@@ -69,10 +71,9 @@ void reclaim_deleted_generations(ReclaimPass& pass, const std::string& user_id, 
 
 void run_storage_cleanup(AppState& state, const std::string& user_id, const std::stop_token& stop)
 {
-    const DataLock lock(state);
-    ReclaimPass pass(lock);
-    reclaim_deleted_canvases(pass, user_id, stop);
-    reclaim_deleted_generations(pass, user_id, stop);
+    ReclaimPass pass;
+    reclaim_deleted_canvases(state, pass, user_id, stop);
+    reclaim_deleted_generations(state, pass, user_id, stop);
 
     auto& schedule = state.shared<CleanupSchedule>();
     const std::lock_guard guard(schedule.mutex);
@@ -88,17 +89,19 @@ std::string write_cleanup_record(const DataLock& lock, const Json& record)
     return name;
 }
 
-void reclaim_history_assets(ReclaimPass& pass, std::string_view record_name, const Json& record)
+void reclaim_history_assets(
+    AppState& state, ReclaimPass& pass, std::string_view record_name, const Json& record)
 {
     const Json& id = get_json_member(record, "generationId");
     const Json& paths = get_json_member(record, "paths");
     if (!id.is_string() || !paths.is_array() || !std::ranges::all_of(paths, &Json::is_string)) {
         throw bad_request_error("历史资产回收记录无效，已保留等待核对");
     }
-    if (load_works(pass.lock)->find(id.get_ref<const std::string&>(), get_json_str(record, "ownerId")))
-        return;
-    for (const Json& path : paths) reclaim_asset_file(pass, path.get_ref<const std::string&>());
-    remove_data_file(pass.lock.state(), record_name);
+    for (const Json& path : paths) prepare_reclaim(state, path.get_ref<const std::string&>());
+    const DataLock lock(state);
+    if (load_works(lock)->find(id.get_ref<const std::string&>(), get_json_str(record, "ownerId"))) return;
+    for (const Json& path : paths) reclaim_asset_file(lock, pass, path.get_ref<const std::string&>());
+    remove_data_file(state, record_name);
 }
 
 void schedule_storage_cleanup(AppState& state, const std::string& user_id)

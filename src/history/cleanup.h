@@ -16,9 +16,10 @@
 std::string write_cleanup_record(const DataLock& lock, const Json& record);
 
 /// Removes the files that a record names, then the record. Does nothing while the generation is still there.
-/// Throws ApiError 400 "历史资产回收记录无效，已保留等待核对", and as reclaim_asset_file; the record then
-/// stays.
-void reclaim_history_assets(ReclaimPass& pass, std::string_view record_name, const Json& record);
+/// Takes the data lock. Throws ApiError 400 "历史资产回收记录无效，已保留等待核对", and as
+/// reclaim_asset_file; the record then stays.
+void reclaim_history_assets(
+    AppState& state, ReclaimPass& pass, std::string_view record_name, const Json& record);
 
 /// Finishes in the background what deletions have left, unless that was done within the last minute. Returns
 /// at once; the caller may hold the data lock.

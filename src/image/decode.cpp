@@ -20,6 +20,18 @@ const ImageFormat* find_format(std::string_view bytes)
     return nullptr;
 }
 
+/// The libraries tell in English what is wrong with a picture.
+template <class Step>
+auto read_picture(const Step& step)
+{
+    try {
+        return step();
+    } catch (const InternalError& error) {
+        if (error.message() == bad_size_text) throw;
+        throw InternalError("图片已损坏，或其格式不受支持", LogText{error.full_text()});
+    }
+}
+
 struct Opened {
     const ImageFormat& format;
     ImageHeader header;
@@ -34,8 +46,8 @@ struct Opened {
 Opened open_image(std::string_view bytes, std::uint64_t pixel_cap)
 {
     const ImageFormat* format = find_format(bytes);
-    if (!format) throw InternalError("The image format could not be determined");
-    const ImageHeader header = format->read_header(bytes);
+    if (!format) throw InternalError("无法识别图片格式");
+    const ImageHeader header = read_picture([&] { return format->read_header(bytes); });
     const std::uint64_t pixels = std::uint64_t(header.width) * header.height;
     if (pixels == 0 || pixels > pixel_cap) throw InternalError(bad_size_text);
     return {*format, header};
@@ -45,9 +57,10 @@ Opened open_image(std::string_view bytes, std::uint64_t pixel_cap)
 
 Image decode_image_limited(std::string_view bytes, std::uint64_t pixel_cap)
 {
-    const auto [format, header] = open_image(bytes, pixel_cap);
+    const Opened opened = open_image(bytes, pixel_cap);
+    const ImageHeader& header = opened.header;
     Image image(header.width, header.height);
-    format.decode(bytes, header, {image.row(0), std::size_t(header.width) * 4});
+    read_picture([&] { opened.format.decode(bytes, header, {image.row(0), std::size_t(header.width) * 4}); });
     return make_upright(std::move(image), header.orientation);
 }
 
@@ -60,7 +73,7 @@ ImageSize check_image_decodes(std::string_view bytes, std::uint64_t pixel_cap)
 {
     const Opened image = open_image(bytes, pixel_cap);
     std::vector<std::uint8_t> row(std::size_t(image.header.width) * 4);
-    image.format.decode(bytes, image.header, {row.data(), 0});
+    read_picture([&] { image.format.decode(bytes, image.header, {row.data(), 0}); });
     return image.upright_size();
 }
 

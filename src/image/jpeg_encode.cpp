@@ -42,7 +42,7 @@ std::string encode_jpeg(const Image& image, int quality, std::size_t most_bytes)
         if (encoder->is_too_long) return {};
         char text[JMSG_LENGTH_MAX];
         encoder->errors.format_message(reinterpret_cast<j_common_ptr>(&info), text);
-        throw InternalError(std::string("JPEG: ") + text);
+        throw InternalError("图片无法保存为 JPEG", LogText{text});
     }
 
     jpeg_create_compress(&info);

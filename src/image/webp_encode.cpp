@@ -27,7 +27,7 @@ std::string encode(const Image& image, const WebPConfig& config)
     picture.custom_ptr = &output;
     if (!WebPPictureImportRGBA(&picture, image.bytes().data(), int(image.width() * 4))
         || !WebPEncode(&config, &picture)) {
-        throw InternalError("WebP: error " + std::to_string(picture.error_code));
+        throw InternalError("图片无法保存为 WebP", LogText{"error " + std::to_string(picture.error_code)});
     }
     return output;
 }

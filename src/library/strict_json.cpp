@@ -35,7 +35,7 @@ public:
 
     bool parse_error(std::size_t, const std::string&, const Json::exception& error) override
     {
-        throw InternalError(error.what());
+        throw InternalError("JSON 内容无效", LogText{error.what()});
     }
 
 private:
@@ -54,7 +54,7 @@ private:
 
     bool open(Json value)
     {
-        if (open_.size() == deepest_level) throw InternalError("JSON nesting is deeper than 128 levels");
+        if (open_.size() == deepest_level) throw InternalError("JSON 嵌套超过 128 层");
         Json& opened = place();
         opened = std::move(value);
         open_.push_back(&opened);

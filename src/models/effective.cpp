@@ -39,27 +39,6 @@ std::string upstream_model_id(const Json& route, const Json& model)
     return get_trimmed_str(route, "upstreamModelId", get_trimmed_str(model, "upstreamModelId", model_id));
 }
 
-ResolvedModelRoute resolve_route(const Json& connection, const Json& model, const Json& route)
-{
-    const std::string protocol = get_trimmed_str(route, "protocol");
-    return {
-        .connection_id = get_json_str(connection, "id"),
-        .base_url = get_json_str(connection, "baseUrl"),
-        .api_key = get_json_str(connection, "apiKey"),
-        .auth = {
-            {"authMode", get_trimmed_str(connection, "authMode", "bearer")},
-            {"authHeaderName", get_json_member(connection, "authHeaderName")},
-            {"authHeaderPrefix", get_json_member(connection, "authHeaderPrefix")},
-        },
-        .upstream_model_id = upstream_model_id(route, model),
-        .protocol = protocol.empty() ? get_json_str(model, "protocol") : protocol,
-        .protocol_overridden = !protocol.empty(),
-        .resolutions = get_json_member(route, "resolutions"),
-        .image_prices_yuan = get_json_member(route, "imagePricesYuan"),
-        .max_image_bytes = get_json_member(connection, "maxImageBytes"),
-    };
-}
-
 std::string_view capability_of(std::string_view kind)
 {
     if (kind == "chat") return "text";
@@ -120,6 +99,27 @@ std::shared_ptr<const EffectiveSettings> load_effective_api_settings(AppState& s
     return load_effective_api_settings(lock);
 }
 
+ResolvedModelRoute resolve_connection_route(const Json& connection, const Json& model, const Json& route)
+{
+    const std::string protocol = get_trimmed_str(route, "protocol");
+    return {
+        .connection_id = get_json_str(connection, "id"),
+        .base_url = get_json_str(connection, "baseUrl"),
+        .api_key = get_json_str(connection, "apiKey"),
+        .auth = {
+            {"authMode", get_trimmed_str(connection, "authMode", "bearer")},
+            {"authHeaderName", get_json_member(connection, "authHeaderName")},
+            {"authHeaderPrefix", get_json_member(connection, "authHeaderPrefix")},
+        },
+        .upstream_model_id = upstream_model_id(route, model),
+        .protocol = protocol.empty() ? get_json_str(model, "protocol") : protocol,
+        .protocol_overridden = !protocol.empty(),
+        .resolutions = get_json_member(route, "resolutions"),
+        .image_prices_yuan = get_json_member(route, "imagePricesYuan"),
+        .max_image_bytes = get_json_member(connection, "maxImageBytes"),
+    };
+}
+
 std::optional<ResolvedModel> resolve_model_route(const EffectiveSettings& settings, std::string_view model_id)
 {
     const Json* model = settings.hosted() ? nullptr : settings.find_enabled_model(model_id);
@@ -130,7 +130,7 @@ std::optional<ResolvedModel> resolve_model_route(const EffectiveSettings& settin
         const Json* connection = settings.find_connection(get_json_str(route, "connectionId"));
         if (connection && is_connection_usable(*connection, *model)
             && is_connection_compatible(*connection, *model, route)) {
-            resolved.routes.push_back(resolve_route(*connection, *model, route));
+            resolved.routes.push_back(resolve_connection_route(*connection, *model, route));
         }
     }
     return resolved;

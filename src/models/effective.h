@@ -64,6 +64,10 @@ struct ResolvedModel {
     std::vector<ResolvedModelRoute> routes; // in the order in which they are to be tried
 };
 
+/// A model over one connection, as the route record of the settings says: its `upstreamModelId` and
+/// `protocol` come before those of the model. Checks nothing; without a model the route has to name both.
+ResolvedModelRoute resolve_connection_route(const Json& connection, const Json& model, const Json& route);
+
 /// Nothing for an unknown or disabled model, and for every model in hosted mode. A model whose routes
 /// are all unusable has an empty list.
 std::optional<ResolvedModel> resolve_model_route(

@@ -42,22 +42,37 @@ std::vector<UpstreamRoute> build_upstream_routes(const EffectiveSettings& settin
     return routes;
 }
 
-bool is_same_connection(const UpstreamRoute& route, const Json& relay_id)
+/// The connection that a snapshot names. When that was deleted, its address tells who has the work, and the
+/// newest connection with it serves: new ones are put at the end.
+const Json* find_stored_connection(const EffectiveSettings& settings, const Json& snapshot)
 {
-    if (relay_id.is_string()) return route.connection_id == relay_id.get_ref<const std::string&>();
-    // Work recorded by older versions names no connection; those have ids of this form today.
-    return !route.connection_id || (relay_id.is_null() && route.connection_id->starts_with("legacy_"));
+    const std::string& base = get_json_str(snapshot, "base");
+    const auto serves = [&](const Json& connection) {
+        return !base.empty() && trim_end(get_json_str(connection, "baseUrl"), '/') == base
+            && !get_trimmed_str(connection, "apiKey").empty();
+    };
+    const Json& id = get_json_member(snapshot, "relayId");
+    if (id.is_string()) {
+        const Json* const named = settings.find_connection(id.get_ref<const std::string&>());
+        if (named) return serves(*named) ? named : nullptr;
+    }
+    const Json* newest = nullptr;
+    for (const Json& connection : get_json_array(settings.settings(), "connections")) {
+        if (!serves(connection)) continue;
+        newest = &connection;
+        // Work recorded by older versions names no connection; those have ids of this form today.
+        if (!id.is_string() && get_json_str(connection, "id").starts_with("legacy_")) break;
+    }
+    return newest;
 }
 
-bool matches_snapshot(const UpstreamRoute& route, const Json& snapshot)
+const Json& find_model(const EffectiveSettings& settings, std::string_view id)
 {
-    const auto equal_where_named = [&](const char* key, const std::string& value) {
-        const Json& named = get_json_member(snapshot, key);
-        return !named.is_string() || named.get_ref<const std::string&>() == value;
-    };
-    return is_same_connection(route, get_json_member(snapshot, "relayId"))
-        && get_json_str(snapshot, "base") == route.base && equal_where_named("protocol", route.protocol)
-        && equal_where_named("upstreamModelId", route.upstream_model_id);
+    const Json& models = settings.models();
+    const auto model
+        = std::ranges::find_if(models, [&](const Json& each) { return get_json_str(each, "id") == id; });
+    static const Json none;
+    return model == models.end() ? none : *model;
 }
 
 bool has_scheme(std::string_view address)
@@ -74,15 +89,28 @@ std::vector<UpstreamRoute> resolve_upstream_routes(AppState& state, std::string_
     return build_upstream_routes(*load_effective_api_settings(state), model_id);
 }
 
-UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id, const Json* snapshot)
+UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id)
 {
-    std::vector<UpstreamRoute> routes = resolve_upstream_routes(state, model_id);
-    const auto found = std::ranges::find_if(
-        routes, [&](const UpstreamRoute& route) { return !snapshot || matches_snapshot(route, *snapshot); });
-    if (found == routes.end()) {
-        throw ApiError(503, "任务使用的模型或 API 已变更，请恢复原配置后查询");
-    }
-    return std::move(*found);
+    return std::move(resolve_upstream_routes(state, model_id).front());
+}
+
+UpstreamRoute resolve_stored_route(AppState& state, const Json& snapshot)
+{
+    const auto settings = load_effective_api_settings(state);
+    const Json* const connection = find_stored_connection(*settings, snapshot);
+    if (!connection) throw ApiError(503, "任务使用的模型或 API 已变更，请恢复原配置后查询");
+
+    const std::string& model_id = get_json_str(snapshot, "modelId");
+    const Json& model = find_model(*settings, model_id);
+    const Json view = build_public_model_view(model);
+    UpstreamRoute route
+        = build_upstream_route(view, resolve_connection_route(*connection, model, snapshot), model_id);
+    const Json& path = get_json_member(snapshot, "upstreamPath");
+    // Snapshots of older versions do not tell the path: the model's is right while it has that protocol.
+    const bool has_same_protocol = get_json_str(model, "protocol") == route.protocol;
+    route.extra["upstreamPath"]
+        = path.is_string() || !has_same_protocol ? path : get_json_member(view, "upstreamPath");
+    return route;
 }
 
 UpstreamRoute resolve_route_for_protocol(
@@ -110,9 +138,12 @@ UpstreamRoute resolve_route_for_protocol(
 
 Json build_route_snapshot(const UpstreamRoute& route, std::string_view model_id)
 {
-    return {{"base", route.base}, {"modelId", model_id}, {"protocol", route.protocol},
+    Json snapshot{{"base", route.base}, {"modelId", model_id}, {"protocol", route.protocol},
         {"relayId", make_optional_json_string(route.connection_id)},
         {"upstreamModelId", route.upstream_model_id}};
+    const Json& path = get_json_member(route.extra, "upstreamPath");
+    if (path.is_string()) snapshot["upstreamPath"] = path;
+    return snapshot;
 }
 
 std::string route_upstream_path_or(const UpstreamRoute& route, std::string_view default_path)

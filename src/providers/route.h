@@ -29,10 +29,13 @@ struct UpstreamRoute {
 /// key, 503 when no connection serves the model.
 std::vector<UpstreamRoute> resolve_upstream_routes(AppState& state, std::string_view model_id);
 
-/// The preferred route, or the one that a snapshot names. Throws as resolve_upstream_routes, and 503 when
-/// the settings no longer have the route of the snapshot.
-UpstreamRoute resolve_upstream_route(
-    AppState& state, std::string_view model_id, const Json* snapshot = nullptr);
+/// The preferred one. Throws as resolve_upstream_routes.
+UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id);
+
+/// The route on which work was ordered, from its snapshot: for questions about that work, never for an order.
+/// Neither the model nor the connection has to be in use any more, and a connection that was deleted and
+/// entered again serves as well. Takes the data lock. Throws ApiError 503 when none has the address.
+UpstreamRoute resolve_stored_route(AppState& state, const Json& snapshot);
 
 /// The preferred route of the model, which must have this protocol (else 400). Without a model: the first
 /// route of this protocol among the models that the canvas may use, in stored order (else 503). Takes the
@@ -41,7 +44,7 @@ UpstreamRoute resolve_route_for_protocol(
     AppState& state, std::string_view protocol, std::optional<std::string_view> model_id = std::nullopt);
 
 /// What journals and jobs keep to find the same connection again: {"base", "modelId", "protocol",
-/// "relayId" (text or null), "upstreamModelId"}.
+/// "relayId" (text or null), "upstreamModelId"}, and "upstreamPath" where the model has one.
 Json build_route_snapshot(const UpstreamRoute& route, std::string_view model_id);
 
 /// The path that the model's settings name, else `default_path`.

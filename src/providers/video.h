@@ -1,5 +1,8 @@
 #pragma once
 
+#include <optional>
+#include <string>
+
 #include "base/json.h"
 #include "providers/file_part.h"
 #include "providers/route.h"
@@ -9,6 +12,11 @@
 /// answer, or the videos API. Gives the provider's reply. Throws InternalError for settings that cannot be
 /// sent, else ApiError as post_upstream_json.
 Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& route, const Json& journal);
+
+/// Orders a finished video of MiniMax once more, at 2K. Gives the number of its task; nothing when the order
+/// was accepted without one. Throws ApiError, "UPSTREAM_REJECTED" only when certainly nothing was started.
+std::optional<std::string> order_minimax_2k_video(
+    const UpstreamRoute& route, const std::string& source_task_id);
 
 /// Ask for a task below the path that took its order; the videos API's own way serves most protocols.
 Json ask_videos_api(const AppState& state, const UpstreamRoute& route, const Json& task);

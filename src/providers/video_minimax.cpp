@@ -1,5 +1,8 @@
+#include <algorithm>
+
 #include "base/url.h"
 #include "providers/call.h"
+#include "providers/task_reply.h"
 #include "providers/video.h"
 #include "providers/video_order.h"
 
@@ -60,6 +63,36 @@ Json send_minimax_video(const VideoOrder& order)
     add_extra_fields(body.value, order.route, reserved_fields);
     if (body.size() > most_body_bytes) throw upstream_rejected_error("MiniMax H3 单次请求不能超过 64 MB");
     return post_upstream_json(order.url, std::move(body), order.route);
+}
+
+std::optional<std::string> order_minimax_2k_video(
+    const UpstreamRoute& route, const std::string& source_task_id)
+{
+    constexpr std::string_view first_order = "video_generation";
+    std::string path = route_upstream_path_or(route, minimax_video_path);
+    if (path.ends_with(first_order)) path.resize(path.size() - first_order.size());
+    http::Call call{
+        .method = "POST", .url = join_api_url(route.base, path + "video_regeneration"), .paid = true};
+    call.headers.add("Content-Type", "application/json");
+    apply_route_headers(call, route);
+    call.body = json_value_to_string({{"model", "MiniMax-H3"}, {"source_task_id", source_task_id},
+        {"resolution", "2K"}, {"aigc_watermark", false}});
+    const http::Answer answer = send_upstream(
+        std::move(call), upstream_uncertain_error("2K 再生成连接中断，请核对原任务，勿重复提交"));
+    Json reply;
+    try {
+        reply = parse_json(answer.body);
+    } catch (const InternalError&) {
+        throw upstream_uncertain_error("上游再生成响应无法识别；请核对上游任务，勿重复提交");
+    }
+    auto task_id = extract_upstream_task_id(route, reply);
+    if (answer.status >= 200 && answer.status <= 299) return task_id;
+
+    const std::string message = "2K 再生成失败（" + std::to_string(answer.status) + "）："
+        + extract_upstream_error_text(reply, route);
+    constexpr int refusals[] = {400, 401, 402, 403, 404, 422, 429};
+    const bool refused = !task_id && std::ranges::find(refusals, answer.status) != std::end(refusals);
+    throw refused ? upstream_rejected_error(message) : upstream_uncertain_error(message);
 }
 
 Json ask_minimax_video(const AppState&, const UpstreamRoute& route, const Json& task)

@@ -7,6 +7,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "records/canvases.h"
+#include "records/generations.h"
 #include "store/data_folder.h"
 #include "store/files.h"
 
@@ -89,16 +90,17 @@ void write_record(const AppState& state, const Json& record)
     write_json_file(record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), record);
 }
 
-/// Puts the file and its record in their places, if `check_canvas(lock)` still lets it.
-template <class Check>
-void place_asset(AppState& state, const Json& record, std::string_view bytes, const Check& check_canvas)
+/// Puts the file that `write(path)` makes and its record in their places, if `check_canvas(lock)` still lets
+/// it.
+template <class Write, class Check>
+void place_asset(AppState& state, const Json& record, const Write& write, const Check& check_canvas)
 {
     const fs::path path = canvas_asset_path(state, record);
     fs::path temporary = path;
     temporary.replace_extension("tmp");
     try {
         // A large file takes its time to reach the disk; others can work meanwhile.
-        describe_failure("无法写入素材", [&] { write_file(temporary, bytes); });
+        describe_failure("无法写入素材", [&] { write(temporary); });
         const DataLock lock(state);
         check_canvas(lock);
         std::error_code failure;
@@ -112,12 +114,28 @@ void place_asset(AppState& state, const Json& record, std::string_view bytes, co
     }
 }
 
+auto write_bytes(std::string_view bytes)
+{
+    return [bytes](const fs::path& path) { write_file(path, bytes); };
+}
+
 void check_canvas_still_there(const DataLock& lock, const Json& canvas)
 {
     const SharedJson stored = load_edit_canvas(lock, require_str_field(canvas, "id"));
     if (!json_equal(get_json_member(*stored, "ownerId"), get_json_member(canvas, "ownerId"))) {
         throw ApiError(404, "画布已删除或不存在");
     }
+}
+
+template <class Write>
+Json place_edit_asset(AppState& state, const Json& canvas, std::string_view mime_type, const Write& write)
+{
+    check_canvas_still_there(DataLock(state), canvas);
+    const fs::path folder = data_path(state, data_names::of_canvas(get_json_str(canvas, "id"), "assets"));
+    describe_failure("无法创建素材目录", [&] { create_folders(folder); });
+    const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
+    place_asset(state, record, write, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });
+    return record;
 }
 
 Json load_edit_record(const DataLock& lock, const std::string& canvas_id, std::string_view asset_id)
@@ -163,7 +181,7 @@ Json add_canvas_asset(AppState& state, const Json& canvas, std::string_view byte
 {
     const Json record = make_record(canvas, mime_type, require_extension(mime_type));
     create_folders(canvas_asset_path(state, record).parent_path());
-    place_asset(state, record, bytes, [&](const DataLock&) {
+    place_asset(state, record, write_bytes(bytes), [&](const DataLock&) {
         load_owned_canvas(state, get_json_str(canvas, "id"), get_json_str(canvas, "ownerId"));
     });
     return record;
@@ -194,12 +212,13 @@ fs::path canvas_asset_path(const AppState& state, const Json& record)
 
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
 {
-    check_canvas_still_there(DataLock(state), canvas);
-    const fs::path folder = data_path(state, data_names::of_canvas(get_json_str(canvas, "id"), "assets"));
-    describe_failure("无法创建素材目录", [&] { create_folders(folder); });
-    const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type));
-    place_asset(state, record, bytes, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });
-    return record;
+    return place_edit_asset(state, canvas, mime_type, write_bytes(bytes));
+}
+
+Json share_edit_asset(AppState& state, const Json& canvas, const fs::path& file, std::string_view mime_type)
+{
+    return place_edit_asset(
+        state, canvas, mime_type, [&](const fs::path& path) { share_stored_file(file, path); });
 }
 
 EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)

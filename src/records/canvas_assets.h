@@ -39,6 +39,10 @@ std::filesystem::path canvas_asset_path(const AppState& state, const Json& recor
 /// Takes the data lock. Throws InternalError.
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
 
+/// The same for a file that is stored already, such as one of the history. It is not read for that.
+Json share_edit_asset(
+    AppState& state, const Json& canvas, const std::filesystem::path& file, std::string_view mime_type);
+
 /// A source of work on a canvas: the file, if the canvas is still there. Takes the data lock. Throws
 /// ApiError: 404 "素材不存在", 404 "素材不存在或无权访问" and others.
 struct EditAssetFile {

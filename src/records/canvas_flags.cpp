@@ -12,12 +12,9 @@ constexpr const char* public_keys[]
     = {"publicTitle", "publicProjectName", "publicProjectType", "publicDrawingType"};
 constexpr const char* flag_keys[] = {"isFavorite", "historyDeleted"};
 
-}
-
-StoredDocument patch_canvas_flags(
-    AppState& state, std::string_view canvas_id, const Json& patch, DeletedCanvases deleted)
+StoredDocument change_flags(AppState& state, const std::string& user, std::string_view canvas_id,
+    const Json& patch, DeletedCanvases deleted)
 {
-    const std::string user = ensure_local_user(state);
     const DataLock lock(state);
     const StoredDocument stored = load_owned_canvas(state, canvas_id, user, deleted);
     if (get_json_flag(*stored, "historyDeleted") && get_json_member(patch, "historyDeleted") == false) {
@@ -44,12 +41,20 @@ StoredDocument patch_canvas_flags(
         canvas["assetCleanupPending"] = true;
         canvas["storageCleanupComplete"] = false;
     }
-    const StoredDocument saved = save_canvas(lock, std::move(canvas));
-    if (!get_json_flag(patch, "historyDeleted")) return saved;
+    return save_canvas(lock, std::move(canvas));
+}
 
+}
+
+StoredDocument patch_canvas_flags(
+    AppState& state, std::string_view canvas_id, const Json& patch, DeletedCanvases deleted)
+{
+    const std::string user = ensure_local_user(state);
+    const StoredDocument saved = change_flags(state, user, canvas_id, patch, deleted);
+    if (!get_json_flag(patch, "historyDeleted")) return saved;
     try {
-        ReclaimPass pass(lock);
-        reclaim_deleted_canvas_storage(pass, user, canvas_id);
+        ReclaimPass pass;
+        reclaim_deleted_canvas_storage(state, pass, user, canvas_id);
     } catch (const std::exception& error) {
         report_pending_reclaim("画布已删除，资产回收待重试: ", error);
     }

@@ -42,6 +42,29 @@ Json find_video_record(
     return nullptr;
 }
 
+/// The result at that place of the work that `file` belongs to; null when there is none.
+const Json* find_output(const Json& assets, std::uint64_t sort_order, const Json& file)
+{
+    const auto found = std::ranges::find_if(assets, [&](const Json& asset) {
+        return get_json_str(asset, "kind") == "output"
+            && as_unsigned(get_json_member(asset, "sortOrder")) == sort_order
+            && json_equal(get_json_member(asset, "generationId"), get_json_member(file, "generationId"));
+    });
+    return found == assets.end() ? nullptr : &*found;
+}
+
+/// Null as well for a video that has a still picture or no place for one.
+Json find_video_without_poster(const DataLock& lock, const std::filesystem::path& path)
+{
+    const auto user_id = find_local_user_id(*load_app_data(lock));
+    if (!user_id) return nullptr;
+    const SharedWorks works = load_works(lock);
+    Json video = find_video_record(lock.state(), *works, *user_id, path);
+    if (video.is_null() || !lacks_poster(works->file_records(get_json_str(video, "generationId")), video))
+        return nullptr;
+    return video;
+}
+
 /// The part of a stored path below the data root; nothing for an absolute path that lies elsewhere.
 std::optional<std::string> relative_to_data(const AppState& state, std::string_view file_path)
 {
@@ -95,6 +118,21 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
     }
 }
 
+void share_stored_file(const std::filesystem::path& file, const std::filesystem::path& target)
+{
+    std::error_code failure;
+    std::filesystem::create_hard_link(file, target, failure);
+    if (failure) write_file(target, describe_failure("生成素材无法读取", [&] { return read_file(file); }));
+}
+
+void share_generation_asset(const AppState& state, std::string_view file_path, std::string_view relative_path)
+{
+    const std::filesystem::path target = data_path(state, relative_path);
+    describe_failure("无法创建素材目录", [&] { create_folders(target.parent_path()); });
+    describe_failure(
+        "无法写入生成素材", [&] { share_stored_file(resolve_asset_file(state, file_path), target); });
+}
+
 std::filesystem::path resolve_asset_file(const AppState& state, std::string_view file_path)
 {
     const auto relative = relative_to_data(state, file_path);
@@ -123,11 +161,15 @@ std::string load_owned_generation_asset(
     return read_file(resolve_data_file_path(state, get_json_str(asset, "filePath")));
 }
 
-std::string read_asset_file(AppState& state, std::string_view file_path)
+std::string read_asset_file(const AppState& state, std::string_view file_path)
 {
     const auto path = resolve_asset_file(state, file_path);
-    const DataLock lock(state);
     return describe_failure("生成素材无法读取", [&] { return read_file(path); });
+}
+
+std::filesystem::path kept_frame_path(const AppState& state, std::string_view video_digest)
+{
+    return data_path(state, std::string(data_names::posters) + "/" + std::string(video_digest) + ".jpg");
 }
 
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
@@ -141,27 +183,31 @@ Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
 bool lacks_poster(const Json& assets, const Json& video)
 {
     const auto place = as_unsigned(get_json_member(video, "sortOrder"));
-    if (!place || *place % 2 == 0) return false;
-    return std::ranges::none_of(assets, [&](const Json& asset) {
-        return get_json_str(asset, "kind") == "output"
-            && as_unsigned(get_json_member(asset, "sortOrder")) == *place - 1
-            && json_equal(get_json_member(asset, "generationId"), get_json_member(video, "generationId"));
-    });
+    return place && *place % 2 == 1 && !find_output(assets, *place - 1, video);
+}
+
+bool is_poster(const Json& assets, const Json& picture)
+{
+    const auto place = as_unsigned(get_json_member(picture, "sortOrder"));
+    if (!place || !get_json_str(picture, "mimeType").starts_with("image/")) return false;
+    const Json* const next = find_output(assets, *place + 1, picture);
+    return next && get_json_str(*next, "mimeType").starts_with("video/");
 }
 
 void save_video_poster_asset(
     AppState& state, const std::filesystem::path& video_path, std::string_view poster_jpeg)
 {
     if (!is_below(video_path, state.data_root)) throw ApiError(404, "视频路径无效");
+    if (find_video_without_poster(DataLock(state), video_path).is_null()) return;
+    const Json file = save_poster_file(state, poster_jpeg);
     const DataLock lock(state);
-    const auto user_id = find_local_user_id(*load_app_data(lock));
-    if (!user_id) return;
-    const Json video = find_video_record(state, *load_works(lock), *user_id, video_path);
-    if (video.is_null()) return;
-    const Json& work_id = video["generationId"];
-    if (!lacks_poster(load_works(lock)->file_records(work_id.get_ref<const std::string&>()), video)) return;
-
-    const Json poster = build_output_record(save_poster_file(state, poster_jpeg), work_id,
-        *as_unsigned(video["sortOrder"]) - 1, format_now_rfc3339());
+    const Json video = find_video_without_poster(lock, video_path);
+    if (video.is_null()) {
+        std::error_code ignored;
+        std::filesystem::remove(resolve_asset_file(state, get_json_str(file, "filePath")), ignored);
+        return;
+    }
+    const Json poster = build_output_record(
+        file, video["generationId"], *as_unsigned(video["sortOrder"]) - 1, format_now_rfc3339());
     change_works(lock, [&](Works& works) { works.add_file(poster); });
 }

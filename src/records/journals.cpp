@@ -7,6 +7,7 @@
 #include "base/error.h"
 #include "base/hash.h"
 #include "base/ids.h"
+#include "base/time.h"
 #include "records/call_log.h"
 #include "records/h3_tasks.h"
 #include "records/jobs.h"
@@ -259,6 +260,15 @@ void save_generation_journal(AppState& state, Json& journal)
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
 {
     StagedJournal(path, journal).commit(lock);
+}
+
+Json new_journal(std::string_view user_id, std::string_view request_id)
+{
+    const std::string now = format_now_rfc3339();
+    return {{"version", 1}, {"key", hash_id_pair(user_id, request_id)}, {"instance", process_instance_id()},
+        {"userId", user_id}, {"requestId", request_id}, {"generationId", new_uuid()}, {"submittedAt", now},
+        {"updatedAt", now}, {"state", "running"}, {"errors", Json::array()}, {"outcomeUnknown", false},
+        {"outputs", Json::array()}, {"tasks", Json::array()}, {"inputAssets", Json::array()}};
 }
 
 const std::string& process_instance_id()

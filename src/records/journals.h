@@ -11,7 +11,70 @@
 
 /// The journal of a generation: what was ordered, which tasks and results came back, what was saved. It
 /// is on disk before anything is sent to a provider, so that no work is ever ordered twice. One file
-/// per request in "image-generation-journals", named by hash_id_pair(userId, requestId).
+/// per request in "image-generation-journals", named by its `key`. Unknown keys are kept.
+///
+/// Who began it. All of this is in every journal (new_journal):
+///     version             1
+///     key                 hash_id_pair(userId, requestId)
+///     userId, requestId   one request of one user; the client chose the id
+///     generationId        of the work in the history
+///     instance            the run of the program that made it (process_instance_id)
+///     submittedAt, updatedAt
+///     inputAssets         the pictures it starts from, as records of the history
+///
+/// What was ordered (generation/run.cpp):
+///     modelId, modelName, prompt, aspectRatio, resolution, quantity, projectId, reusedFromGenerationId
+///     mediaKind           "image" or "video"
+///     nativeProvider      the route that it went (build_route_snapshot), for later questions
+///     nativeOptions       further choices of the form, all texts
+///     billingMode         "hosted" or "byok", the user's own key
+///     unitPriceYuan       of one result, as the user's settings say; null when they don't
+///     unitPrice, skipQuota    0 and true, for older versions
+///     nativeSubmissionIndices     the submissions that were sent, each noted before
+///     submissionStarted   true from the first of them on
+///     ledgerTxId, costCents, costPoints   what hosted answers cost (merge_hosted_billing)
+///
+/// For edits of a picture (generation/edit_inputs.cpp):
+///     aiCanvasId          the canvas whose job has the same request id
+///     nativeOutputSize    "{width}x{height}", where the source decides on it
+///     outpaint            the margins
+///     localEdit, localSourcePath      the selection, and the source that the answer is put back into
+///     precisionDiagnosticInput        the picture that was sent
+///
+/// What came of it:
+///     state               see below
+///     errors              texts for the user; one that is there does not end the work
+///     outcomeUnknown      true when an order may have been accepted and nothing usable was answered
+///     tasks               at most one for each submission (generation/run.cpp, results/query.cpp):
+///         index           its submission
+///         taskId, pollingUrl, relayId, nativeProvider     how to ask for it
+///         state           "failed", else missing
+///         unlisted        true while the provider does not know it
+///     outputs             the results (results/download.cpp, results/save.cpp):
+///         index           output_number
+///         latencyMs       0, for older versions
+///         pendingImageUrl     its address, or the data URL that came inside the answer
+///         provisionalPath     the fetched file, beside the journal until the history has the result
+///         savedAsset, savedPoster     its file in the history, and the still picture of a film
+///         cutoutRejected      true when it was ordered as a cut-out and is none
+///         isCover             true when a picture came in place of a film; it has no address any more once the
+///                             film beside it is there
+///     historySaved        true when the history has the work
+///     lastRecoveryError   why the provider could not be asked the last time
+///
+/// Only for a film made again at 2K (generation/regenerate.cpp) and tasks of older versions:
+///     regeneration, nativeRegenerationAttempt, submissionError, retryAllowed
+///     legacyPendingDownloads, legacyH3Id, legacyOutputTaskIds     name the lists that older versions read
+///
+/// `state` is
+///     "running"       from the first write on, while the orders are sent. A journal that says so without a
+///                     running submission (records/running.h) was cut off.
+///     "ready"         all orders are sent, or a task is known. Something may still arrive.
+///     "finalized"     with `historySaved`: the history has all that will come. Nothing is asked any more.
+/// Who orders leads from the first to the second, recover_generation (results/recover.h) from both to the last.
+
+/// A journal of state "running", without any result. Who orders adds the rest.
+Json new_journal(std::string_view user_id, std::string_view request_id);
 
 /// Throws ApiError 400 "生成任务标识无效" for a malformed request id.
 std::filesystem::path resolve_journal_path(

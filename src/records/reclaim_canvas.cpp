@@ -1,9 +1,11 @@
 #include "records/reclaim_canvas.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/error.h"
 #include "records/canvases.h"
+#include "records/journals.h"
 #include "records/unfinished_work.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
@@ -11,9 +13,17 @@
 
 namespace {
 
-void reclaim_asset_folder(ReclaimPass& pass, const std::string& folder)
+void prepare_asset_folder(const AppState& state, const std::string& folder)
 {
-    const AppState& state = pass.lock.state();
+    for (const std::string& name : DataFolder(data_path(state, folder)).names()) {
+        if (is_canvas_media_extension(canvas_file_extension(name)))
+            prepare_reclaim(state, folder + "/" + name);
+    }
+}
+
+void reclaim_asset_folder(const DataLock& lock, ReclaimPass& pass, const std::string& folder)
+{
+    const AppState& state = lock.state();
     for (const std::string& name : DataFolder(data_path(state, folder)).names()) {
         const std::string extension = canvas_file_extension(name);
         if (extension != "json" && !is_canvas_media_extension(extension)) continue;
@@ -27,7 +37,7 @@ void reclaim_asset_folder(ReclaimPass& pass, const std::string& folder)
         if (extension == "json")
             remove_data_file(state, file);
         else
-            reclaim_asset_file(pass, file);
+            reclaim_asset_file(lock, pass, file);
     }
 }
 
@@ -54,6 +64,21 @@ Json read_cleanup_list(const std::filesystem::path& path)
     return list;
 }
 
+/// Results as the providers gave them, and pictures that were sent. The journals stay: they know that the
+/// work was deleted.
+void add_journal_files(const AppState& state, const GenerationIds& ids, Json& paths)
+{
+    std::set<std::string> keys;
+    for (const JournalFacts& facts : list_journal_facts(state, data_names::journals)) {
+        if (ids.contains(facts.generation_id)) keys.insert(facts.path.stem());
+    }
+    if (keys.empty()) return;
+    for (const std::string& name : DataFolder(data_path(state, data_names::journals)).names()) {
+        if (name.ends_with(".bin") && keys.contains(name.substr(0, name.find('.'))))
+            paths.push_back((std::filesystem::path(data_names::journals) / name).native());
+    }
+}
+
 /// The works of the user that the canvas's own picture edits have produced and no other canvas uses.
 GenerationIds find_orphaned_generations(
     const AppState& state, const Works& works, std::string_view user_id, const Json& canvas)
@@ -69,17 +94,19 @@ GenerationIds find_orphaned_generations(
 void hand_over_to_list(
     const DataLock& lock, const GenerationIds& ids, const std::filesystem::path& list_path, Json& list)
 {
-    add_generation_asset_paths(*load_works(lock), ids, list);
+    add_generation_asset_paths(lock, ids, list);
     write_json_file(list_path, list);
     remove_generations(lock, ids);
 }
 
 }
 
-void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id)
+void reclaim_deleted_canvas_storage(
+    AppState& state, ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id)
 {
-    const DataLock& lock = pass.lock;
-    const AppState& state = lock.state();
+    const std::string assets = data_names::of_canvas(canvas_id, "assets");
+    prepare_asset_folder(state, assets);
+    const DataLock lock(state);
     const StoredDocument stored = load_owned_canvas(state, canvas_id, user_id, DeletedCanvases::included);
     if (!get_json_flag(*stored, "historyDeleted") || check_canvas_pending_jobs(state, canvas_id)) return;
 
@@ -89,7 +116,7 @@ void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id,
         canvas[key] = value;
         write_canvas(lock, canvas);
     };
-    reclaim_asset_folder(pass, data_names::of_canvas(canvas_id, "assets"));
+    reclaim_asset_folder(lock, pass, assets);
     remove_edited_sounds(state, canvas_id);
     mark("assetCleanupPending", false);
 
@@ -98,15 +125,17 @@ void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id,
     Json list = read_cleanup_list(list_path);
     const GenerationIds orphans = find_orphaned_generations(state, *load_works(lock), user_id, canvas);
     if (!orphans.empty()) hand_over_to_list(lock, orphans, list_path, list);
-    for (const Json& path : list) reclaim_asset_file(pass, path.get_ref<const std::string&>());
+    for (const Json& path : list) reclaim_asset_file(lock, pass, path.get_ref<const std::string&>());
     remove_data_file(state, list_name);
     mark("storageCleanupComplete", true);
 }
 
-void add_generation_asset_paths(const Works& works, const GenerationIds& ids, Json& paths)
+void add_generation_asset_paths(const DataLock& lock, const GenerationIds& ids, Json& paths)
 {
+    add_journal_files(lock.state(), ids, paths);
+    const SharedWorks works = load_works(lock);
     std::vector<const WorkFile*> files;
-    for (const std::string& id : ids) std::ranges::copy(works.files_of(id), std::back_inserter(files));
+    for (const std::string& id : ids) std::ranges::copy(works->files_of(id), std::back_inserter(files));
     std::ranges::sort(files); // as they lie in the list
     for (const WorkFile* file : files) {
         if (!file->path.data()) continue;

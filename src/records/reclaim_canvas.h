@@ -8,12 +8,14 @@
 
 /// Gives back what a deleted canvas still holds: the files of its `assets` folder, and the works that only
 /// its own picture edits have produced. Each step is stored before the next begins, so that a later call goes
-/// on where one was cut off. Does nothing while the canvas is not deleted or has unfinished work. Throws
-/// ApiError or InternalError; what is left then stays for the next call.
-void reclaim_deleted_canvas_storage(ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id);
+/// on where one was cut off. Does nothing while the canvas is not deleted or has unfinished work. Takes the
+/// data lock. Throws ApiError or InternalError; what is left then stays for the next call.
+void reclaim_deleted_canvas_storage(
+    AppState& state, ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id);
 
-/// Adds the stored files of generations to a list of texts, in the order of their records and each once.
-void add_generation_asset_paths(const Works& works, const GenerationIds& ids, Json& paths);
+/// Adds the stored files of generations to a list of texts, in the order of their records and each once, then
+/// what lies beside their journals. Throws InternalError.
+void add_generation_asset_paths(const DataLock& lock, const GenerationIds& ids, Json& paths);
 
 /// Takes the records of generations out of the application data, with all that belongs to them. Throws
 /// InternalError.

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <iostream>
 #include <memory>
+#include <optional>
 #include <set>
 #include <thread>
 #include <unordered_map>
@@ -16,12 +17,12 @@
 
 #include "base/descriptor.h"
 #include "base/error.h"
-#include "base/hash.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "records/generations.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
+#include "store/digests.h"
 #include "store/files.h"
 
 namespace {
@@ -43,6 +44,7 @@ std::string comparable(const fs::path& path)
 void check_reclaimable(std::string_view relative)
 {
     const auto parts = split(relative, '/');
+    if (parts[0] == data_names::journals && parts.size() == 2 && parts[1].ends_with(".bin")) return;
     if (std::ranges::find(asset_folders, parts[0]) == std::end(asset_folders)) {
         throw bad_request_error("回收路径不是本机素材目录，已保留等待核对");
     }
@@ -61,19 +63,6 @@ void remove_file(const fs::path& path)
 Descriptor open_entry(const fs::path& path)
 {
     return Descriptor(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-}
-
-std::string hash_file(int file)
-{
-    Sha256 hash;
-    std::string piece(65536, '\0');
-    for (;;) {
-        const ssize_t count = ::read(file, piece.data(), piece.size());
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) throw_last_error();
-        if (count == 0) return hash.finish();
-        hash.add(std::string_view(piece).substr(0, std::size_t(count)));
-    }
 }
 
 /// A lock is held for milliseconds. One that has not changed for a minute was left by a program that was
@@ -145,12 +134,24 @@ void remove_with_blob(const fs::path& path, const fs::path& pool, const std::str
     if (!released) throw_last_error();
 }
 
-bool is_empty_folder(const fs::path& folder)
+/// Where equal contents are shared; nothing while there are none. Then a removal need not know the content.
+std::optional<fs::path> find_pool(const AppState& state)
 {
+    fs::path pool = data_path(state, data_names::equal_contents);
     std::error_code failure;
-    const bool empty = fs::is_empty(folder, failure);
+    const bool is_empty = fs::is_empty(pool, failure);
+    if (failure == std::errc::no_such_file_or_directory || (!failure && is_empty)) return std::nullopt;
     if (failure) throw InternalError(failure);
-    return empty;
+    return pool;
+}
+
+/// True for a film of which a frame may be kept.
+bool may_have_frame(const AppState& state, const fs::path& file)
+{
+    constexpr std::string_view films[] = {".mp4", ".webm", ".mov"};
+    std::error_code ignored;
+    return std::ranges::count(films, ascii_lower(file.extension().native())) > 0
+        && fs::exists(data_path(state, data_names::posters), ignored);
 }
 
 /// The links in a folder; nothing in a missing one.
@@ -252,11 +253,11 @@ void visit_file_paths(const Json& value, const Take& take)
 
 }
 
-void ReclaimPass::collect_named_files()
+void ReclaimPass::collect_named_files(const AppState& state)
 {
     named_.clear();
     failure_ = nullptr;
-    NamedFiles files(lock.state());
+    NamedFiles files(state);
     const auto take = [&](std::string_view path, bool required) {
         if (failure_) return;
         try {
@@ -277,14 +278,14 @@ void ReclaimPass::collect_named_files()
     visit_file_paths(*document_, take);
 }
 
-void ReclaimPass::refuse_named_file(const fs::path& path)
+void ReclaimPass::refuse_named_file(const DataLock& lock, const fs::path& path)
 {
     const SharedJson document = load_app_data(lock);
     const SharedWorks works = load_works(lock);
     if (document != document_ || works != works_) {
         document_ = document;
         works_ = works;
-        collect_named_files();
+        collect_named_files(lock.state());
     }
     if (std::ranges::find(named_, NamedFiles::identify_resolved(path)) != named_.end()) {
         throw bad_request_error("素材仍被其他记录引用，已保留等待重试");
@@ -292,12 +293,23 @@ void ReclaimPass::refuse_named_file(const fs::path& path)
     if (failure_) std::rethrow_exception(failure_);
 }
 
-void reclaim_asset_file(ReclaimPass& pass, std::string_view stored_path)
+void prepare_reclaim(const AppState& state, std::string_view stored_path)
 {
-    const AppState& state = pass.lock.state();
+    try {
+        const fs::path path = resolve_data_file_path(state, stored_path);
+        const bool is_content_needed = find_pool(state) || may_have_frame(state, path);
+        if (is_content_needed && fs::is_regular_file(path)) state.shared<DigestTable>().digest(path);
+    } catch (const std::exception&) {
+        // reclaim_asset_file will find the same.
+    }
+}
+
+void reclaim_asset_file(const DataLock& lock, ReclaimPass& pass, std::string_view stored_path)
+{
+    const AppState& state = lock.state();
     const fs::path path = resolve_data_file_path(state, stored_path);
     check_reclaimable(path.lexically_relative(state.data_root).native());
-    pass.refuse_named_file(path);
+    pass.refuse_named_file(lock, path);
 
     struct stat status;
     if (::lstat(path.c_str(), &status) != 0) {
@@ -305,15 +317,14 @@ void reclaim_asset_file(ReclaimPass& pass, std::string_view stored_path)
         throw_last_error();
     }
     if (!S_ISREG(status.st_mode)) throw InternalError("素材不是普通文件，已停止清理");
-    const Descriptor file = open_entry(path);
-    const fs::path pool = data_path(state, data_names::equal_contents);
-    create_folders(pool);
-    // Reading a large video takes seconds, and an empty pool has no copy to find.
-    if (is_empty_folder(pool)) {
+    const auto pool = find_pool(state);
+    const bool has_frame = may_have_frame(state, path);
+    const std::string digest = pool || has_frame ? state.shared<DigestTable>().digest(path) : "";
+    if (has_frame) remove_file(kept_frame_path(state, digest));
+    if (pool)
+        remove_with_blob(path, *pool, digest);
+    else
         remove_file(path);
-    } else {
-        remove_with_blob(path, pool, hash_file(file));
-    }
 }
 
 void remove_data_file(const AppState& state, std::string_view relative_path)

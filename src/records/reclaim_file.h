@@ -13,23 +13,16 @@
 /// Removes the files of works that were deleted for good. Whatever is in doubt stays, and the caller tries
 /// again later.
 
-/// Several removals under one lock. The files that the application data names are gone through once for
-/// each state of it, not for each removal.
+/// Several removals, each with the data lock. The files that the application data names are gone through once
+/// for each state of it, not for each removal.
 class ReclaimPass {
 public:
-    explicit ReclaimPass(const DataLock& held)
-        : lock(held)
-    {
-    }
-
     /// Throws ApiError 400 "素材仍被其他记录引用，已保留等待重试" while a record names the file, and the
     /// failure of a name that cannot be understood.
-    void refuse_named_file(const std::filesystem::path& path);
-
-    const DataLock& lock;
+    void refuse_named_file(const DataLock& lock, const std::filesystem::path& path);
 
 private:
-    void collect_named_files();
+    void collect_named_files(const AppState& state);
 
     SharedJson document_; // the state that the names are from
     SharedWorks works_;
@@ -37,10 +30,14 @@ private:
     std::exception_ptr failure_; // of the first name that cannot be resolved; those after it are not known
 };
 
+/// To be called before the lock is taken: reads the file if its removal needs to know its content, which
+/// takes seconds for a film. Throws nothing.
+void prepare_reclaim(const AppState& state, std::string_view stored_path);
+
 /// Removes a file of a work, and its copy in the pool of shared contents when nobody else uses that. The path
 /// is one that a record holds as `filePath`. A missing file is a success. Throws ApiError 400 for a file that
 /// is still named or is none of a work, else InternalError.
-void reclaim_asset_file(ReclaimPass& pass, std::string_view stored_path);
+void reclaim_asset_file(const DataLock& lock, ReclaimPass& pass, std::string_view stored_path);
 
 /// Removes a record file. A missing one is a success. Throws InternalError.
 void remove_data_file(const AppState& state, std::string_view relative_path);

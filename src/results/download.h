@@ -16,10 +16,16 @@ public:
 };
 
 /// Fetches one result into the journal folder. Records it in the journal first, and saves that. A fetch that
-/// fails is noted in `errors` and is no failure: the result waits for the recovery. Throws ResultNotPicture
-/// with status 400, and InternalError when the file cannot be stored or the journal cannot be saved.
+/// fails is noted in `errors` and is no failure: the result waits for the recovery. So does what is certainly
+/// no film where one was ordered. Throws ResultNotPicture with status 400, and InternalError when the file
+/// cannot be stored or the journal cannot be saved.
 void download_generation_outputs(
     AppState& state, Json& journal, std::string reference, std::uint64_t output_index);
+
+/// Some providers send a cover picture beside a film. Once the film is there, the picture is left out for
+/// good: the work would never end. Changes the journal in memory only.
+void leave_out_covers(Json& journal);
+bool is_left_out(const Json& output);
 
 /// Adds "结果下载待恢复：{message}" to the journal's `errors`, each text once.
 void note_failed_download(Json& journal, const std::string& message);

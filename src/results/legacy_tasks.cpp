@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/hash.h"
 #include "base/ids.h"
-#include "base/time.h"
 #include "records/generations.h"
 #include "records/journals.h"
 #include "store/app_data.h"
@@ -73,16 +71,12 @@ Json build_journal(
     Json tasks = collect_tasks(entry);
     const bool surely_refused = get_json_flag(entry, "retryAllowed") && failure.is_string();
 
-    Json journal{
-        {"version", 1},
-        {"key", hash_id_pair(user_id, id)},
+    Json journal = new_journal(user_id, id);
+    journal.update({
         {"instance", legacy_instance},
-        {"userId", user_id},
-        {"requestId", id},
         {"generationId", generation_id},
         {"unitPrice", 0},
         {"skipQuota", true},
-        {"updatedAt", format_now_rfc3339()},
         {"state", saved ? "finalized" : "ready"},
         {"historySaved", saved},
         {"errors", failure.is_string() ? Json::array({failure}) : Json::array()},
@@ -94,7 +88,7 @@ Json build_journal(
         {"legacyH3Id", id},
         {"legacyOutputTaskIds", get_json_member(entry, "outputTaskIds")},
         {"nativeOptions", {{"videoQuality", get_json_member(entry, "videoQuality")}}},
-    };
+    });
     for (const char* key : {"modelId", "prompt", "aspectRatio", "resolution", "quantity", "submittedAt",
              "projectId", "reusedFromGenerationId", "regeneration", "retryAllowed", "submissionError"}) {
         journal[key] = get_json_member(entry, key);

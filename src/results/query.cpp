@@ -16,7 +16,7 @@ UpstreamRoute find_task_route(
 {
     for (const Json* holder : {&task, &journal}) {
         const Json& snapshot = get_json_member(*holder, "nativeProvider");
-        if (snapshot.is_object()) return resolve_upstream_route(state, model_id, &snapshot);
+        if (snapshot.is_object()) return resolve_stored_route(state, snapshot);
     }
     const Json& relay_id = get_json_member(task, "relayId");
     if (!relay_id.is_string()) return resolve_upstream_route(state, model_id);
@@ -32,6 +32,13 @@ Json ask_provider(AppState& state, const UpstreamRoute& route, const Json& task)
 {
     require_str_field(task, "taskId");
     return find_provider_protocol(route.protocol).ask(state, route, task);
+}
+
+/// Nothing is ordered after an order without an answer, so it can only be the last one.
+bool may_be_unanswered(const Json& journal, const Json& task)
+{
+    return &task == &journal["tasks"].back()
+        && (get_json_flag(journal, "outcomeUnknown") || get_json_str(journal, "state") == "running");
 }
 
 }
@@ -61,6 +68,9 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
     auto results = extract_output_refs(reply, journal_media_kind(journal));
     if (!results.empty()) return {.results = std::move(results)};
     if (const auto reason = explain_missing_output(route, reply)) return failed(*reason);
-    if (extract_upstream_task_status(reply) == "unlisted") task["unlisted"] = true;
-    return {.running = true};
+    if (extract_upstream_task_status(reply) != "unlisted") return {.running = true};
+    task["unlisted"] = true;
+    if (!may_be_unanswered(journal, task)) return {.running = true}; // accepted: it will be listed soon
+    journal["outcomeUnknown"] = true;
+    return {.unheard = true};
 }

@@ -6,9 +6,10 @@
 #include "base/json.h"
 #include "store/state.h"
 
-/// What a provider says of a task. A task that is neither running nor has results has failed.
+/// What a provider says of a task. One without any of this has failed.
 struct TaskProgress {
     bool running = false;
+    bool unheard = false; // its order was never answered, and the provider does not know it, at least by now
     std::vector<std::string> results; // as extract_output_refs gives them
 };
 

@@ -49,6 +49,7 @@ public:
                 {"outcomeUnknown", true}};
         }
         fetch_pending();
+        leave_out_covers(journal_);
 
         const bool nothing_delivered = count(is_output_delivered) == 0;
         const std::size_t pending = count(is_output_undelivered);
@@ -98,8 +99,7 @@ private:
         const auto last = as_unsigned(submissions.back());
         if (!last) return;
 
-        const UpstreamRoute route
-            = resolve_upstream_route(state_, require_str_field(journal_, "modelId"), &provider);
+        const UpstreamRoute route = resolve_stored_route(state_, provider);
         const std::string path
             = "/v1/wallet/results/" + get_json_str(journal_, "key") + ":" + std::to_string(*last);
         Json reply;
@@ -140,6 +140,7 @@ private:
             if (get_json_str(task, "state") == "failed" || has_delivered(submission)) continue;
             TaskProgress progress = query_recovery_task(state_, journal_, task, model_id);
             task_running_ |= progress.running;
+            order_unheard_ |= progress.unheard;
             fetch_all(std::move(progress.results), submission);
         }
     }
@@ -147,7 +148,8 @@ private:
     bool has_delivered(std::uint64_t index) const
     {
         return std::ranges::any_of(journal_["outputs"], [&](const Json& output) {
-            return as_unsigned(get_json_member(output, "index")) == index && is_output_delivered(output);
+            return as_unsigned(get_json_member(output, "index")) == index
+                && (is_output_delivered(output) || is_left_out(output));
         });
     }
 
@@ -176,9 +178,10 @@ private:
     {
         SavedResults saved = save_recovered_outputs(state_, journal_, still_expected);
         const std::size_t pending = count(is_output_undelivered);
-        journal_["state"] = task_running_ || pending > 0 ? "ready" : "finalized";
+        journal_["state"] = task_running_ || order_unheard_ || pending > 0 ? "ready" : "finalized";
         journal_["historySaved"] = true;
         save_journal();
+        remove_fetched_files(state_, journal_);
         if (!saved.refusal.empty()) throw ApiError(400, saved.refusal);
         return {{"state", task_running_ ? "pending" : "completed"},
             {"generation", std::move(saved.generation)}, {"clientRequestId", journal_["requestId"]},
@@ -192,6 +195,7 @@ private:
     AppState& state_;
     Json& journal_;
     bool task_running_ = false;
+    bool order_unheard_ = false; // see TaskProgress
     std::set<std::uint64_t> tried_; // output numbers
     std::map<std::uint64_t, std::string> unusable_; // output numbers of results that are no pictures, and why
 };

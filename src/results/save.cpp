@@ -46,11 +46,11 @@ public:
                 || !get_json_member(output, "provisionalPath").is_string()) {
                 continue;
             }
-            const std::string bytes = read_result(output, output_index(output, i));
+            const std::string fetched = fetched_path(output, output_index(output, i));
             if (is_video)
-                store(output, "videos", "video/mp4", bytes);
+                store_film(output, fetched);
             else
-                store_picture(output, bytes);
+                store_picture(output, read_asset_file(state_, fetched));
         }
     }
 
@@ -59,12 +59,18 @@ public:
     std::vector<std::string> damages; // why files could not be read as pictures
 
 private:
-    std::string read_result(const Json& output, std::uint64_t index)
+    std::string fetched_path(const Json& output, std::uint64_t index) const
     {
-        const std::string path = data_names::journal(
-            require_str_field(journal_, "key"), ".output-" + std::to_string(index) + ".bin");
+        const std::string path = data_names::journal_result(require_str_field(journal_, "key"), index);
         if (get_json_str(output, "provisionalPath") != path) throw ApiError(400, "恢复记录输出路径无效");
-        return read_asset_file(state_, path);
+        return path;
+    }
+
+    void store_film(Json& output, const std::string& fetched)
+    {
+        const std::string path = "videos/" + new_uuid() + ".mp4";
+        share_generation_asset(state_, fetched, path);
+        note_stored(output, path, "video/mp4");
     }
 
     void store_picture(Json& output, const std::string& bytes)
@@ -91,16 +97,15 @@ private:
             journal_["errors"].push_back(refusal);
         }
         if (!result.patch.is_null()) patches.push_back(std::move(result.patch));
-        store(output, "generated", "image/png", result.png);
+        const std::string path = data_names::new_generated("png");
+        save_generation_asset(state_, path, result.png);
+        note_stored(output, path, "image/png");
         output["savedAsset"].update({{"width", result.size.width}, {"height", result.size.height},
             {"precisionComposite", result.pasted_back}});
     }
 
-    void store(Json& output, const std::string& folder, const std::string& mime_type, std::string_view bytes)
+    void note_stored(Json& output, const std::string& path, const std::string& mime_type)
     {
-        const std::string path
-            = folder + "/" + new_uuid() + "." + std::string(edit_asset_extension_for_mime(mime_type));
-        save_generation_asset(state_, path, bytes);
         output["savedAsset"] = {{"filePath", path}, {"mimeType", mime_type}, {"width", nullptr},
             {"height", nullptr}, {"precisionComposite", false}};
         // The text of a result that came inside an answer would make the journal large for good.
@@ -160,4 +165,17 @@ SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_e
     if (get_json_str(journal, "mediaKind") == "video") add_posters(state, journal["outputs"]);
     const HistoryFiles files = collect_files(journal, std::move(results.patches));
     return SavedResults{save_generation_history(state, journal, files, still_expected), results.refusal};
+}
+
+void remove_fetched_files(const AppState& state, const Json& journal)
+{
+    if (get_json_member(journal, "precisionDiagnosticInput").is_object()) return;
+    const Json& outputs = journal["outputs"];
+    for (std::size_t i = 0; i < outputs.size(); ++i) {
+        if (!is_saved(outputs[i])) continue;
+        const std::string path
+            = data_names::journal_result(get_json_str(journal, "key"), output_index(outputs[i], i));
+        std::error_code ignored; // what is left goes with the work
+        std::filesystem::remove(data_path(state, path), ignored);
+    }
 }

@@ -15,3 +15,8 @@ struct SavedResults {
 /// the caller saves it. A stored result that is no picture any more waits to be fetched again. Throws
 /// InternalError; the history is unchanged then.
 SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_expected);
+
+/// Removes the fetched files that the history has taken over. To be called when both it and the journal are
+/// saved: until then they are all that is left of a result. Precision edits keep theirs, which the user can
+/// look at.
+void remove_fetched_files(const AppState& state, const Json& journal);

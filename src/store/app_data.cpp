@@ -191,7 +191,7 @@ void write_backup(const AppState& state, std::span<const std::string_view> piece
     try {
         StagedFile(data_path(state, last_good_name), pieces, Flush::later).commit();
     } catch (const InternalError& error) {
-        std::cerr << "无法写入本机数据备份：" + error.full_text() + "\n";
+        std::cerr << "无法写入本机数据备份：" + describe_for_log(error) + "\n";
     }
 }
 

@@ -44,9 +44,19 @@ std::string of_canvas(std::string_view canvas_id, std::string_view place, std::s
     return join({canvases, "/", canvas_id, "/", place, "/", record_id, ".json"});
 }
 
-std::string journal(std::string_view key, std::string_view ending)
+std::string journal(std::string_view key)
 {
-    return join({journals, "/", key, ending});
+    return join({journals, "/", key, ".json"});
+}
+
+std::string journal_result(std::string_view key, std::uint64_t output_index)
+{
+    return join({journals, "/", key, ".output-", std::to_string(output_index), ".bin"});
+}
+
+std::string journal_sent_picture(std::string_view key)
+{
+    return join({journals, "/", key, ".precision-input.bin"});
 }
 
 std::string of_day(std::string_view folder, std::string_view day, std::string_view id)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -62,8 +63,10 @@ std::string canvas(std::string_view canvas_id);
 /// A folder of a canvas, or one of its records: `place` is "assets", "jobs" and so on.
 std::string of_canvas(std::string_view canvas_id, std::string_view place);
 std::string of_canvas(std::string_view canvas_id, std::string_view place, std::string_view record_id);
-/// A journal, or with another ending a file beside it.
-std::string journal(std::string_view key, std::string_view ending = ".json");
+/// A journal, and the files beside it: a result as the provider gave it, and the picture that an edit sent.
+std::string journal(std::string_view key);
+std::string journal_result(std::string_view key, std::uint64_t output_index);
+std::string journal_sent_picture(std::string_view key);
 /// One record of a folder such as call_logs: "{folder}/{day}/{id}.json".
 std::string of_day(std::string_view folder, std::string_view day, std::string_view id);
 std::string pending_download(std::string_view generation_id);

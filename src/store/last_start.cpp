@@ -36,6 +36,6 @@ void note_start(const std::filesystem::path& app_dir, const LastStart& start)
     try {
         write_json_file(app_dir / file_name, noted);
     } catch (const InternalError& error) {
-        std::cerr << "无法记录本次启动：" + error.full_text() + "\n";
+        std::cerr << "无法记录本次启动：" + describe_for_log(error) + "\n";
     }
 }

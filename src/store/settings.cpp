@@ -81,7 +81,7 @@ void move_data(Json& settings, const fs::path& settings_path, const CopyProgress
         apply_pending_data_root(current, target, progress, [&] { write_json_file(settings_path, moved); });
         settings = std::move(moved);
     } catch (const InternalError& error) {
-        std::cerr << "无法移动画布数据，继续使用 " + current.string() + "：" + error.full_text() + "\n";
+        std::cerr << "无法移动画布数据，继续使用 " + current.string() + "：" + describe_for_log(error) + "\n";
     }
 }
 
@@ -91,7 +91,7 @@ void save_settings(const fs::path& settings_path, const Json& settings)
     try {
         write_json_file(settings_path, settings);
     } catch (const InternalError& error) {
-        std::cerr << "无法保存位置设置：" + error.full_text() + "\n";
+        std::cerr << "无法保存位置设置：" + describe_for_log(error) + "\n";
     }
 }
 

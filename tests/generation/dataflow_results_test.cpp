@@ -42,9 +42,10 @@ TEST_F(DataflowResults, BecomeAssetsOfTheCanvas)
 {
     save_generation_asset(state, "generated/a.png", "a picture");
     save_generation_asset(state, "videos/b.mp4", "a video");
-    put_work({{{"filePath", "generated\\a.png"}, {"mimeType", "image/png"}},
-        {{"filePath", "uploads/c.png"}, {"mimeType", "image/png"}, {"kind", "input"}},
-        {{"filePath", "videos/b.mp4"}, {"mimeType", "video/mp4"}}});
+    put_work({{{"filePath", "generated\\a.png"}, {"mimeType", "image/png"}, {"sortOrder", 0}},
+        {{"filePath", "uploads/c.png"}, {"mimeType", "image/png"}, {"kind", "input"}, {"sortOrder", 2}},
+        {{"filePath", "generated/still.jpg"}, {"mimeType", "image/jpeg"}, {"sortOrder", 2}},
+        {{"filePath", "videos/b.mp4"}, {"mimeType", "video/mp4"}, {"sortOrder", 3}}});
     const Json answer = support::json_of(deliver());
     ASSERT_EQ(answer["assets"].size(), 2u);
     EXPECT_FALSE(answer.contains("width"));

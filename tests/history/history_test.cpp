@@ -6,6 +6,7 @@
 
 #include "history/routes.h"
 #include "history/view.h"
+#include "records/journals.h"
 #include "support/canvas_api.h"
 
 namespace {
@@ -186,6 +187,12 @@ TEST_F(History, DeletingRemovesTheFilesThatNobodyElseUses)
         {"assets", {file("a", "own"), file("a", "own"), file("a", "shared"), file("b", "shared")}},
         {"publicGenerationLikes", {{{"generationId", "a"}}}}, {"resourceThemeMemberships", "odd"}});
     for (const char* name : {"own", "shared"}) put_file_of_work(name);
+    Json journal = new_journal(state.user, "r");
+    journal["generationId"] = "a";
+    write_new_journal(
+        DataLock(state), data_path(state, data_names::journal(get_json_str(journal, "key"))), journal);
+    const fs::path fetched = state.data_root / data_names::journal_result(get_json_str(journal, "key"), 0);
+    put_file(fetched, "a result that the history did not take");
     state.put_canvas({{"generationIds", {"in canvas", "only there"}}});
     state.put_canvas({{"generationIds", {"a"}}, {"historyDeleted", true}, {"storageCleanupComplete", true}});
 
@@ -196,6 +203,8 @@ TEST_F(History, DeletingRemovesTheFilesThatNobodyElseUses)
     EXPECT_EQ(ask("DELETE", "/a"), (Answer{200, {{"ok", true}}}));
     EXPECT_EQ(ask("DELETE", "/a"), missing);
     EXPECT_FALSE(has_file("own"));
+    EXPECT_FALSE(fs::exists(fetched));
+    EXPECT_TRUE(load_generation_journal(state, state.user, "r")) << "knows that the work was deleted";
     EXPECT_TRUE(has_file("shared"));
     EXPECT_FALSE(is_cleaned());
     const Json document = stored_app_data(state);

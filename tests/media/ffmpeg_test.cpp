@@ -49,7 +49,7 @@ TEST_F(RunFfmpeg, TellsWhatWentWrong)
         {"exec >&- 2>&-; sleep 0.1; exit 1", "音视频处理失败："},
     };
     for (const auto& [script, error] : cases) EXPECT_EQ(run(script), error) << script;
-    EXPECT_EQ(error_of([&] { run_ffmpeg(folder / "nothing", {}); }), "No such file or directory");
+    EXPECT_EQ(error_of([&] { run_ffmpeg(folder / "nothing", {}); }), "文件或文件夹不存在");
 }
 
 TEST_F(RunFfmpeg, KillsWhatTakesTooLongOrHasNoUse)

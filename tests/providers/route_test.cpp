@@ -128,26 +128,59 @@ TEST_F(StoredSettings, GiveTheRoutesOfAModel)
     EXPECT_EQ(refusal_of([&] { resolve_upstream_routes(state, "broken"); }), "400  API Key 格式无效");
 }
 
-TEST_F(StoredSettings, FindTheRouteOfASnapshotAgain)
+TEST_F(StoredSettings, StoredWorkFindsItsConnectionAgain)
 {
     const auto routes = resolve_upstream_routes(state, "painter");
     const Json first = build_route_snapshot(routes[0], "painter");
     EXPECT_EQ(
         first, parse_json(R"({"base":"https://one.test/v1","modelId":"painter","protocol":"minimax-h3-image",
-        "relayId":"one","upstreamModelId":"p-1"})"));
+        "relayId":"one","upstreamModelId":"p-1","upstreamPath":"/paint"})"));
     const auto found = [&](const Json& snapshot) {
-        std::string connection;
-        const std::string refusal = refusal_of(
-            [&] { connection = *resolve_upstream_route(state, "painter", &snapshot).connection_id; });
-        return connection + refusal;
+        std::string route;
+        const std::string refusal = refusal_of([&] {
+            const UpstreamRoute stored = resolve_stored_route(state, snapshot);
+            route = *stored.connection_id + " " + stored.api_key + " " + stored.protocol + " "
+                + stored.upstream_model_id + " " + route_upstream_path_or(stored, "/default");
+        });
+        return route + refusal;
     };
     const std::string changed = "503  任务使用的模型或 API 已变更，请恢复原配置后查询";
-    EXPECT_EQ(found(build_route_snapshot(routes[1], "painter")), "legacy_2");
-    EXPECT_EQ(found({{"base", "https://two.test"}}), "legacy_2");
-    EXPECT_EQ(found({{"base", "https://one.test/v1"}}), changed);
+    const Json second = build_route_snapshot(routes[1], "painter");
+    const std::string same_first = "one k1 minimax-h3-image p-1 /paint";
+    const std::string same_second = "legacy_2 k2 fal-ai-detection p-1 /default";
+    EXPECT_EQ(found(first), same_first);
+    EXPECT_EQ(found(second), same_second);
+    EXPECT_EQ(found({{"base", "https://two.test"}}).substr(0, 11), "legacy_2 k2");
     EXPECT_EQ(found({{"base", "https://one.test/v1"}, {"relayId", "legacy_2"}}), changed);
-    EXPECT_EQ(found({{"base", "https://two.test"}, {"relayId", "legacy_2"}, {"protocol", "other"}}), changed);
     EXPECT_EQ(found(nullptr), changed);
+
+    // Neither the model nor the connection is in use any more.
+    const auto change_settings = [&](auto change) {
+        const DataLock lock(state);
+        Json document = *load_app_data(lock);
+        change(document["apiSettingsV2"]);
+        save_app_data(lock, std::move(document));
+    };
+    change_settings([](Json& settings) {
+        settings["models"] = Json::array();
+        settings["routes"] = Json::object();
+        settings["connections"][0]["enabled"] = false;
+    });
+    EXPECT_EQ(found(first), same_first);
+    EXPECT_EQ(found(second), same_second);
+
+    // The same service was entered again, twice; then it moved to another address.
+    change_settings([](Json& settings) {
+        Json& connections = settings["connections"];
+        connections[0].update({{"id", "three"}, {"apiKey", "k3"}});
+        connections.push_back(connections[0]);
+        connections.back().update({{"id", "four"}, {"apiKey", "k4"}, {"baseUrl", "https://one.test/v1"}});
+    });
+    EXPECT_EQ(found(first), "four k4 minimax-h3-image p-1 /paint");
+    change_settings([](Json& settings) {
+        for (Json& connection : settings["connections"]) connection["baseUrl"] = "https://new.test";
+    });
+    EXPECT_EQ(found(first), changed);
 }
 
 TEST_F(StoredSettings, FindARouteForAProtocol)

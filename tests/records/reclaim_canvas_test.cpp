@@ -47,10 +47,9 @@ struct ReclaimCanvas : testing::Test {
 
     std::string reclaim(const Json& canvas)
     {
-        const DataLock lock(state);
-        ReclaimPass pass(lock);
+        ReclaimPass pass;
         return error_of(
-            [&] { reclaim_deleted_canvas_storage(pass, state.user, get_json_str(canvas, "id")); });
+            [&] { reclaim_deleted_canvas_storage(state, pass, state.user, get_json_str(canvas, "id")); });
     }
 
     Json stored(const Json& canvas) { return read_json_guarded(state.canvas_file(canvas)); }

@@ -20,8 +20,8 @@ struct ReclaimFile : testing::Test {
     std::string reclaim(const std::string& path)
     {
         const DataLock lock(state);
-        ReclaimPass pass(lock);
-        return error_of([&] { reclaim_asset_file(pass, path); });
+        ReclaimPass pass;
+        return error_of([&] { reclaim_asset_file(lock, pass, path); });
     }
 
     bool has(const fs::path& path) { return fs::exists(state.data_root / path); }
@@ -72,6 +72,20 @@ TEST_F(ReclaimFile, OnlyFilesOfWorksAreRemoved)
     }
 }
 
+TEST_F(ReclaimFile, AFilmTakesItsFrameAlong)
+{
+    const fs::path frame = kept_frame_path(state, sha256_hex("film")),
+                   other = kept_frame_path(state, "other");
+    for (const fs::path& file : {frame, other}) put_file(file, "jpg");
+    put_file(state.data_root / "generated/a.png", "film");
+    EXPECT_EQ(reclaim("generated/a.png"), "");
+    EXPECT_TRUE(fs::exists(frame));
+    put_file(state.data_root / "videos/a.MP4", "film");
+    EXPECT_EQ(reclaim("videos/a.MP4"), "");
+    EXPECT_FALSE(fs::exists(frame));
+    EXPECT_TRUE(fs::exists(other));
+}
+
 TEST_F(ReclaimFile, WhatARecordNamesStays)
 {
     const char* const named = "素材仍被其他记录引用，已保留等待重试";
@@ -91,7 +105,7 @@ TEST_F(ReclaimFile, WhatARecordNamesStays)
     const std::pair<const char*, const char*> unclear[] = {
         {"generated/link.png", "数据路径不能包含链接"},
         {"generated/..", "数据路径无效"},
-        {"generated/free.png/b.png", "Not a directory"},
+        {"generated/free.png/b.png", "路径中有一部分不是文件夹"},
         {"/elsewhere/b.png", "素材路径超出本机数据目录"},
     };
     for (const auto& [path, error] : unclear) {
@@ -103,10 +117,10 @@ TEST_F(ReclaimFile, WhatARecordNamesStays)
 
     // One pass follows the records as they change.
     const DataLock lock(state);
-    ReclaimPass pass(lock);
-    EXPECT_THROW(reclaim_asset_file(pass, "generated/free.png"), ApiError);
+    ReclaimPass pass;
+    EXPECT_THROW(reclaim_asset_file(lock, pass, "generated/free.png"), ApiError);
     put_app_data(state, {{"assets", Json::array()}});
-    reclaim_asset_file(pass, "generated/free.png");
+    reclaim_asset_file(lock, pass, "generated/free.png");
     EXPECT_FALSE(has("generated/free.png"));
 }
 

@@ -6,6 +6,7 @@
 
 #include "image/encode.h"
 #include "records/running.h"
+#include "store/data_folder.h"
 #include "support/journals.h"
 #include "support/models.h"
 #include "support/refusal.h"
@@ -82,6 +83,17 @@ TEST_F(Recovery, OfAnOrderThatTheProviderDoesNotKnowIsAnUnknownOutcome)
     EXPECT_EQ(ask(Json::object(), other)["outcomeUnknown"], false) << "an accepted order is listed soon";
     const Json working = ask({{"outcomeUnknown", true}, {"errors", {"超时"}}}, mine);
     EXPECT_EQ(working["outcomeUnknown"], false);
+
+    // What came of the orders before does not wait for it, and it may still turn up.
+    Json journal = put_tasks(2, {{"modelId", "adai"}, {"outcomeUnknown", true}, {"errors", {"超时"}}});
+    state.add_result(journal, 0, picture);
+    save_generation_journal(state, journal);
+    services.answer({{"path", "/v1/get_tasks"}, {"times", 2}, {"json", {{"code", 200}, {"data", other}}}});
+    answer = recover();
+    EXPECT_EQ(answer["state"], "completed");
+    EXPECT_EQ(answer["outcomeUnknown"], true);
+    EXPECT_EQ(answer["generation"]["status"], "partial");
+    EXPECT_EQ(state.stored_journal("r")["state"], "ready");
 }
 
 TEST_F(Recovery, AsksForATaskUntilItHasDelivered)
@@ -185,6 +197,51 @@ TEST_F(Recovery, AResultThatIsNoPictureDoesNotHoldUpTheOthers)
     put_tasks(1, {{"state", "running"}});
     deliver_task(0, "no picture");
     EXPECT_TRUE(refusal_of([&] { recover(); }).starts_with("400  "));
+}
+
+TEST_F(Recovery, SavesNothingButAFilmWhereOneWasOrdered)
+{
+    put_tasks(1, {{"mediaKind", "video"}});
+    const auto deliver = [&](const std::string& film) {
+        Json results = Json::array();
+        for (const std::string path : {"/cover", "/film"}) {
+            results.push_back({{"url", services.origin() + path}});
+            services.answer({{"path", path}, {"base64", base64_encode(path == "/film" ? film : picture)}});
+        }
+        answer_task(0, {{"output", {{"task_status", "SUCCEEDED"}, {"results", results}}}});
+        return recover();
+    };
+    for (const std::string& expired :
+        {std::string(R"({"code": "AccessDenied"})"), std::string("\n<!DOCTYPE html>"), picture}) {
+        const Json answer = deliver(expired);
+        EXPECT_EQ(answer["deliveredCount"], 0) << expired;
+        EXPECT_EQ(answer["pendingDownloadCount"], 2) << expired;
+    }
+    const Json answer = deliver("{a film of a kind that nobody knows");
+    EXPECT_EQ(answer["deliveredCount"], 1);
+    EXPECT_EQ(answer["pendingDownloadCount"], 0) << "the cover is left out for good";
+    EXPECT_EQ(answer["errors"].dump().find("图片"), std::string::npos) << answer["errors"];
+    EXPECT_EQ(answer["generation"]["assets"].size(), 1u);
+    EXPECT_EQ(state.stored_journal("r")["state"], "finalized");
+}
+
+TEST_F(Recovery, LeavesNoSecondCopyOfAResultBehind)
+{
+    const auto fetched = [&](const Json& journal) {
+        return std::filesystem::exists(
+            state.data_root / data_names::journal_result(get_json_str(journal, "key"), 0));
+    };
+    for (const char* kind : {"image", "video"}) {
+        const Json journal = put_tasks(1, {{"mediaKind", kind}});
+        deliver_task(0, kind == std::string("image") ? picture : "a film");
+        const Json file = recover()["generation"]["assets"][0];
+        EXPECT_FALSE(read_asset_file(state, get_json_str(file, "filePath")).empty());
+        EXPECT_FALSE(fetched(journal)) << kind;
+    }
+    const Json precise = put_tasks(1, {{"precisionDiagnosticInput", {{"path", "a"}}}});
+    deliver_task(0);
+    EXPECT_EQ(recover()["state"], "completed");
+    EXPECT_TRUE(fetched(precise)) << "the user can look at it";
 }
 
 TEST_F(Recovery, OneCallerAtATimeAndNoneWhileTheOrderIsSent)
