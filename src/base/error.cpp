@@ -102,14 +102,15 @@ std::string describe_error(const std::exception& error)
     if (const auto* known = dynamic_cast<const InternalError*>(&error)) return known->full_text();
     if (const auto* system = dynamic_cast<const std::system_error*>(&error))
         return describe_code(system->code());
-    return dynamic_cast<const std::bad_alloc*>(&error) ? "内存不足" : "程序内部错误";
+    return dynamic_cast<const std::bad_alloc*>(&error) ? "内存不足" : error.what();
 }
 
 std::string describe_for_log(const std::exception& error)
 {
+    const std::string text = describe_error(error);
     const auto* known = dynamic_cast<const InternalError*>(&error);
     const std::string log = known ? known->log_text() : error.what();
-    return describe_error(error) + (log.empty() ? "" : " (" + log + ")");
+    return log.empty() || log == text ? text : text + " (" + log + ")";
 }
 
 ApiError bad_request_error(std::string message)

@@ -142,8 +142,7 @@ private:
         for (const Json* file : reader_.files()) {
             const std::string& type = require_str_field(*file, "mimeType");
             const std::string path = data_names::new_upload(edit_asset_extension_for_mime(type));
-            save_generation_asset(
-                state_, path, read_asset_file(state_, require_str_field(*file, "filePath")));
+            share_generation_asset(state_, require_str_field(*file, "filePath"), path);
             const std::string now = format_now_rfc3339();
             copies.push_back({{"id", new_uuid()}, {"generationId", base_["id"]}, {"kind", "input"},
                 {"workflowState", nullptr}, {"filePath", path}, {"mimeType", type},

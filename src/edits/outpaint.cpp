@@ -14,6 +14,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/jobs.h"
+#include "records/make_room.h"
 #include "records/record_lock.h"
 #include "records/running.h"
 #include "retouch/outpaint_frame.h"
@@ -191,6 +192,7 @@ http::Response handle_outpaint_submit(AppState& state, const http::Request& requ
 {
     const Order order = check_order(state, request.path("id"), request.json());
     if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
+    require_room_for_order(state);
     std::optional<RunningSubmission> running;
     if (const auto stored = begin(state, order.record, running))
         return http::json(202, {{"task", view(*stored)}});

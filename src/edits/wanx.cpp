@@ -17,6 +17,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/jobs.h"
+#include "records/make_room.h"
 #include "records/record_lock.h"
 #include "retouch/blend.h"
 #include "retouch/selection.h"
@@ -152,6 +153,7 @@ Json submit(AppState& state, const Json& reserved, const http::Request& request)
     const Order order = make_order(get_json_member(reserved, "source"), read_source(state, reserved));
     const Json snapshot = build_route_snapshot(route, require_str_field(reserved, "modelId"));
     if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
+    require_room_for_order(state);
 
     bool is_ours = false;
     const Json job = change_job_record(state, "jobs", reserved, [&](const Json& stored) -> Json {

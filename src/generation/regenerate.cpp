@@ -10,6 +10,7 @@
 #include "records/canvas_assets.h"
 #include "records/generations.h"
 #include "records/journals.h"
+#include "records/make_room.h"
 #include "records/running.h"
 #include "results/find_journal.h"
 #include "results/recover.h"
@@ -123,12 +124,12 @@ void submit(AppState& state, const Order& order, Json& journal)
     };
     try {
         journal["inputAssets"] = copy_inputs(state, order.generation);
+        journal["outcomeUnknown"] = true; // should the program end before the answer is noted
+        write_generation_journal(state, journal);
     } catch (const InternalError& error) {
         note_failure(error.full_text(), true);
         throw;
     }
-    journal["outcomeUnknown"] = true; // should the program end before the answer is noted
-    save_generation_journal(state, journal);
 
     std::optional<std::string> task_id;
     try {
@@ -168,6 +169,7 @@ http::Response handle_regenerate_submit(AppState& state, const http::Request& re
         return describe_regeneration_state(earlier);
 
     const Order order = check_order(state, std::move(generation), asset_id, request_id);
+    require_room_for_order(state);
     Json journal = build_journal(order, earlier);
     write_new_journal(DataLock(state), path, journal);
     submit(state, order, journal);

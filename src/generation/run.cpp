@@ -12,6 +12,7 @@
 #include "providers/submit.h"
 #include "providers/task_reply.h"
 #include "records/journals.h"
+#include "records/make_room.h"
 #include "results/download.h"
 #include "store/files.h"
 
@@ -93,7 +94,8 @@ public:
     {
     }
 
-    /// False when nothing more may be ordered, since nobody knows what became of this submission.
+    /// False when nothing more may be ordered: nobody knows what became of this submission, or it was not
+    /// sent.
     bool submit(std::uint64_t index)
     {
         route_.request_id = get_json_str(journal_, "key") + ":" + std::to_string(index);
@@ -101,7 +103,13 @@ public:
         journal_["submissionStarted"] = true;
         // The order takes the task's id from here: the task can be asked for even if the answer is lost.
         if (protocol_.is_told_task_id) add_task(index, new_uuid());
-        save();
+        try {
+            require_room_for_order(state_);
+            write_generation_journal(state_, journal_);
+        } catch (const InternalError& error) {
+            note_failure(index, error.full_text(), true);
+            return false;
+        }
 
         Json reply;
         try {
@@ -146,11 +154,12 @@ private:
         if (route_.hosted && get_json_member(reply, "_billing").is_object()) save();
 
         std::vector<std::string> references = extract_output_refs(reply, get_json_str(journal_, "mediaKind"));
-        for (std::size_t k = 0; k < references.size(); ++k) {
-            download_generation_outputs(
-                state_, journal_, std::move(references[k]), output_number(journal_, index, k));
+        if (!references.empty()) {
+            const std::size_t known = journal_["outputs"].size();
+            note_results(state_, journal_, std::move(references), index);
+            fetch_results(state_, journal_, known); // what fails is left to the recovery
+            return true;
         }
-        if (!references.empty()) return true;
 
         if (const auto reason = explain_failed_order(route_, reply))
             return note_failure(index, *reason, true);
@@ -181,6 +190,7 @@ private:
 
 void run_generation(AppState& state, GenerationOrder order, const std::function<bool()>& client_gone)
 {
+    require_room_for_order(state);
     Json journal = build_journal(order);
     prepare_edit_inputs(state, order, journal);
     store_inputs(state, order.files.references, journal);

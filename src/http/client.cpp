@@ -19,6 +19,25 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Failure = CallError::Failure;
 
+std::string describe(Failure failure)
+{
+    switch (failure) {
+    case Failure::bad_request:
+        return "网络地址或请求头无效";
+    case Failure::unreachable:
+        return "无法连接服务器";
+    case Failure::timeout:
+        return "等待服务器超时";
+    case Failure::too_large:
+        return "响应过大";
+    case Failure::cancelled:
+        return "已取消";
+    case Failure::broken_off:
+        break;
+    }
+    return "连接中断";
+}
+
 constexpr int most_redirects = 10;
 constexpr std::size_t most_idle_handles = 32;
 constexpr std::uint64_t most_reserved_bytes = 256 << 20;
@@ -426,6 +445,13 @@ StreamedBody stream_text(std::shared_ptr<const std::string> text)
                 at += count;
                 return count;
             }};
+}
+
+CallError::CallError(Failure failure, bool head_arrived, std::string log)
+    : InternalError(describe(failure), LogText{std::move(log)})
+    , failure(failure)
+    , head_arrived(head_arrived)
+{
 }
 
 Answer send(Call call)

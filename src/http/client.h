@@ -79,12 +79,8 @@ public:
         cancelled,
     };
 
-    CallError(Failure failure, bool head_arrived, std::string message)
-        : InternalError(std::move(message))
-        , failure(failure)
-        , head_arrived(head_arrived)
-    {
-    }
+    /// `log` is what the library says.
+    CallError(Failure failure, bool head_arrived, std::string log);
 
     Failure failure;
     bool head_arrived; // the answer broke off after its headers

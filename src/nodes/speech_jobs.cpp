@@ -16,6 +16,7 @@
 #include "providers/services.h"
 #include "records/canvas_assets.h"
 #include "records/jobs.h"
+#include "records/make_room.h"
 #include "records/record_lock.h"
 #include "records/running.h"
 #include "store/files.h"
@@ -236,6 +237,7 @@ Json run_speech_job(
     const bool speaks = get_json_str(body, "action") == "speech";
     Order order = speaks ? order_speech(job) : order_transcript(job);
     if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
+    require_room_for_order(state);
     const RunningSubmission running(state, order.route.request_id);
     record.begin();
     Json reply = send_order(order, record);

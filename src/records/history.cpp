@@ -115,25 +115,30 @@ Json build_output_record(
     return file;
 }
 
+void check_history_takes(const DataLock& lock, const Json& journal)
+{
+    if (find_local_user_id(*load_app_data(lock)) != require_str_field(journal, "userId"))
+        throw ApiError(404, "生成任务无权访问");
+    if (get_json_flag(journal, "historySaved")
+        && !load_works(lock)->find(require_str_field(journal, "generationId")))
+        throw ApiError(404, "生成历史已删除，不会重新创建");
+}
+
 Json save_generation_history(
     AppState& state, const Json& journal, const HistoryFiles& files, bool still_expected)
 {
     const std::string& id = require_str_field(journal, "generationId");
-    const std::string& user_id = require_str_field(journal, "userId");
     const std::size_t saved = std::ranges::count(files.outputs, false, &OutputFile::is_poster);
     const std::string now = format_now_rfc3339();
 
     // Held to the end: whoever saves in between would be overwritten.
     const DataLock lock(state);
-    if (find_local_user_id(*load_app_data(lock)) != user_id) throw ApiError(404, "生成任务无权访问");
+    check_history_takes(lock, journal);
     Json known, assets;
     {
         const SharedWorks works = load_works(lock);
         if (const Work* const work = works->find(id)) known = work->record();
         assets = works->file_records(id);
-    }
-    if (known.is_null() && get_json_flag(journal, "historySaved")) {
-        throw ApiError(404, "生成历史已删除，不会重新创建");
     }
 
     Json record = known.is_null() ? build_generation_history_entry(journal) : known;

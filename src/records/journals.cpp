@@ -1,7 +1,13 @@
 #include "records/journals.h"
 
 #include <algorithm>
+#include <condition_variable>
+#include <functional>
+#include <iostream>
+#include <map>
+#include <memory>
 #include <mutex>
+#include <stop_token>
 #include <unordered_map>
 
 #include "base/error.h"
@@ -168,11 +174,63 @@ private:
     std::unordered_map<std::string, std::filesystem::path> by_generation_;
 };
 
+/// Journals that the disk does not take for a moment: it is full, or its network folder is away. What they
+/// know may exist nowhere else.
+class UnwrittenJournals {
+public:
+    using Shared = std::shared_ptr<const Json>;
+
+    /// Null when the file says all that is known.
+    Shared find(const std::filesystem::path& path)
+    {
+        const std::lock_guard lock(mutex_);
+        const auto journal = journals_.find(path);
+        return journal == journals_.end() ? nullptr : journal->second;
+    }
+
+    /// True when somebody has to begin writing them.
+    bool keep(const std::filesystem::path& path, Shared journal)
+    {
+        const std::lock_guard lock(mutex_);
+        journals_[path] = std::move(journal);
+        return !std::exchange(is_being_written_, true);
+    }
+
+    void forget(const std::filesystem::path& path)
+    {
+        const std::lock_guard lock(mutex_);
+        journals_.erase(path);
+    }
+
+    /// Without any, whoever writes them has to end.
+    std::map<std::filesystem::path, Shared> all()
+    {
+        const std::lock_guard lock(mutex_);
+        is_being_written_ = !journals_.empty();
+        return journals_;
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<std::filesystem::path, Shared> journals_;
+    bool is_being_written_ = false;
+};
+
+JournalFacts describe_unwritten(const std::filesystem::path& path, const Json& journal)
+{
+    JournalFacts facts = describe(path, journal);
+    facts.pending_job = true;
+    facts.interrupted = false;
+    return facts;
+}
+
 /// What the table knows of a file, else what `read` finds in it.
 template <class Read>
 std::optional<JournalFacts> find_facts(
     const AppState& state, const std::filesystem::path& path, const Read& read)
 {
+    if (const auto journal = state.shared<UnwrittenJournals>().find(path))
+        return describe_unwritten(path, *journal);
     // Taken before reading: a journal that changes in between is read again the next time.
     const auto identity = identify_file(path);
     if (!identity) return std::nullopt;
@@ -219,6 +277,42 @@ private:
     StagedFile file_;
 };
 
+/// Writes the journal and what belongs to it, unless `is_current` says that it is out of date by now.
+void write(
+    AppState& state, const std::filesystem::path& path, Json& journal,
+    const std::function<bool()>& is_current = [] { return true; })
+{
+    StagedJournal staged(path, journal);
+    const DataLock lock(state);
+    if (!is_current()) return;
+    staged.commit(lock);
+    upsert_call_log(lock, journal);
+    if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
+    if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
+    state.shared<UnwrittenJournals>().forget(path);
+}
+
+/// Until all are written. The end of the program is the last try.
+void write_when_possible(AppState& state, const std::stop_token& stop)
+{
+    auto& unwritten = state.shared<UnwrittenJournals>();
+    std::mutex mutex;
+    std::condition_variable_any pause;
+    while (!unwritten.all().empty()) {
+        std::unique_lock lock(mutex);
+        pause.wait_for(lock, stop, std::chrono::seconds(2), [] { return false; });
+        for (const auto& [path, journal] : unwritten.all()) {
+            Json copy = *journal; // others may read the journal meanwhile
+            try {
+                write(state, path, copy, [&] { return unwritten.find(path) == journal; });
+            } catch (const InternalError&) {
+                // It stays where it is.
+            }
+        }
+        if (stop.stop_requested()) return;
+    }
+}
+
 }
 
 std::filesystem::path resolve_journal_path(
@@ -234,7 +328,7 @@ std::optional<Json> load_generation_journal(
     const auto path = resolve_journal_path(state, user_id, request_id);
     Json journal;
     try {
-        journal = read_json_guarded(path);
+        journal = read_journal(state, path);
     } catch (const InternalError& error) {
         if (is_not_found_error(error)) return std::nullopt;
         throw;
@@ -245,21 +339,41 @@ std::optional<Json> load_generation_journal(
     return journal;
 }
 
-void save_generation_journal(AppState& state, Json& journal)
+Json read_journal(const AppState& state, const std::filesystem::path& path)
+{
+    const auto unwritten = state.shared<UnwrittenJournals>().find(path);
+    return unwritten ? *unwritten : read_json_guarded(path);
+}
+
+void write_generation_journal(AppState& state, Json& journal)
 {
     const std::string& user_id = require_str_field(journal, "userId");
-    const std::string& request_id = require_str_field(journal, "requestId");
-    StagedJournal staged(resolve_journal_path(state, user_id, request_id), journal);
+    write(state, resolve_journal_path(state, user_id, require_str_field(journal, "requestId")), journal);
+}
+
+bool save_generation_journal(AppState& state, Json& journal)
+{
+    try {
+        write_generation_journal(state, journal);
+        return true;
+    } catch (const InternalError& error) {
+        if (!error.code()) throw; // no matter of the disk
+        std::cerr << "生成记录暂时无法写入，已保留在内存中：" + describe_for_log(error) + "\n";
+    }
+    const auto path
+        = resolve_journal_path(state, get_json_str(journal, "userId"), get_json_str(journal, "requestId"));
+    // With the lock, so that no older state is put into its place meanwhile.
     const DataLock lock(state);
-    staged.commit(lock);
-    upsert_call_log(lock, journal);
-    if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
-    if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
+    if (state.shared<UnwrittenJournals>().keep(path, std::make_shared<const Json>(journal))) {
+        state.background.start([&state](const std::stop_token& stop) { write_when_possible(state, stop); });
+    }
+    return false;
 }
 
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
 {
     StagedJournal(path, journal).commit(lock);
+    lock.state().shared<UnwrittenJournals>().forget(path);
 }
 
 Json new_journal(std::string_view user_id, std::string_view request_id)

@@ -57,7 +57,8 @@
 ///         provisionalPath     the fetched file, beside the journal until the history has the result
 ///         savedAsset, savedPoster     its file in the history, and the still picture of a film
 ///         cutoutRejected      true when it was ordered as a cut-out and is none
-///         isCover             true when a picture came in place of a film; it has no address any more once the
+///         isCover             true when a picture came in place of a film; it has no address any more once
+///         the
 ///                             film beside it is there
 ///     historySaved        true when the history has the work
 ///     lastRecoveryError   why the provider could not be asked the last time
@@ -71,7 +72,8 @@
 ///                     running submission (records/running.h) was cut off.
 ///     "ready"         all orders are sent, or a task is known. Something may still arrive.
 ///     "finalized"     with `historySaved`: the history has all that will come. Nothing is asked any more.
-/// Who orders leads from the first to the second, recover_generation (results/recover.h) from both to the last.
+/// Who orders leads from the first to the second, recover_generation (results/recover.h) from both to the
+/// last.
 
 /// A journal of state "running", without any result. Who orders adds the rest.
 Json new_journal(std::string_view user_id, std::string_view request_id);
@@ -86,10 +88,20 @@ std::filesystem::path resolve_journal_path(
 std::optional<Json> load_generation_journal(
     const AppState& state, std::string_view user_id, std::string_view request_id);
 
+/// The journal with that path. Throws InternalError.
+Json read_journal(const AppState& state, const std::filesystem::path& path);
+
 /// Writes the journal, then its call log and the lists that older works keep beside it. Takes the data
 /// lock. The journal is unchanged afterwards, but must not be read by others meanwhile: results that
 /// came inside an answer are written without copying them.
-void save_generation_journal(AppState& state, Json& journal);
+/// What is known by now may exist nowhere else. So where the disk does not take it (it is full, or a network
+/// folder is away), the journal stays in memory, is read from there and counts as running work until it is
+/// written, which is tried every few seconds and at the end of the program. Returns false then.
+bool save_generation_journal(AppState& state, Json& journal);
+
+/// The same before an order, which must not be sent unless its journal is on disk: throws InternalError
+/// instead of keeping it.
+void write_generation_journal(AppState& state, Json& journal);
 
 /// As save_generation_journal for the very first write, which has no call log yet. Wants the lock, since
 /// the caller has just made sure that there is no such journal.

@@ -1,7 +1,9 @@
 #include "records/make_room.h"
-#include "store/data_folder.h"
 
 #include <filesystem>
+
+#include "base/error.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -9,7 +11,17 @@ namespace fs = std::filesystem;
 
 /// For the records of one deletion, app-data.json with its copy among them.
 constexpr std::uintmax_t enough_room = 64u << 20;
+constexpr std::uintmax_t least_room_for_order = 100'000'000;
 
+}
+
+void require_room_for_order(const AppState& state)
+{
+    std::error_code failure;
+    const fs::space_info room = fs::space(state.data_root, failure);
+    if (failure || room.available >= least_room_for_order) return;
+    throw ApiError(400, "数据目录所在磁盘的剩余空间不足 100 MB，未提交；请清理磁盘后重试",
+        error_code::upstream_rejected);
 }
 
 void make_room_for_deletion(const AppState& state)

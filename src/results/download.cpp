@@ -17,16 +17,30 @@ namespace {
 constexpr std::uint64_t most_image_bytes = 64u << 20;
 constexpr std::uint64_t most_video_bytes = 512u << 20;
 constexpr std::size_t most_message_bytes = 1u << 20;
+constexpr const char* no_film_but_picture = "收到的是图片，不是视频";
 
-auto find_output(Json& outputs, std::uint64_t index)
+/// The entry of a result; a new one when it was not noted before.
+Json& find_output(Json& outputs, std::uint64_t index)
 {
-    return std::ranges::find_if(
+    const auto known = std::ranges::find_if(
         outputs, [&](const Json& output) { return as_unsigned(get_json_member(output, "index")) == index; });
+    if (known != outputs.end()) return *known;
+    outputs.push_back({{"index", index}});
+    return outputs.back();
 }
 
-std::string failed_download_text(const std::string& message)
+std::string fetch_bytes(AppState& state, const Json& journal, const std::string& reference)
 {
-    return "结果下载待恢复：" + message;
+    const bool is_video = get_json_str(journal, "mediaKind") == "video";
+    const std::uint64_t limit = is_video ? most_video_bytes : most_image_bytes;
+    if (reference.starts_with("data:")) return fetch_result_bytes(reference, limit, {});
+    DownloadProgressReporter reporter(state, require_str_field(journal, "key"));
+    std::string bytes = fetch_result_bytes(
+        reference, limit, [&](std::uint64_t received, std::optional<std::uint64_t> total) {
+            reporter.report_download(received, total);
+        });
+    reporter.report_saving();
+    return bytes;
 }
 
 std::uint64_t quantity_of(const Json& journal)
@@ -34,101 +48,91 @@ std::uint64_t quantity_of(const Json& journal)
     return std::max<std::uint64_t>(as_unsigned(get_json_member(journal, "quantity")).value_or(1), 1);
 }
 
-/// The bytes of the result; nothing after a failure, which is noted.
-std::optional<std::string> fetch(
-    Json& journal, const std::string& reference, std::uint64_t limit, DownloadProgressReporter* reporter)
+std::string failed_download_text(const std::string& message)
 {
-    FetchProgress progress;
-    if (reporter) {
-        progress = [&](std::uint64_t received, std::optional<std::uint64_t> total) {
-            reporter->report_download(received, total);
-        };
-    }
-    try {
-        return fetch_result_bytes(reference, limit, progress);
-    } catch (const ApiError& error) {
-        note_failed_download(journal, error.message());
-        return std::nullopt;
-    }
+    return "结果下载待恢复：" + message;
 }
 
-constexpr const char* cover_picture = "收到的是图片，不是视频";
-
-/// Why a fetched file is certainly no film; null for one, and for what nobody knows.
-const char* explain_no_film(std::string_view bytes)
+bool is_json_text(std::string_view bytes)
 {
-    if (!image_media_type(bytes).empty()) return cover_picture;
     const std::string_view text = trim(bytes.substr(0, most_message_bytes));
-    if (text.starts_with('<')) return "收到的是网页，不是视频";
-    if (!text.starts_with('{') && !text.starts_with('[')) return nullptr;
+    if (!text.starts_with('{') && !text.starts_with('[')) return false;
     try {
         parse_json(text);
-        return "收到的是文字消息，不是视频";
+        return true;
     } catch (const InternalError&) {
-        return nullptr;
+        return false;
     }
 }
 
-void check_picture(std::string_view bytes)
+/// Refuses what is certainly no film, such as the message of an expired address. What nobody knows passes.
+void check_film(Json& output, std::string_view bytes)
+{
+    const bool is_picture = !image_media_type(bytes).empty();
+    output["isCover"] = is_picture;
+    if (is_picture) throw InternalError(no_film_but_picture);
+    if (trim(bytes.substr(0, 100)).starts_with('<')) throw InternalError("收到的是网页，不是视频");
+    if (is_json_text(bytes)) throw InternalError("收到的是文字消息，不是视频");
+}
+
+/// Returns why the result is no picture; empty when nothing is wrong with it.
+std::string fetch_result(AppState& state, Json& journal, Json& output)
 {
     try {
-        check_image_decodes(bytes, large_pixel_cap);
+        const std::string bytes = fetch_bytes(state, journal, get_json_str(output, "pendingImageUrl"));
+        if (get_json_str(journal, "mediaKind") == "video") {
+            check_film(output, bytes);
+        } else {
+            try {
+                check_image_decodes(bytes, large_pixel_cap);
+            } catch (const InternalError& error) {
+                return error.full_text();
+            }
+        }
+        const std::uint64_t index = as_unsigned(get_json_member(output, "index")).value_or(0);
+        const std::string path = data_names::journal_result(require_str_field(journal, "key"), index);
+        save_generation_asset(state, path, bytes);
+        output["provisionalPath"] = path;
     } catch (const InternalError& error) {
-        throw ResultNotPicture(400, error.full_text());
+        note_failed_download(journal, error.full_text());
     }
+    save_generation_journal(state, journal);
+    return {};
 }
 
 }
 
-void download_generation_outputs(
-    AppState& state, Json& journal, std::string reference, std::uint64_t output_index)
+void note_results(
+    AppState& state, Json& journal, std::vector<std::string> references, std::uint64_t submission)
 {
+    if (references.empty()) return;
     if (!get_json_member(journal, "outputs").is_array()) throw ApiError(400, "恢复记录输出无效");
+    for (std::size_t k = 0; k < references.size(); ++k) {
+        Json& output = find_output(journal["outputs"], output_number(journal, submission, k));
+        if (is_output_delivered(output) || is_left_out(output)) continue;
+        output.update({{"latencyMs", 0}, {"pendingImageUrl", std::move(references[k])}});
+    }
+    save_generation_journal(state, journal);
+}
+
+std::map<std::uint64_t, std::string> fetch_results(AppState& state, Json& journal, std::size_t first)
+{
+    std::map<std::uint64_t, std::string> unusable;
     Json& outputs = journal["outputs"];
-    const auto known = find_output(outputs, output_index);
-    if (known != outputs.end()
-        && (get_json_member(*known, "provisionalPath").is_string()
-            || get_json_member(*known, "savedAsset").is_object() || is_left_out(*known))) {
-        return;
+    for (std::size_t i = first; i < outputs.size(); ++i) {
+        if (!is_output_undelivered(outputs[i])) continue;
+        std::string reason = fetch_result(state, journal, outputs[i]);
+        if (!reason.empty())
+            unusable.emplace(
+                as_unsigned(get_json_member(outputs[i], "index")).value_or(i), std::move(reason));
     }
-    const auto rest = std::remove_if(outputs.begin(), outputs.end(),
-        [&](const Json& output) { return as_unsigned(get_json_member(output, "index")) == output_index; });
-    outputs.erase(rest, outputs.end());
-    outputs.push_back({{"index", output_index}, {"latencyMs", 0}, {"pendingImageUrl", std::move(reference)}});
-    save_generation_journal(state, journal);
-
-    const std::string& key = require_str_field(journal, "key");
-    const bool is_video = get_json_str(journal, "mediaKind") == "video";
-    const std::string& pending = get_json_str(outputs.back(), "pendingImageUrl");
-    std::optional<DownloadProgressReporter> reporter;
-    if (!pending.starts_with("data:")) reporter.emplace(state, key);
-
-    const auto bytes = fetch(
-        journal, pending, is_video ? most_video_bytes : most_image_bytes, reporter ? &*reporter : nullptr);
-    if (!bytes) {
-        save_generation_journal(state, journal);
-        return;
-    }
-    if (reporter) reporter->report_saving();
-    if (!is_video) check_picture(*bytes);
-    if (const char* const problem = is_video ? explain_no_film(*bytes) : nullptr) {
-        outputs.back()["isCover"] = problem == cover_picture;
-        note_failed_download(journal, problem);
-        save_generation_journal(state, journal);
-        return;
-    }
-
-    const std::string path = data_names::journal_result(key, output_index);
-    save_generation_asset(state, path, *bytes);
-    outputs.back()["provisionalPath"] = path;
-    save_generation_journal(state, journal);
+    return unusable;
 }
 
 void leave_out_covers(Json& journal)
 {
     Json& outputs = journal["outputs"];
-    const std::uint64_t quantity = quantity_of(journal);
-    const auto submission_of = [&](const Json& output) {
+    const auto submission_of = [quantity = quantity_of(journal)](const Json& output) {
         return as_unsigned(get_json_member(output, "index")).value_or(0) % quantity;
     };
     bool is_waiting = false;
@@ -140,8 +144,10 @@ void leave_out_covers(Json& journal)
         if (has_film) output["pendingImageUrl"] = nullptr;
         is_waiting |= !has_film;
     }
-    if (!is_waiting && get_json_member(journal, "errors").is_array())
-        std::erase(journal["errors"].get_ref<Json::array_t&>(), Json(failed_download_text(cover_picture)));
+    if (!is_waiting && get_json_member(journal, "errors").is_array()) {
+        std::erase(
+            journal["errors"].get_ref<Json::array_t&>(), Json(failed_download_text(no_film_but_picture)));
+    }
 }
 
 bool is_left_out(const Json& output)

@@ -1,26 +1,24 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
-#include "base/error.h"
 #include "base/json.h"
 #include "store/state.h"
 
-/// A fetched result that is no picture. It stays in the journal like one that is still to be fetched, and
-/// nothing is noted.
-class ResultNotPicture : public ApiError {
-public:
-    using ApiError::ApiError;
-};
+/// Notes all results of one submission in the journal and saves it once, before any of them is fetched. One
+/// that is here already stays.
+void note_results(
+    AppState& state, Json& journal, std::vector<std::string> references, std::uint64_t submission);
 
-/// Fetches one result into the journal folder. Records it in the journal first, and saves that. A fetch that
-/// fails is noted in `errors` and is no failure: the result waits for the recovery. So does what is certainly
-/// no film where one was ordered. Throws ResultNotPicture with status 400, and InternalError when the file
-/// cannot be stored or the journal cannot be saved.
-void download_generation_outputs(
-    AppState& state, Json& journal, std::string reference, std::uint64_t output_index);
+/// Fetches into the journal folder what is noted and not here yet, beginning with that place in `outputs`. A
+/// result that cannot be fetched or stored now is noted in `errors` and waits for the next call. So does one
+/// that is no picture; of those only the reasons are returned, by their numbers. What is certainly no film
+/// where one was ordered counts as a failed fetch.
+std::map<std::uint64_t, std::string> fetch_results(AppState& state, Json& journal, std::size_t first = 0);
 
 /// Some providers send a cover picture beside a film. Once the film is there, the picture is left out for
 /// good: the work would never end. Changes the journal in memory only.

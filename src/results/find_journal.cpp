@@ -6,7 +6,6 @@
 #include "records/journals.h"
 #include "results/legacy_tasks.h"
 #include "store/data_folder.h"
-#include "store/files.h"
 
 namespace {
 
@@ -29,7 +28,7 @@ std::optional<Json> find_journal_by_generation(AppState& state, const Json& gene
     });
     if (imported) return imported;
 
-    if (const auto known = find_known_journal(state, user_id, id)) return read_json_guarded(known->path);
+    if (const auto known = find_known_journal(state, user_id, id)) return read_journal(state, known->path);
 
     std::vector<JournalFacts> journals;
     try {
@@ -40,7 +39,7 @@ std::optional<Json> find_journal_by_generation(AppState& state, const Json& gene
     for (const JournalFacts& facts : journals) {
         if (!has_journal_name(facts.path)) continue;
         if (!facts.problem.empty()) throw ApiError(400, facts.problem);
-        if (facts.generation_id == id && facts.user_id == user_id) return read_json_guarded(facts.path);
+        if (facts.generation_id == id && facts.user_id == user_id) return read_journal(state, facts.path);
     }
     return std::nullopt;
 }

@@ -1,8 +1,8 @@
 #include "results/recover.h"
 
 #include <algorithm>
-#include <map>
-#include <set>
+#include <cerrno>
+#include <optional>
 
 #include "base/error.h"
 #include "base/time.h"
@@ -21,6 +21,13 @@
 #include "results/save.h"
 
 namespace {
+
+/// The disk takes nothing now, and may do so later.
+bool is_disk_refusal(std::error_code code)
+{
+    constexpr int refusals[] = {ENOSPC, EDQUOT, EROFS, EIO, ESTALE};
+    return std::ranges::find(refusals, code.value()) != std::end(refusals);
+}
 
 Json answer_from_history(AppState& state, const Json& journal)
 {
@@ -42,26 +49,28 @@ public:
 
     Json run()
     {
-        ask_hosted_account();
+        with_noted_failure([&] { ask_hosted_account(); });
         ask_for_tasks();
+        if (unasked_ && !task_running_ && journal_["outputs"].empty()) throw *unasked_;
         if (const auto reason = explain_interrupted_journal(journal_)) {
             return {{"state", "pending"}, {"clientRequestId", journal_["requestId"]}, {"message", *reason},
                 {"outcomeUnknown", true}};
         }
-        fetch_pending();
+        const auto unusable = fetch_results(state_, journal_);
         leave_out_covers(journal_);
 
         const bool nothing_delivered = count(is_output_delivered) == 0;
         const std::size_t pending = count(is_output_undelivered);
-        if (nothing_delivered && !task_running_ && !unusable_.empty() && pending == unusable_.size()) {
-            throw ApiError(400, unusable_.begin()->second);
+        if (nothing_delivered && !task_running_ && !unusable.empty() && pending == unusable.size()) {
+            throw ApiError(400, unusable.begin()->second);
         }
         if (nothing_delivered && may_still_deliver()) {
             save_journal();
             return nothing_delivered_answer(journal_);
         }
-        for (const auto& [index, reason] : unusable_) note_failed_download(journal_, reason);
-        return save(task_running_ || pending > 0);
+        for (const auto& [index, reason] : unusable) note_failed_download(journal_, reason);
+        if (unasked_) note_failed_download(journal_, unasked_->message());
+        return save();
     }
 
 private:
@@ -70,20 +79,20 @@ private:
         return std::size_t(std::ranges::count_if(journal_["outputs"], matches));
     }
 
-    void save_journal()
+    bool save_journal()
     {
         journal_["updatedAt"] = format_now_rfc3339();
-        save_generation_journal(state_, journal_);
+        return save_generation_journal(state_, journal_);
     }
 
-    /// A result that is no picture must not keep the others from being saved.
-    void fetch(std::string reference, std::uint64_t index)
+    /// A connection that is gone must not keep the other results of the request from arriving.
+    template <class Question>
+    void with_noted_failure(const Question& ask)
     {
-        tried_.insert(index);
         try {
-            download_generation_outputs(state_, journal_, std::move(reference), index);
-        } catch (const ResultNotPicture& error) {
-            unusable_[index] = error.full_text();
+            ask();
+        } catch (const ApiError& error) {
+            if (!unasked_) unasked_ = error;
         }
     }
 
@@ -118,15 +127,7 @@ private:
         journal_["outcomeUnknown"] = false;
         Json& errors = journal_["errors"];
         if (!errors.empty()) errors.erase(errors.size() - 1);
-        fetch_all(std::move(results), *last);
-        save_generation_journal(state_, journal_);
-    }
-
-    void fetch_all(std::vector<std::string> results, std::uint64_t submission)
-    {
-        for (std::size_t k = 0; k < results.size(); ++k) {
-            fetch(std::move(results[k]), output_number(journal_, submission, k));
-        }
+        note_results(state_, journal_, std::move(results), *last);
     }
 
     void ask_for_tasks()
@@ -138,10 +139,12 @@ private:
             Json& task = tasks[i];
             const std::uint64_t submission = as_unsigned(get_json_member(task, "index")).value_or(i);
             if (get_json_str(task, "state") == "failed" || has_delivered(submission)) continue;
-            TaskProgress progress = query_recovery_task(state_, journal_, task, model_id);
-            task_running_ |= progress.running;
-            order_unheard_ |= progress.unheard;
-            fetch_all(std::move(progress.results), submission);
+            with_noted_failure([&] {
+                TaskProgress progress = query_recovery_task(state_, journal_, task, model_id);
+                task_running_ |= progress.running;
+                order_unheard_ |= progress.unheard;
+                note_results(state_, journal_, std::move(progress.results), submission);
+            });
         }
     }
 
@@ -153,42 +156,31 @@ private:
         });
     }
 
-    /// Results whose address is known from earlier. Those that were tried just now wait for the next run.
-    void fetch_pending()
-    {
-        const auto index_of
-            = [](const Json& output) { return as_unsigned(get_json_member(output, "index")).value_or(0); };
-        const Json& outputs = journal_["outputs"];
-        for (;;) {
-            const auto next = std::ranges::find_if(outputs, [&](const Json& output) {
-                return is_output_undelivered(output) && !tried_.contains(index_of(output));
-            });
-            if (next == outputs.end()) return;
-            fetch((*next)["pendingImageUrl"], index_of(*next)); // changes the outputs
-        }
-    }
-
     bool may_still_deliver() const
     {
         return task_running_ || get_json_flag(journal_, "outcomeUnknown")
             || (get_json_str(journal_, "state") == "running" && get_json_array(journal_, "errors").empty());
     }
 
-    Json save(bool still_expected)
+    /// The rest may be asked for or fetched again.
+    bool is_incomplete() const
     {
-        SavedResults saved = save_recovered_outputs(state_, journal_, still_expected);
-        const std::size_t pending = count(is_output_undelivered);
-        journal_["state"] = task_running_ || order_unheard_ || pending > 0 ? "ready" : "finalized";
+        return task_running_ || order_unheard_ || unasked_ || count(is_output_undelivered) > 0;
+    }
+
+    Json save()
+    {
+        SavedResults saved = save_recovered_outputs(state_, journal_, is_incomplete());
+        journal_["state"] = is_incomplete() ? "ready" : "finalized";
         journal_["historySaved"] = true;
-        save_journal();
-        remove_fetched_files(state_, journal_);
+        if (save_journal()) remove_fetched_files(state_, journal_);
         if (!saved.refusal.empty()) throw ApiError(400, saved.refusal);
         return {{"state", task_running_ ? "pending" : "completed"},
             {"generation", std::move(saved.generation)}, {"clientRequestId", journal_["requestId"]},
             {"errors", get_json_member(journal_, "errors")},
             {"deliveredCount",
                 count([](const Json& output) { return get_json_member(output, "savedAsset").is_object(); })},
-            {"pendingDownloadCount", pending},
+            {"pendingDownloadCount", count(is_output_undelivered)},
             {"outcomeUnknown", get_json_member(journal_, "outcomeUnknown")}};
     }
 
@@ -196,8 +188,7 @@ private:
     Json& journal_;
     bool task_running_ = false;
     bool order_unheard_ = false; // see TaskProgress
-    std::set<std::uint64_t> tried_; // output numbers
-    std::map<std::uint64_t, std::string> unusable_; // output numbers of results that are no pictures, and why
+    std::optional<ApiError> unasked_; // the first reason why somebody could not be asked at all
 };
 
 }
@@ -230,7 +221,15 @@ Json recover_generation(AppState& state, Json journal)
     const Json& canvas_id = get_json_member(journal, "aiCanvasId");
     if (canvas_id.is_string()) load_edit_canvas(state, canvas_id.get<std::string>());
     if (is_submitting) return nothing_delivered_answer(journal);
-    return Recovery(state, journal).run();
+    try {
+        return Recovery(state, journal).run();
+    } catch (const InternalError& error) {
+        if (!is_disk_refusal(error.code())) throw;
+        // Nothing is lost: the results are in the journal, and that is in memory if need be.
+        journal["lastRecoveryError"] = "磁盘暂时无法写入，结果已保留，将自动重试：" + error.full_text();
+        save_generation_journal(state, journal);
+        return nothing_delivered_answer(journal);
+    }
 }
 
 Json nothing_delivered_answer(const Json& journal)

@@ -54,7 +54,7 @@ public:
         }
     }
 
-    std::vector<Json> patches; // the models' own pictures of local edits, as inputs
+    bool has_stored = false;
     std::string refusal; // see SavedResults
     std::vector<std::string> damages; // why files could not be read as pictures
 
@@ -96,7 +96,7 @@ private:
             refusal = result.refusal;
             journal_["errors"].push_back(refusal);
         }
-        if (!result.patch.is_null()) patches.push_back(std::move(result.patch));
+        if (!result.patch.is_null()) journal_["inputAssets"].push_back(std::move(result.patch));
         const std::string path = data_names::new_generated("png");
         save_generation_asset(state_, path, result.png);
         note_stored(output, path, "image/png");
@@ -110,6 +110,7 @@ private:
             {"height", nullptr}, {"precisionComposite", false}};
         // The text of a result that came inside an answer would make the journal large for good.
         if (get_json_str(output, "pendingImageUrl").starts_with("data:")) output["pendingImageUrl"] = nullptr;
+        has_stored = true;
     }
 
     AppState& state_;
@@ -125,13 +126,12 @@ void add_posters(AppState& state, Json& outputs)
     }
 }
 
-HistoryFiles collect_files(const Json& journal, std::vector<Json> patches)
+HistoryFiles collect_files(const Json& journal)
 {
     HistoryFiles files;
     const bool is_video = get_json_str(journal, "mediaKind") == "video";
     const Json& inputs = get_json_array(journal, "inputAssets");
     files.inputs.assign(inputs.begin(), inputs.end());
-    files.inputs.insert(files.inputs.end(), patches.begin(), patches.end());
 
     std::vector<OutputFile> posters;
     const Json& outputs = journal["outputs"];
@@ -152,6 +152,7 @@ SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_e
 {
     require_str_field(journal, "generationId");
     require_str_field(journal, "userId");
+    check_history_takes(DataLock(state), journal); // else each call would store the results once more
     ResultFiles results(state, journal);
     results.store_all();
     if (!results.damages.empty()) {
@@ -163,8 +164,9 @@ SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_e
         still_expected = true;
     }
     if (get_json_str(journal, "mediaKind") == "video") add_posters(state, journal["outputs"]);
-    const HistoryFiles files = collect_files(journal, std::move(results.patches));
-    return SavedResults{save_generation_history(state, journal, files, still_expected), results.refusal};
+    if (results.has_stored) save_generation_journal(state, journal);
+    return SavedResults{
+        save_generation_history(state, journal, collect_files(journal), still_expected), results.refusal};
 }
 
 void remove_fetched_files(const AppState& state, const Json& journal)

@@ -11,8 +11,9 @@ struct SavedResults {
 };
 
 /// Stores every fetched result of a journal as a file of the history, with the record of the generation.
-/// `still_expected`: more may arrive later, and the record is then "partial". Changes the journal in memory:
-/// the caller saves it. A stored result that is no picture any more waits to be fetched again. Throws
+/// `still_expected`: more may arrive later, and the record is then "partial". The journal is saved when its
+/// results are stored and the history is not: so the next call finds them. What changes then is left to the
+/// caller. A stored result that is no picture any more waits to be fetched again. Throws
 /// InternalError; the history is unchanged then.
 SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_expected);
 

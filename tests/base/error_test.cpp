@@ -29,7 +29,7 @@ TEST(Errors, OfTheSystemAndOfDecodersAreToldInChinese)
         "无法写入素材: 没有访问权限| (Permission denied)");
     EXPECT_EQ(texts_of([&] { fail(EDOM); }).substr(0, 24), "系统操作失败（错");
     EXPECT_TRUE(
-        texts_of([] { std::filesystem::file_size("/nowhere"); }).starts_with("文件或文件夹不存在| ("));
+        texts_of([] { return std::filesystem::file_size("/nowhere"); }).starts_with("文件或文件夹不存在| ("));
     EXPECT_EQ(texts_of([] { throw std::bad_alloc(); }), "内存不足| (std::bad_alloc)");
 
     EXPECT_EQ(texts_of([] { decode_image_limited("no picture", 10); }), "无法识别图片格式|");

@@ -130,6 +130,23 @@ TEST(Generate, FetchesAResultLaterThatCannotBeFetchedNow)
     EXPECT_EQ(studio.recover("r1")["deliveredCount"], 2);
 }
 
+TEST(Generate, KeepsTheGoodResultBesideABadOne)
+{
+    Studio studio;
+    const std::string bad = studio.services.origin() + "/bad", good = studio.services.origin() + "/good";
+    studio.services.answer({{"json", {{"data", {{{"url", bad}}, {{"url", good}}}}}}});
+    studio.services.answer({{"path", "/bad"}, {"text", "<html>过期</html>"}, {"times", 2}});
+    studio.services.answer({{"path", "/good"}, {"base64", base64_encode(picture)}});
+    const Json answer = body(studio.generate({{"clientRequestId", "r1"}}), 200);
+    EXPECT_EQ(answer["deliveredCount"], 1);
+    EXPECT_EQ(answer["pendingDownloadCount"], 1);
+    ASSERT_EQ(answer["errors"].size(), 1u);
+    EXPECT_TRUE(answer["errors"][0].get<std::string>().starts_with("结果下载待恢复："));
+
+    studio.services.answer({{"path", "/bad"}, {"base64", base64_encode(picture)}});
+    EXPECT_EQ(studio.recover("r1")["deliveredCount"], 2);
+}
+
 /// Everything here is refused before the provider hears of it, and leaves no journal.
 TEST(Generate, RefusesBadInput)
 {

@@ -22,7 +22,8 @@ class Downloads : public testing::Test {
 protected:
     void download(const std::string& reference, std::uint64_t index = 0)
     {
-        download_generation_outputs(state, journal, reference, index);
+        note_results(state, journal, {reference}, index);
+        unusable = fetch_results(state, journal);
     }
 
     /// The journal on disk, which must be the one in memory.
@@ -34,6 +35,7 @@ protected:
     }
 
     TestState state;
+    std::map<std::uint64_t, std::string> unusable;
     const std::string key = hash_id_pair("u", "r");
     Json journal{{"version", 1}, {"key", key}, {"userId", "u"}, {"requestId", "r"},
         {"generationId", "0b6f2c1e-3a4d-4f5b-8c7d-9e0f1a2b3c4d"}, {"submittedAt", format_now_rfc3339()},
@@ -95,7 +97,8 @@ TEST_F(Downloads, ThatFailWaitForTheRecovery)
 TEST_F(Downloads, RefuseWhatIsNoPictureUnlessItIsAVideo)
 {
     const std::string reference = "data:image/png;base64," + base64_encode("no picture");
-    EXPECT_THROW(download(reference), ResultNotPicture);
+    download(reference);
+    EXPECT_EQ(unusable.size(), 1u);
     EXPECT_EQ(stored()["errors"], Json::array());
     EXPECT_TRUE(is_output_undelivered(journal["outputs"][0]));
 

@@ -244,6 +244,22 @@ TEST_F(Recovery, LeavesNoSecondCopyOfAResultBehind)
     EXPECT_TRUE(fetched(precise)) << "the user can look at it";
 }
 
+TEST_F(Recovery, AConnectionThatIsGoneDoesNotHoldUpTheOthers)
+{
+    Json journal = put_tasks(2);
+    journal["tasks"][0]["relayId"] = "gone";
+    save_generation_journal(state, journal);
+    answer_task(1, running);
+    EXPECT_EQ(recover()["state"], "pending");
+
+    deliver_task(1);
+    const Json answer = recover();
+    EXPECT_EQ(answer["state"], "completed");
+    EXPECT_EQ(answer["deliveredCount"], 1);
+    EXPECT_EQ(answer["errors"], Json({"结果下载待恢复：原任务的 API 已停用，请恢复配置后查询"}));
+    EXPECT_EQ(state.stored_journal("r")["state"], "ready") << "it may be asked again";
+}
+
 TEST_F(Recovery, OneCallerAtATimeAndNoneWhileTheOrderIsSent)
 {
     Json journal = put_tasks(1);

@@ -86,7 +86,10 @@ TEST_F(Saving, AgainAddsOnlyWhatIsNew)
     EXPECT_EQ(state.stored("assets").size(), 2u);
 
     state.put_history(Json::array(), Json::array());
+    state.add_result(journal, 2, picture);
     EXPECT_EQ(refusal(journal), "404  生成历史已删除，不会重新创建");
+    const std::filesystem::directory_iterator stored(state.data_root / "generated");
+    EXPECT_EQ(std::distance(begin(stored), end(stored)), 2) << "nobody would find the third";
     journal["userId"] = "somebody";
     EXPECT_EQ(refusal(journal), "404  生成任务无权访问");
 }

@@ -6,10 +6,10 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/mount.h>
 
 #include "http/server.h"
 #include "support/server.h"
+#include "support/small_disk.h"
 
 namespace {
 
@@ -139,37 +139,9 @@ TEST(Start, OthersCannotLookIntoNewFolders)
         EXPECT_EQ(fs::status(folder).permissions(), fs::perms::owner_all) << folder;
 }
 
-/// A disk of its own of 8 MB; nothing where this user may not have one.
-class SmallDisk {
-public:
-    SmallDisk()
-        : is_there(::mount("tmpfs", folder.path().c_str(), "tmpfs", 0, "size=8m") == 0)
-    {
-    }
-    ~SmallDisk()
-    {
-        if (is_there) ::umount2(folder.path().c_str(), MNT_DETACH);
-    }
-
-    void fill() const
-    {
-        std::ofstream file(folder / "filler", std::ios::binary);
-        const std::string piece(4096, 'x');
-        while (file.write(piece.data(), std::streamsize(piece.size())).flush()) { }
-    }
-
-    void forbid_writing() const
-    {
-        ASSERT_EQ(::mount("", folder.path().c_str(), "", MS_REMOUNT | MS_RDONLY, ""), 0);
-    }
-
-    TemporaryFolder folder;
-    const bool is_there;
-};
-
 TEST(Start, WorksOnAFullDiskAndOnOneThatCannotBeWritten)
 {
-    const SmallDisk disk;
+    const support::SmallDisk disk(8);
     if (!disk.is_there) GTEST_SKIP() << "this user cannot mount a disk";
     const fs::path profile = disk.folder / "profile";
     std::string path;
@@ -197,7 +169,7 @@ TEST(Start, WorksOnAFullDiskAndOnOneThatCannotBeWritten)
 
 TEST(Start, MovesTheDataOntoADiskOnlyWhenItFits)
 {
-    const SmallDisk disk;
+    const support::SmallDisk disk(8);
     if (!disk.is_there) GTEST_SKIP() << "this user cannot mount a disk";
     const TemporaryFolder folder;
     const fs::path settings_file = folder / "storage.json";

@@ -15,7 +15,9 @@ namespace support {
 /// "wan" gives a task. Both cost 0.5 yuan at 1K.
 class Studio {
 public:
-    Studio()
+    /// On a profile of its own unless one is given.
+    explicit Studio(const std::filesystem::path& place = {})
+        : profile(place.empty() ? folder / "profile" : place)
     {
         const auto model = [](const char* id, const char* protocol) {
             return Json{{"id", id}, {"kind", "image"}, {"series", "other"}, {"label", id}, {"enabled", true},
@@ -80,7 +82,7 @@ public:
     }
 
     TemporaryFolder folder;
-    std::filesystem::path profile = folder / "profile";
+    std::filesystem::path profile;
     AiServices services;
     std::unique_ptr<Server> server;
 

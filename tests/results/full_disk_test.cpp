@@ -1,0 +1,61 @@
+#include <future>
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "support/generation.h"
+#include "support/small_disk.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+template <class Condition>
+void wait_until(const Condition& condition)
+{
+    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(condition());
+}
+
+TEST(FullDisk, KeepsWhatWasPaidUntilItCanBeWritten)
+{
+    const support::SmallDisk disk(200);
+    if (!disk.is_there) GTEST_SKIP() << "this user cannot mount a disk";
+    support::Studio studio(disk.folder / "profile");
+    const auto count_orders = [&] { return studio.services.requests().size(); };
+    const auto pending_jobs
+        = [&] { return parse_json(studio.server->get("/api/desktop/activity").body)["pendingJobs"]; };
+    Json slow = support::picture_answer(encode_png(Image(40, 30, 0x336699FF)));
+    slow["delayMs"] = 1000;
+    studio.services.answer(slow);
+    auto answer = std::async(std::launch::async, [&] {
+        return studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}});
+    });
+    wait_until([&] { return count_orders() == 1; });
+    disk.fill();
+
+    const Json waiting = parse_json(answer.get().body);
+    EXPECT_EQ(waiting["state"], "pending") << waiting;
+    EXPECT_EQ(waiting["outcomeUnknown"], false);
+    EXPECT_THAT(get_json_str(waiting, "message"), HasSubstr("磁盘"));
+    EXPECT_EQ(pending_jobs(), 1);
+    EXPECT_EQ(studio.journal("r1")["outputs"], Json::array());
+
+    const http::Answer refused = studio.generate({{"clientRequestId", "r2"}});
+    EXPECT_EQ(refused.status, 400);
+    EXPECT_THAT(refused.body, HasSubstr("100 MB"));
+    EXPECT_TRUE(studio.recover("r2").contains("error"));
+    EXPECT_EQ(count_orders(), 1u);
+
+    disk.make_room();
+    wait_until([&] { return !studio.journal("r1")["outputs"].empty(); }); // nobody has asked for it
+    studio.restart();
+    const Json saved = studio.recover("r1");
+    EXPECT_EQ(saved["deliveredCount"], 1) << saved;
+    EXPECT_THAT(saved["errors"].dump(), HasSubstr("100 MB")) << "the second was not ordered";
+    EXPECT_EQ(count_orders(), 1u);
+    EXPECT_EQ(pending_jobs(), 0);
+}
+
+}
