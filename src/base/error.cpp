@@ -79,7 +79,7 @@ InternalError::InternalError(std::string message, const std::exception& cause)
         code_ = known->code_;
     } else {
         texts_.push_back(describe_error(cause));
-        log_ = cause.what();
+        if (texts_.back() != cause.what()) log_ = cause.what();
         if (const auto* system = dynamic_cast<const std::system_error*>(&cause)) code_ = system->code();
     }
 }

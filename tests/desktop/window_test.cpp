@@ -68,7 +68,7 @@ TEST_F(Window, AStartThatFailsSaysWhyAndLeavesTheFiles)
         {"appearance.json", "[]", "外观设置无法读取，原文件已保留", {}},
         {"appearance.json", "{", "本机数据文件损坏，已停止读取", {}},
         {"updates.json", "1", "更新设置格式无效，原文件已保留", {}},
-        {"updates.json", "{}", "Address already in use", {taken}},
+        {"updates.json", "{}", "端口已被占用", {taken}},
     };
     int number = 0;
     for (const auto& [file, text, message, environment] : cases) {

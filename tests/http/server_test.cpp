@@ -208,7 +208,7 @@ TEST(Server, RefusesAPortInUse)
         const http::Server second(first.port());
         FAIL();
     } catch (const InternalError& error) {
-        EXPECT_EQ(error.full_text(), "Address already in use");
+        EXPECT_EQ(error.full_text(), "端口已被占用");
     }
 }
 

@@ -210,7 +210,7 @@ TEST(Start, EndsWithOneLineWhenAStepFails)
         {{"--profile", profile, "--port", "-1"}, "invalid digit found in string"},
         {{"--profile", profile, "--port", "+"}, "invalid digit found in string"},
         {{"--profile", profile, "--port", "65536"}, "number too large to fit in target type"},
-        {{"--profile", profile, "--port", std::to_string(other.port())}, "Address already in use"},
+        {{"--profile", profile, "--port", std::to_string(other.port())}, "端口已被占用"},
         {{"--profile", profile, "--session-token", std::string(31, 'a')}, "会话令牌至少需要 32 个字符"},
         {{"--profile", profile, "--ready-file", folder / "a/../r.json"}, "数据路径不能包含上级目录"},
     };
