@@ -9,7 +9,7 @@
 #include "image/decode.h"
 #include "media/ffmpeg.h"
 #include "media/tools.h"
-#include "store/data_folder.h"
+#include "records/generations.h"
 #include "store/digests.h"
 #include "store/files.h"
 
@@ -134,7 +134,7 @@ std::optional<std::string> extract_video_poster(
 {
     const std::string digest
         = describe_failure("视频无法读取", [&] { return state.shared<DigestTable>().digest(video); });
-    const fs::path path = data_path(state, std::string(data_names::posters) + "/" + digest + ".jpg");
+    const fs::path path = kept_frame_path(state, digest);
     const auto mutex = state.shared<PosterLocks>().get(path);
     const std::lock_guard lock(*mutex);
     if (auto poster = read_poster(path)) return poster;

@@ -167,6 +167,11 @@ std::string read_asset_file(const AppState& state, std::string_view file_path)
     return describe_failure("生成素材无法读取", [&] { return read_file(path); });
 }
 
+std::filesystem::path kept_frame_path(const AppState& state, std::string_view video_digest)
+{
+    return data_path(state, std::string(data_names::posters) + "/" + std::string(video_digest) + ".jpg");
+}
+
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
 {
     const ImageSize size = check_image_decodes(poster_jpeg, large_pixel_cap);

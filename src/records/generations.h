@@ -45,6 +45,10 @@ std::string load_owned_generation_asset(
 /// The whole file. Wants no lock either: a stored one never changes. Throws InternalError.
 std::string read_asset_file(const AppState& state, std::string_view file_path);
 
+/// Where a frame of a video is kept for thumbnails, by the digest of the video. It goes with the video, and
+/// is made again for another copy.
+std::filesystem::path kept_frame_path(const AppState& state, std::string_view video_digest);
+
 /// Stores the still picture of a video: {`filePath`, `mimeType`, `width`, `height`}. Throws InternalError.
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg);
 

@@ -144,6 +144,15 @@ std::optional<fs::path> find_pool(const AppState& state)
     return pool;
 }
 
+/// True for a film of which a frame may be kept.
+bool may_have_frame(const AppState& state, const fs::path& file)
+{
+    constexpr std::string_view films[] = {".mp4", ".webm", ".mov"};
+    std::error_code ignored;
+    return std::ranges::count(films, ascii_lower(file.extension().native())) > 0
+        && fs::exists(data_path(state, data_names::posters), ignored);
+}
+
 /// The links in a folder; nothing in a missing one.
 std::set<std::string, std::less<>> list_links(const fs::path& folder)
 {
@@ -287,7 +296,8 @@ void prepare_reclaim(const AppState& state, std::string_view stored_path)
 {
     try {
         const fs::path path = resolve_data_file_path(state, stored_path);
-        if (find_pool(state) && fs::is_regular_file(path)) state.shared<DigestTable>().digest(path);
+        const bool is_content_needed = find_pool(state) || may_have_frame(state, path);
+        if (is_content_needed && fs::is_regular_file(path)) state.shared<DigestTable>().digest(path);
     } catch (const std::exception&) {
         // reclaim_asset_file will find the same.
     }
@@ -306,8 +316,12 @@ void reclaim_asset_file(const DataLock& lock, ReclaimPass& pass, std::string_vie
         throw_last_error();
     }
     if (!S_ISREG(status.st_mode)) throw InternalError("素材不是普通文件，已停止清理");
-    if (const auto pool = find_pool(state))
-        remove_with_blob(path, *pool, state.shared<DigestTable>().digest(path));
+    const auto pool = find_pool(state);
+    const bool has_frame = may_have_frame(state, path);
+    const std::string digest = pool || has_frame ? state.shared<DigestTable>().digest(path) : "";
+    if (has_frame) remove_file(kept_frame_path(state, digest));
+    if (pool)
+        remove_with_blob(path, *pool, digest);
     else
         remove_file(path);
 }

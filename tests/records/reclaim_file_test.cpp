@@ -72,6 +72,20 @@ TEST_F(ReclaimFile, OnlyFilesOfWorksAreRemoved)
     }
 }
 
+TEST_F(ReclaimFile, AFilmTakesItsFrameAlong)
+{
+    const fs::path frame = kept_frame_path(state, sha256_hex("film")),
+                   other = kept_frame_path(state, "other");
+    for (const fs::path& file : {frame, other}) put_file(file, "jpg");
+    put_file(state.data_root / "generated/a.png", "film");
+    EXPECT_EQ(reclaim("generated/a.png"), "");
+    EXPECT_TRUE(fs::exists(frame));
+    put_file(state.data_root / "videos/a.MP4", "film");
+    EXPECT_EQ(reclaim("videos/a.MP4"), "");
+    EXPECT_FALSE(fs::exists(frame));
+    EXPECT_TRUE(fs::exists(other));
+}
+
 TEST_F(ReclaimFile, WhatARecordNamesStays)
 {
     const char* const named = "素材仍被其他记录引用，已保留等待重试";
