@@ -59,6 +59,21 @@ TEST_F(Models, AreCreatedWithTheirRoutes)
     EXPECT_FALSE(settings()["routes"].contains("talk"));
 }
 
+TEST_F(Models, OfSoundSpeakOrWriteDown)
+{
+    const auto can_transcribe
+        = [&] { return send("GET", "ai-canvases/dataflow-models")["transcriptionConfigured"]; };
+    send("POST", "admin/v2/connections", {{"name", "S"}, {"baseUrl", "https://s.example"}, {"apiKey", "k"}});
+    const std::string connection = settings()["connections"].back()["id"];
+    EXPECT_EQ(can_transcribe(), false);
+    send("POST", path,
+        {{"id", "writer"}, {"kind", "audio"}, {"label", "W"}, {"upstreamModelId", "w"},
+            {"protocol", "openai-audio-transcriptions"}, {"extra", {{"serviceKind", "transcription"}}},
+            {"routes", {{{"connectionId", connection}}}}});
+    EXPECT_EQ(can_transcribe(), true);
+    EXPECT_EQ(stored("writer")["extra"], Json({{"serviceKind", "transcription"}}));
+}
+
 TEST_F(Models, AreRefusedWithTheFirstFault)
 {
     send("POST", path, draft({{"id", "own"}}));
