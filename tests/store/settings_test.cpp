@@ -130,7 +130,11 @@ TEST(DataMove, AfterAFailureTheProgramStartsWhereTheDataIs)
         Json asked = settings;
         asked["pendingDataRoot"] = folder / target;
         write_json_file(folder / "storage.json", asked);
-        EXPECT_EQ(start(folder.path()), settings) << target;
+        std::string told;
+        const auto tell = [&](const std::string& text) { told = text; };
+        EXPECT_EQ(prepare_storage(folder.path(), {}, tell), settings) << target;
+        EXPECT_THAT(
+            told, testing::StartsWith("无法移动画布数据，继续使用 " + (folder / "data").string() + "："));
         EXPECT_EQ(read_json_guarded(folder / "storage.json"), settings) << target;
     }
     EXPECT_EQ(file_text(folder / "full/a"), "other");
