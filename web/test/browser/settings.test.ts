@@ -48,7 +48,7 @@ describe('providers', () => {
     expect(calls().slice(1)).toEqual([
       'POST /connections',
       'POST /connections/new/models',
-      'POST /models',
+      'POST /models/batch-save',
     ])
   })
 
