@@ -52,8 +52,7 @@ std::uint16_t wanted_port()
 /// The settings as they lie on disk, or `missing`. The file is never written here.
 Json read_settings(const fs::path& path, Json missing, const char* not_an_object)
 {
-    if (!identify_file(path)) return missing;
-    Json settings = read_json_guarded(path);
+    Json settings = read_json_if_there(path).value_or(std::move(missing));
     if (!settings.is_object()) throw InternalError(not_an_object);
     return settings;
 }

@@ -8,8 +8,8 @@
 
 #include "http/server.h"
 #include "store/folder_lock.h"
-#include "store/settings.h"
 #include "store/state.h"
+#include "store/storage.h"
 
 /// What follows the first argument that equals `option`.
 std::optional<std::string> option_value(const std::vector<std::string>& arguments, std::string_view option);

@@ -106,7 +106,7 @@ void check_unbound(
 /// Appends the ids of the bound models to `ids`.
 void bind_models(Json& settings, const Binding& binding, Json& ids)
 {
-    const Json* const connection = find_record(settings, "connections", binding.connection_id);
+    const Json* const connection = find_by_id(settings["connections"], binding.connection_id);
     const std::vector<Json*> selected = select_models(settings, binding);
     if (binding.mode == "unbound") check_unbound(settings, binding, connection, selected);
     if (!connection) throw make_not_found_error("指定的 API 连接不存在");
@@ -138,11 +138,11 @@ std::string require_id(const Json& update, const char* key, const char* missing)
 /// The one route of an image model over the connection.
 Json& find_image_route(Json& settings, const std::string& model_id, const std::string& connection_id)
 {
-    const Json* const model = find_record(settings, "models", model_id);
+    const Json* const model = find_by_id(settings["models"], model_id);
     const Json& routes = get_json_array(get_json_member(settings, "routes"), model_id);
     const auto count = std::ranges::count_if(routes, leads_over(connection_id));
     if (!model || get_json_str(*model, "kind") != "image"
-        || !find_record(settings, "connections", connection_id) || count == 0) {
+        || !find_by_id(settings["connections"], connection_id) || count == 0) {
         throw make_stale_settings_error();
     }
     if (count > 1) throw ApiError(409, "该模型重复绑定了同一个 API，请先整理线路");

@@ -181,7 +181,7 @@ void change_model(Json& settings, Json& model, const Json& body)
 void save_model(Json& settings, const Json& draft)
 {
     const std::string id = get_trimmed_str(draft, "id");
-    Json* const known = id.empty() ? nullptr : find_record(settings, "models", id);
+    Json* const known = find_by_id(settings["models"], id);
     const std::string name = get_trimmed_str(known ? *known : draft, "label", id);
     try {
         if (known) {
@@ -210,7 +210,7 @@ http::Response update_model(AppState& state, const http::Request& request)
     const Json body = request.json();
     const std::string& id = request.path("id");
     return edit_model_settings(state, [&](const DataLock&, Json& settings) -> Json {
-        Json* const model = find_record(settings, "models", id);
+        Json* const model = find_by_id(settings["models"], id);
         if (!model) throw make_not_found_error("模型不存在");
         change_model(settings, *model, body);
         return {{"id", id}};
@@ -232,7 +232,7 @@ http::Response delete_model(AppState& state, const http::Request& request)
 {
     const std::string& id = request.path("id");
     return edit_model_settings(state, [&](const DataLock&, Json& settings) {
-        const Json* const model = find_record(settings, "models", id);
+        const Json* const model = find_by_id(settings["models"], id);
         if (!model) throw make_not_found_error("模型不存在");
         if (get_json_flag(*model, "builtin")) throw bad_request_error("内置模型不可删除，可直接关闭启用开关");
         std::erase_if(settings["models"].get_ref<Json::array_t&>(),

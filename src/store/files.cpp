@@ -181,6 +181,16 @@ Json read_json_guarded(const fs::path& path, FileIdentity* identity)
     return std::move(file.value);
 }
 
+std::optional<Json> read_json_if_there(const fs::path& path)
+{
+    try {
+        return read_json_guarded(path);
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) return std::nullopt;
+        throw;
+    }
+}
+
 TextFile read_text_file(const fs::path& path)
 {
     check_data_path(path);

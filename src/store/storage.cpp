@@ -1,4 +1,4 @@
-#include "store/settings.h"
+#include "store/storage.h"
 
 #include <iostream>
 
