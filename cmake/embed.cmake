@@ -33,10 +33,8 @@ function(embed_page target)
     # Data that the page and the server share.
     set(shared_facts ${CMAKE_SOURCE_DIR}/src/models/presets.json ${CMAKE_SOURCE_DIR}/src/models/relay.json)
     add_custom_command(OUTPUT ${web}/node_modules/.installed
-        COMMAND ${CMAKE_SOURCE_DIR}/scripts/npm ci --no-audit --no-fund
-        COMMAND ${CMAKE_COMMAND} -E touch ${web}/node_modules/.installed
+        COMMAND ${CMAKE_SOURCE_DIR}/scripts/setup-page
         DEPENDS ${web}/package-lock.json
-        WORKING_DIRECTORY ${web}
         COMMENT "Installing the page's packages"
         VERBATIM)
     add_custom_command(OUTPUT ${output}

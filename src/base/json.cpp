@@ -26,6 +26,11 @@ const std::string& get_json_str(const Json& value, std::string_view key)
     return member.is_string() ? member.get_ref<const std::string&>() : empty;
 }
 
+std::string get_json_str(Json&& value, std::string_view key)
+{
+    return get_json_str(std::as_const(value), key);
+}
+
 std::string get_trimmed_str(const Json& value)
 {
     return value.is_string() ? std::string(trim(value.get_ref<const std::string&>())) : std::string();
@@ -49,6 +54,19 @@ const Json& get_json_object(const Json& value, std::string_view key)
     static const Json empty = Json::object();
     const Json& member = get_json_member(value, key);
     return member.is_object() ? member : empty;
+}
+
+const Json* find_by_id(const Json& list, std::string_view id)
+{
+    if (!list.is_array() || id.empty()) return nullptr;
+    const auto found
+        = std::ranges::find_if(list, [&](const Json& element) { return get_json_str(element, "id") == id; });
+    return found == list.end() ? nullptr : &*found;
+}
+
+Json* find_by_id(Json& list, std::string_view id)
+{
+    return const_cast<Json*>(find_by_id(std::as_const(list), id));
 }
 
 bool get_json_flag(const Json& value, std::string_view key)

@@ -26,6 +26,8 @@ const Json& get_json_member(const Json& value, std::string_view key);
 
 /// The text under `key`; empty when it is missing or no text. Valid as long as `value`.
 const std::string& get_json_str(const Json& value, std::string_view key);
+/// Of a temporary the text is a copy.
+std::string get_json_str(Json&& value, std::string_view key);
 
 /// A text without white space around it; empty when `value` is no text.
 std::string get_trimmed_str(const Json& value);
@@ -37,6 +39,11 @@ const Json& get_json_array(const Json& value, std::string_view key);
 
 /// The object under `key`; an empty one when it is missing or no object. Valid as long as `value`.
 const Json& get_json_object(const Json& value, std::string_view key);
+
+/// The first element of a list with this text under "id"; null when there is none, and for an empty text.
+const Json* find_by_id(const Json& list, std::string_view id);
+Json* find_by_id(Json& list, std::string_view id);
+const Json* find_by_id(const Json&& list, std::string_view id) = delete;
 
 /// True only for the boolean true under `key`.
 bool get_json_flag(const Json& value, std::string_view key);

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/numbers.h"
+#include "base/number.h"
 #include "canvas/handlers.h"
 #include "canvas/thumbnail.h"
 #include "canvas/video_poster.h"
@@ -33,7 +33,7 @@ http::FileSlice whole_file(const std::filesystem::path& path)
 
 std::uint32_t thumbnail_size(const http::Request& request)
 {
-    const auto asked = parse_unsigned(request.query("w").value_or(""));
+    const auto asked = parse_u64(request.query("w").value_or(""));
     return std::uint32_t(std::clamp<std::uint64_t>(asked.value_or(512), 32, 2048));
 }
 

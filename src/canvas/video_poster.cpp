@@ -13,8 +13,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// The videos whose posters are being made.
-struct PostersUnderWay {
+/// The videos whose posters are being made or were tried in this run: a player asks for each film in many
+/// parts.
+struct PreparedPosters {
     std::mutex mutex;
     std::unordered_set<std::string> videos;
 };
@@ -33,16 +34,17 @@ bool wait_for_tools(const AppState& state, const std::stop_token& stop)
     return true;
 }
 
-void make_poster(AppState& state, const std::filesystem::path& video, const std::stop_token& stop)
+/// False when the tools are missing.
+bool make_poster(AppState& state, const std::filesystem::path& video, const std::stop_token& stop)
 {
     const auto cancelled = [&] { return stop.stop_requested(); };
     try {
         take_video_poster(state, video, MediaTools::required, cancelled);
+        return true;
     } catch (const ApiError& error) {
-        const bool coming
-            = error.code() == error_code::media_tools_required && is_media_tools_download_active(state);
-        if (coming && wait_for_tools(state, stop))
-            take_video_poster(state, video, MediaTools::if_installed, cancelled);
+        if (error.code() != error_code::media_tools_required) return true;
+        return is_media_tools_download_active(state) && wait_for_tools(state, stop)
+            && take_video_poster(state, video, MediaTools::if_installed, cancelled);
     }
 }
 
@@ -63,22 +65,21 @@ std::optional<std::string> take_video_poster(AppState& state, const std::filesys
 
 void prepare_video_poster(AppState& state, const std::filesystem::path& video)
 {
-    auto& under_way = state.shared<PostersUnderWay>();
+    auto& prepared = state.shared<PreparedPosters>();
     {
-        const std::lock_guard lock(under_way.mutex);
-        if (!under_way.videos.insert(video.native()).second) return;
+        const std::lock_guard lock(prepared.mutex);
+        if (!prepared.videos.insert(video.native()).second) return;
     }
-    const auto finish = [&under_way, video] {
-        const std::lock_guard lock(under_way.mutex);
-        under_way.videos.erase(video.native());
+    const auto forget = [&prepared, video] {
+        const std::lock_guard lock(prepared.mutex);
+        prepared.videos.erase(video.native());
     };
-    const bool started = state.background.start([&state, video, finish](const std::stop_token& stop) {
+    const bool started = state.background.start([&state, video, forget](const std::stop_token& stop) {
         try {
-            make_poster(state, video, stop);
+            if (!make_poster(state, video, stop)) forget();
         } catch (const std::exception&) {
             // Whoever asks for the thumbnail learns what is wrong.
         }
-        finish();
     });
-    if (!started) finish();
+    if (!started) forget();
 }

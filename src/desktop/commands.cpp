@@ -11,7 +11,7 @@
 #include "desktop/updates.h"
 #include "store/data_move.h"
 #include "store/files.h"
-#include "store/settings.h"
+#include "store/storage.h"
 
 namespace {
 

@@ -20,9 +20,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t most_base64_characters = 357'913'944; // of exactly 256 MiB
-constexpr std::uint64_t most_bytes = 256 << 20;
-
 /// The user may think about the place for long, and a large film takes its time.
 constexpr std::chrono::hours patience{24};
 
@@ -120,11 +117,11 @@ bool decode(std::string_view base64, const std::function<void(std::string_view b
     return true;
 }
 
-void export_content(
-    NativeState& native, const Json& request, std::string_view base64, const std::optional<std::string>& name)
+void export_content(NativeState& native, const Json& request, std::string_view base64,
+    const std::optional<std::string>& name, std::uint64_t most_bytes)
 {
     if (!request["base64"].is_string()) throw InternalError("导出文件内容无效");
-    if (base64.size() > most_base64_characters) throw InternalError("导出文件不能超过 256 MiB");
+    if (base64.size() > (most_bytes + 2) / 3 * 4) throw InternalError("导出文件不能超过 256 MiB");
     std::uint64_t size = 0;
     if (!decode(base64, [&](std::string_view bytes) { size += bytes.size(); })) {
         throw InternalError("导出文件内容无效");
@@ -190,14 +187,15 @@ void export_address(NativeState& native, const Json& request, const std::optiona
 
 }
 
-Json export_file(NativeState& native, const Json& request, const SharedText& content)
+Json export_file(
+    NativeState& native, const Json& request, const SharedText& content, std::uint64_t most_bytes)
 {
     const ActiveRequest counted(native.app);
     const Json& filename = get_json_member(request, "filename");
     const auto name = filename.is_string() ? std::optional(filename.get<std::string>()) : std::nullopt;
     try {
         if (request.is_object() && request.contains("base64")) {
-            export_content(native, request, content.text, name);
+            export_content(native, request, content.text, name, most_bytes);
         } else {
             export_address(native, request, name);
         }

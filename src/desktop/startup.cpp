@@ -52,8 +52,7 @@ std::uint16_t wanted_port()
 /// The settings as they lie on disk, or `missing`. The file is never written here.
 Json read_settings(const fs::path& path, Json missing, const char* not_an_object)
 {
-    if (!identify_file(path)) return missing;
-    Json settings = read_json_guarded(path);
+    Json settings = read_json_if_there(path).value_or(std::move(missing));
     if (!settings.is_object()) throw InternalError(not_an_object);
     return settings;
 }
@@ -100,9 +99,20 @@ void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstan
 {
     const fs::path app_dir = resolve_app_dir(option_value(arguments, "--profile"));
 
+    // What went wrong though the program starts. An installation that failed says why by the program that
+    // goes on.
+    std::vector<std::string> notices;
+    if (std::string notice = environment("LUMETRA_NOTICE"); !notice.empty()) notices.push_back(notice);
+    ::unsetenv("LUMETRA_NOTICE");
+    const auto tell = [&](const std::string& text) {
+        tell_standard_error(text);
+        notices.push_back(text);
+    };
+
     // All of this lives until the program ends, and so do the threads that use it.
-    auto& program = *new Program(prepare_program(app_dir, wanted_port(), generate_session_token(),
-        [&](double done) { shell.show_progress("正在复制画布数据，请勿关闭电脑…", done); }));
+    auto& program = *new Program(prepare_program(
+        app_dir, wanted_port(), generate_session_token(),
+        [&](double done) { shell.show_progress("正在复制画布数据，请勿关闭电脑…", done); }, tell));
     auto& native = *new NativeState{.app = *program.state, .shell = shell};
     native.arguments.assign(arguments.begin() + 1, arguments.end());
     native.update_source = built_in_update_source();
@@ -121,15 +131,12 @@ void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstan
     native.update_state = make_update_state(
         parse_json(resource_text("desktop/release_notes.json")), updates, application::version, has_updates);
 
-    shell.post([&] {
+    shell.post([&native, &program, has_updates, notices = std::move(notices)] {
         native.shell.open_tray(make_tray(native));
         std::thread(serve, std::cref(program)).detach();
         native.shell.open_window(make_window(native));
         if (has_updates) spawn_startup_update_check(native);
-        // An installation that failed says why by the program that goes on.
-        const std::string notice = environment("LUMETRA_NOTICE");
-        if (!notice.empty()) native.shell.show_error(application::name, notice);
-        ::unsetenv("LUMETRA_NOTICE");
+        for (const std::string& notice : notices) native.shell.show_error(application::name, notice);
     });
 }
 

@@ -63,7 +63,8 @@ void publish_update_state(NativeState& native, const Json& patch)
     native.shell.send_event("desktop-update", json_value_to_string(native.update_state));
 }
 
-/// Held while a check or a download runs. Empty when another one does, or when a package is ready: that stays.
+/// Held while a check or a download runs. Empty when another one does, or when a package is ready: that
+/// stays.
 std::unique_lock<std::mutex> begin_task(NativeState& native)
 {
     std::unique_lock task(work_of(native).task, std::try_to_lock);
@@ -182,7 +183,7 @@ void merge_update_settings(NativeState& native, const Json& patch)
 {
     const DataLock lock(native.app);
     const fs::path path = native.app.app_dir / "updates.json";
-    Json settings = identify_file(path) ? read_json_guarded(path) : Json::object();
+    Json settings = read_json_if_there(path).value_or(Json::object());
     if (!settings.is_object()) throw InternalError("更新设置格式无效，原文件已保留");
     settings.update(patch);
     write_json_file(path, settings);

@@ -14,9 +14,6 @@
 namespace {
 
 constexpr std::uint64_t most_text_bytes = 128 * 1024;
-constexpr std::uint64_t most_file_bytes = 50u << 20;
-constexpr std::uint64_t most_bytes_of_all_files = 180u << 20;
-constexpr std::size_t most_files = 24;
 
 /// The text in UTF-8, whatever character set its part declares.
 std::string decode_text(std::string bytes, const std::string& content_type)
@@ -51,12 +48,13 @@ http::FormPart* next_part(http::Form& form)
     }
 }
 
-void read_file_part(http::FormPart& part, std::vector<FormFilePart>& files)
+void read_file_part(
+    http::FormPart& part, const GenerationFormLimits& limits, std::vector<FormFilePart>& files)
 {
-    std::uint64_t left = most_bytes_of_all_files;
+    std::uint64_t left = limits.bytes_of_all_files;
     for (const FormFilePart& file : files) left -= file.bytes->size();
-    auto bytes = read_part(part, std::min(most_file_bytes, left), "参考素材读取失败");
-    if (!bytes || files.size() == most_files) throw ApiError(413, "参考素材超过大小或数量限制");
+    auto bytes = read_part(part, std::min(limits.bytes_of_a_file, left), "参考素材读取失败");
+    if (!bytes || files.size() == limits.files) throw ApiError(413, "参考素材超过大小或数量限制");
     files.push_back({part.name, *part.file_name, part.content_type.value_or("application/octet-stream"),
         std::make_shared<const std::string>(std::move(*bytes))});
 }
@@ -85,13 +83,13 @@ const std::string& form_text_field(const GenerationTextFields& fields, std::stri
     return field == fields.end() ? none : field->second;
 }
 
-GenerationForm read_generation_form(const http::Request& request)
+GenerationForm read_generation_form(const http::Request& request, const GenerationFormLimits& limits)
 {
     GenerationForm result;
     const auto form = request.form();
     while (auto* const part = next_part(*form)) {
         if (part->file_name) {
-            read_file_part(*part, result.files);
+            read_file_part(*part, limits, result.files);
             continue;
         }
         auto text = read_part(*part, most_text_bytes, "生成参数无效");

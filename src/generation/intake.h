@@ -23,9 +23,15 @@ struct GenerationForm {
     std::vector<FormFilePart> files; // in the order of the form
 };
 
+struct GenerationFormLimits {
+    std::uint64_t bytes_of_a_file = 50u << 20;
+    std::uint64_t bytes_of_all_files = 180u << 20;
+    std::size_t files = 24;
+};
+
 /// Reads the whole form. Throws ApiError for parts that are too long or too many, Refusal when the
 /// request has no form.
-GenerationForm read_generation_form(const http::Request& request);
+GenerationForm read_generation_form(const http::Request& request, const GenerationFormLimits& limits = {});
 
 /// A generation that may be ordered.
 struct GenerationOrder {

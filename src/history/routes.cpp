@@ -4,13 +4,13 @@
 
 std::vector<http::Route> history_routes()
 {
-    constexpr auto media_limit = 250 * http::mib;
-    return {
-        {"GET", "/api/history", list_history, media_limit},
-        {"GET", "/api/history/{id}", get_history_entry, media_limit},
-        {"PATCH", "/api/history/{id}", update_history_entry, media_limit},
-        {"PUT", "/api/history/{id}", update_history_entry, media_limit},
-        {"DELETE", "/api/history/{id}", delete_history_entry, media_limit},
-        {"POST", "/api/history/{id}/restore", restore_history_entry, media_limit},
-    };
+    return http::group_routes({.body_limit = 250 * http::mib},
+        {
+            {"GET", "/api/history", list_history},
+            {"GET", "/api/history/{id}", get_history_entry},
+            {"PATCH", "/api/history/{id}", update_history_entry},
+            {"PUT", "/api/history/{id}", update_history_entry},
+            {"DELETE", "/api/history/{id}", delete_history_entry},
+            {"POST", "/api/history/{id}/restore", restore_history_entry},
+        });
 }

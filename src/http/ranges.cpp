@@ -6,7 +6,7 @@
 #include <Poco/DateTimeFormatter.h>
 #include <Poco/DateTimeParser.h>
 
-#include "base/numbers.h"
+#include "base/number.h"
 #include "base/text.h"
 
 namespace http {
@@ -48,13 +48,13 @@ std::optional<Range> parse_range(std::string_view value, std::uint64_t total)
     const std::string_view begin = value.substr(unit.size(), dash - unit.size());
     const std::string_view end = value.substr(dash + 1);
 
-    const auto last = parse_unsigned(end);
+    const auto last = parse_u64(end);
     if (!last && !end.empty()) return std::nullopt;
     if (begin.empty()) {
         if (last.value_or(0) == 0) return std::nullopt;
         return Range{total - std::min(*last, total), total - 1};
     }
-    const auto first = parse_unsigned(begin);
+    const auto first = parse_u64(begin);
     const Range range{first.value_or(total), std::min(last.value_or(total - 1), total - 1)};
     return range.first <= range.last ? std::optional(range) : std::nullopt;
 }

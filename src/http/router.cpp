@@ -77,6 +77,15 @@ Response method_not_allowed(const std::vector<Route>& routes)
 
 }
 
+std::vector<Route> group_routes(const GroupRules& rules, std::vector<Route> routes)
+{
+    for (Route& route : routes) {
+        route.body_limit = rules.body_limit;
+        route.failures = rules.failures;
+    }
+    return routes;
+}
+
 void Router::add(const std::vector<Route>& routes)
 {
     for (const Route& route : routes) {

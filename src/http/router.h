@@ -33,6 +33,14 @@ struct Route {
     InternalFailures failures = InternalFailures::hidden;
 };
 
+/// What holds for a group of routes.
+struct GroupRules {
+    std::uint64_t body_limit = widest_body_limit;
+    InternalFailures failures = InternalFailures::hidden;
+};
+
+std::vector<Route> group_routes(const GroupRules& rules, std::vector<Route> routes);
+
 /// The table of all routes. A fixed segment wins over a parameter. HEAD runs the handler of GET.
 class Router {
 public:

@@ -2,10 +2,14 @@
 
 #include <algorithm>
 #include <atomic>
-#include <fstream>
+#include <cerrno>
+#include <optional>
+#include <sstream>
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/sendfile.h>
+#include <sys/socket.h>
 
 #include <Poco/Net/HTTPRequestHandler.h>
 #include <Poco/Net/HTTPRequestHandlerFactory.h>
@@ -13,6 +17,8 @@
 #include <Poco/Net/HTTPServerRequestImpl.h>
 #include <Poco/Net/NetException.h>
 #include <Poco/ThreadPool.h>
+
+#include "base/descriptor.h"
 
 namespace http {
 
@@ -92,25 +98,42 @@ private:
     bool ended_ = false;
 };
 
-void send_file(std::ifstream& file, std::uint64_t length, std::ostream& out)
+void send_all(int socket, std::string_view bytes, int flags = 0)
 {
-    char piece[64 * 1024];
-    while (length > 0 && out) {
-        file.read(piece, static_cast<std::streamsize>(std::min<std::uint64_t>(length, sizeof piece)));
-        if (file.gcount() == 0) throw Poco::ReadFileException("the file became shorter");
-        out.write(piece, file.gcount());
-        length -= file.gcount();
+    while (!bytes.empty()) {
+        const ssize_t count = ::send(socket, bytes.data(), bytes.size(), flags | MSG_NOSIGNAL);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) throw_last_error();
+        bytes.remove_prefix(count);
     }
 }
 
-void send(const Response& answer, bool head_only, net::HTTPServerResponse& response)
+void send_file(int socket, const Descriptor& file, const FileSlice& slice)
 {
-    std::ifstream file;
-    if (const auto* slice = std::get_if<FileSlice>(&answer.body)) {
-        file.open(slice->path, std::ios::binary);
-        if (!file.seekg(static_cast<std::streamoff>(slice->offset)))
-            throw Poco::OpenFileException(slice->path);
+    off_t place = static_cast<off_t>(slice.offset);
+    const off_t end = place + static_cast<off_t>(slice.length);
+    while (place < end) {
+        const ssize_t count = ::sendfile(socket, file, &place, end - place);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) throw_last_error();
+        if (count == 0) throw InternalError("the file became shorter");
     }
+}
+
+Descriptor open_body(const FileSlice& slice)
+{
+    const int file = ::open(slice.path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) throw Poco::OpenFileException(slice.path); // answered with status 500
+    return Descriptor(file);
+}
+
+/// Past Poco's stream, which cuts everything into pieces of 4 kB. Poco would answer its own exceptions once
+/// more, so what goes wrong after the first byte is an InternalError: it only ends the connection.
+void send(const Response& answer, bool head_only, net::HTTPServerResponse& response, int socket)
+{
+    const auto* const slice = std::get_if<FileSlice>(&answer.body);
+    std::optional<Descriptor> file;
+    if (slice) file.emplace(open_body(*slice));
 
     response.setStatusAndReason(static_cast<net::HTTPResponse::HTTPStatus>(answer.status));
     for (const auto& [name, value] : answer.headers) {
@@ -119,17 +142,19 @@ void send(const Response& answer, bool head_only, net::HTTPServerResponse& respo
     const std::uint64_t size = body_size(answer.body);
     if (answer.status != 204 && answer.status != 304)
         response.setContentLength64(static_cast<std::int64_t>(size));
+    std::ostringstream head;
+    response.write(head);
 
-    std::ostream& out = response.send();
-    if (head_only) return;
-    if (const auto* text = std::get_if<std::string>(&answer.body)) {
-        out << *text;
-    } else if (const auto* shared = std::get_if<std::shared_ptr<const std::string>>(&answer.body)) {
-        out << **shared;
+    const bool has_body = size > 0 && !head_only;
+    send_all(socket, head.str(), has_body ? MSG_MORE : 0);
+    if (!has_body) return;
+    if (slice) {
+        send_file(socket, *file, *slice);
+    } else if (const auto* const shared = std::get_if<std::shared_ptr<const std::string>>(&answer.body)) {
+        send_all(socket, **shared);
     } else {
-        send_file(file, size, out);
+        send_all(socket, std::get<std::string>(answer.body));
     }
-    out.flush();
 }
 
 using Answer = std::function<Response(Request&)>;
@@ -143,14 +168,15 @@ public:
 
     void handleRequest(net::HTTPServerRequest& incoming, net::HTTPServerResponse& response) override
     {
-        static_cast<net::HTTPServerRequestImpl&>(incoming).socket().setReceiveTimeout(patience);
-        const auto body
-            = std::make_shared<ConnectionBody>(static_cast<net::HTTPServerRequestImpl&>(incoming));
+        auto& connection = static_cast<net::HTTPServerRequestImpl&>(incoming);
+        connection.socket().setReceiveTimeout(patience);
+        const auto body = std::make_shared<ConnectionBody>(connection);
         Headers headers;
         for (const auto& [name, value] : incoming) headers.add(name, value);
         Request request(incoming.getMethod(), incoming.getURI(), std::move(headers), body);
 
-        send(answer_(request), request.method() == "HEAD", response);
+        const Response answer = answer_(request);
+        send(answer, request.method() == "HEAD", response, connection.socket().impl()->sockfd());
         // Else the next request would begin in the middle of this body, or the client, still sending,
         // would see a reset in place of the answer.
         if (!body->discard_rest()) response.setKeepAlive(false);

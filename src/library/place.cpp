@@ -119,11 +119,10 @@ Json read_storage_settings(const AppState& state)
 {
     const ApiError unreadable = bad_request_error("无法读取保存位置设置");
     try {
-        Json settings = read_json_guarded(storage_settings_path(state));
+        Json settings = read_json_if_there(storage_settings_path(state)).value_or(Json::object());
         if (!settings.is_object()) throw unreadable;
         return settings;
-    } catch (const InternalError& error) {
-        if (is_not_found_error(error)) return Json::object();
+    } catch (const InternalError&) {
         throw unreadable;
     }
 }

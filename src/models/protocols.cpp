@@ -1,7 +1,5 @@
 #include "models/protocols.h"
 
-#include <algorithm>
-
 #include "base/resources.h"
 
 const Json& build_protocol_options()
@@ -12,6 +10,5 @@ const Json& build_protocol_options()
 
 bool is_protocol_of_kind(std::string_view kind, std::string_view protocol)
 {
-    return std::ranges::any_of(get_json_array(build_protocol_options(), kind),
-        [&](const Json& option) { return get_json_str(option, "id") == protocol; });
+    return find_by_id(get_json_array(build_protocol_options(), kind), protocol);
 }

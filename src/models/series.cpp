@@ -12,10 +12,9 @@ const Json& build_model_series_table()
 
 const Json& find_model_series(std::string_view id)
 {
-    for (const Json& row : build_model_series_table()) {
-        if (get_json_str(row, "id") == id) return row;
-    }
-    return get_json_member(nullptr, id);
+    static const Json none;
+    const Json* const row = find_by_id(build_model_series_table(), id);
+    return row ? *row : none;
 }
 
 bool is_series_of_kind(std::string_view kind, std::string_view series)

@@ -57,12 +57,7 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
 
     const auto path
         = data_path(lock.state(), data_names::of_day(data_names::call_logs, format_log_day(*submitted), id));
-    Json record = Json::object();
-    try {
-        record = read_json_guarded(path);
-    } catch (const InternalError& error) {
-        if (!is_not_found_error(error)) throw;
-    }
+    Json record = read_json_if_there(path).value_or(Json::object());
     if (!record.is_object()) throw ApiError(400, "调用记录无效，原文件已保留");
 
     for (const char* key : {"costCents", "costPoints", "ledgerTxId", "userId", "modelId", "quantity"}) {

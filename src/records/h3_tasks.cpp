@@ -40,15 +40,10 @@ Json collect_saved_task_ids(const Json& journal, const Json& task)
 void update_legacy_h3_task(const DataLock& lock, const Json& journal)
 {
     const auto path = data_path(lock.state(), data_names::older_video_tasks);
-    Json file;
-    try {
-        file = read_json_guarded(path);
-    } catch (const InternalError& error) {
-        if (is_not_found_error(error)) return;
-        throw;
-    }
-    if (!get_json_member(file, "tasks").is_array()) throw ApiError(400, "旧视频任务记录无效，原文件已保留");
-    for (Json& task : file["tasks"]) {
+    std::optional<Json> file = read_json_if_there(path);
+    if (!file) return;
+    if (!get_json_member(*file, "tasks").is_array()) throw ApiError(400, "旧视频任务记录无效，原文件已保留");
+    for (Json& task : (*file)["tasks"]) {
         if (get_json_str(task, "id") != get_json_str(journal, "legacyH3Id")
             || !json_equal(get_json_member(task, "userId"), get_json_member(journal, "userId"))) {
             continue;
@@ -61,5 +56,5 @@ void update_legacy_h3_task(const DataLock& lock, const Json& journal)
         }
         break;
     }
-    write_json_file(path, file);
+    write_json_file(path, *file);
 }

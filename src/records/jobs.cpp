@@ -68,13 +68,7 @@ std::filesystem::path resolve_canvas_job_path(
 std::optional<Json> find_job_record(
     const DataLock& lock, std::string_view canvas_id, std::string_view kind, std::string_view request_id)
 {
-    const auto path = resolve_canvas_job_path(lock.state(), canvas_id, kind, request_id);
-    try {
-        return read_json_guarded(path);
-    } catch (const InternalError& error) {
-        if (is_not_found_error(error)) return std::nullopt;
-        throw;
-    }
+    return read_json_if_there(resolve_canvas_job_path(lock.state(), canvas_id, kind, request_id));
 }
 
 void write_new_job_record(const DataLock& lock, std::string_view kind, const Json& record)

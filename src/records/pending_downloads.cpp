@@ -15,16 +15,11 @@ std::filesystem::path resolve_pending_downloads_path(const AppState& state, std:
 std::vector<std::string> read_pending_downloads_record(const DataLock& lock, std::string_view generation_id)
 {
     const auto path = resolve_pending_downloads_path(lock.state(), generation_id);
-    Json record;
-    try {
-        record = read_json_guarded(path);
-    } catch (const InternalError& error) {
-        if (is_not_found_error(error)) return {};
-        throw;
-    }
-    if (!record.is_array() || record.size() > 100) throw ApiError(400, "待下载图片记录无效");
+    const std::optional<Json> record = read_json_if_there(path);
+    if (!record) return {};
+    if (!record->is_array() || record->size() > 100) throw ApiError(400, "待下载图片记录无效");
     std::vector<std::string> urls;
-    for (const Json& element : record) {
+    for (const Json& element : *record) {
         const auto url
             = element.is_string() ? parse_http_url(element.get_ref<const std::string&>()) : std::nullopt;
         if (!url || url->scheme != "https" || !url->username.empty() || !url->password.empty()) {

@@ -81,12 +81,12 @@ std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data
 }
 
 Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port, std::string session_token,
-    const CopyProgress& progress)
+    const CopyProgress& progress, const TellUser& tell)
 {
     Program program;
     create_private_folder(app_dir);
     program.folders.emplace_back(app_dir);
-    program.storage = prepare_storage(app_dir, progress);
+    program.storage = prepare_storage(app_dir, progress, tell);
     const std::filesystem::path data_root = get_json_str(program.storage, "dataRoot");
     if (!std::filesystem::equivalent(data_root, app_dir)) program.folders.emplace_back(data_root);
 

@@ -8,8 +8,8 @@
 
 #include "http/server.h"
 #include "store/folder_lock.h"
-#include "store/settings.h"
 #include "store/state.h"
+#include "store/storage.h"
 
 /// What follows the first argument that equals `option`.
 std::optional<std::string> option_value(const std::vector<std::string>& arguments, std::string_view option);
@@ -39,7 +39,7 @@ struct Program {
 /// The start that the program with and without a window have in common. Port 0: that of the last start, else
 /// any free one. Throws InternalError.
 Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port, std::string session_token,
-    const CopyProgress& progress = {});
+    const CopyProgress& progress = {}, const TellUser& tell = tell_standard_error);
 
 /// Answers requests until the server is stopped or the program ends.
 void serve_program(http::Server& server, AppState& state);

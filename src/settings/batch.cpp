@@ -1,6 +1,7 @@
 #include "settings/batch.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 #include <string>
 #include <utility>
@@ -102,6 +103,31 @@ void check_unbound(
     if (!unchanged) throw ApiError(409, "模型或连接已变更，请刷新后重试");
 }
 
+/// Appends the ids of the bound models to `ids`.
+void bind_models(Json& settings, const Binding& binding, Json& ids)
+{
+    const Json* const connection = find_by_id(settings["connections"], binding.connection_id);
+    const std::vector<Json*> selected = select_models(settings, binding);
+    if (binding.mode == "unbound") check_unbound(settings, binding, connection, selected);
+    if (!connection) throw make_not_found_error("指定的 API 连接不存在");
+    if (selected.empty()) throw bad_request_error("未找到符合条件的模型");
+
+    Json& routes = settings["routes"];
+    for (Json* const model : selected) {
+        const std::string& id = get_json_str(*model, "id");
+        Json bound = get_json_array(routes, id);
+        check_minimax_official_routes(
+            settings, *model, Json::array({choose_route(bound, binding.connection_id)}));
+        routes[id] = bind_routes(std::move(bound), binding);
+        if (binding.enable.is_boolean()) {
+            (*model)["enabled"] = binding.enable;
+        } else if (is_connection_usable(*connection, *model)) {
+            (*model)["enabled"] = true;
+        }
+        ids.push_back(id);
+    }
+}
+
 std::string require_id(const Json& update, const char* key, const char* missing)
 {
     std::string id = get_trimmed_str(update, key);
@@ -112,11 +138,11 @@ std::string require_id(const Json& update, const char* key, const char* missing)
 /// The one route of an image model over the connection.
 Json& find_image_route(Json& settings, const std::string& model_id, const std::string& connection_id)
 {
-    const Json* const model = find_record(settings, "models", model_id);
+    const Json* const model = find_by_id(settings["models"], model_id);
     const Json& routes = get_json_array(get_json_member(settings, "routes"), model_id);
     const auto count = std::ranges::count_if(routes, leads_over(connection_id));
     if (!model || get_json_str(*model, "kind") != "image"
-        || !find_record(settings, "connections", connection_id) || count == 0) {
+        || !find_by_id(settings["connections"], connection_id) || count == 0) {
         throw make_stale_settings_error();
     }
     if (count > 1) throw ApiError(409, "该模型重复绑定了同一个 API，请先整理线路");
@@ -140,29 +166,16 @@ Json read_image_prices(const Json& update)
 
 http::Response batch_bind_models(AppState& state, const http::Request& request)
 {
-    const Binding binding = read_binding(request.json());
+    const Json body = request.json();
+    std::vector<Binding> bindings;
+    if (const Json& given = get_json_array(body, "bindings"); !given.empty()) {
+        std::ranges::transform(given, std::back_inserter(bindings), read_binding);
+    } else {
+        bindings.push_back(read_binding(body));
+    }
     return edit_model_settings(state, [&](const DataLock&, Json& settings) -> Json {
-        const Json* const connection = find_record(settings, "connections", binding.connection_id);
-        const std::vector<Json*> selected = select_models(settings, binding);
-        if (binding.mode == "unbound") check_unbound(settings, binding, connection, selected);
-        if (!connection) throw make_not_found_error("指定的 API 连接不存在");
-        if (selected.empty()) throw bad_request_error("未找到符合条件的模型");
-
         Json ids = Json::array();
-        Json& routes = settings["routes"];
-        for (Json* const model : selected) {
-            const std::string& id = get_json_str(*model, "id");
-            Json bound = get_json_array(routes, id);
-            check_minimax_official_routes(
-                settings, *model, Json::array({choose_route(bound, binding.connection_id)}));
-            routes[id] = bind_routes(std::move(bound), binding);
-            if (binding.enable.is_boolean()) {
-                (*model)["enabled"] = binding.enable;
-            } else if (is_connection_usable(*connection, *model)) {
-                (*model)["enabled"] = true;
-            }
-            ids.push_back(id);
-        }
+        for (const Binding& binding : bindings) bind_models(settings, binding, ids);
         return {{"updatedCount", ids.size()}, {"updatedModelIds", ids}};
     });
 }

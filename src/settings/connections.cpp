@@ -174,7 +174,7 @@ http::Response update_connection(AppState& state, const http::Request& request)
     const Json body = request.json();
     const std::string& id = request.path("id");
     return edit_model_settings(state, [&](const DataLock& lock, Json& settings) -> Json {
-        Json* const connection = find_record(settings, "connections", id);
+        Json* const connection = find_by_id(settings["connections"], id);
         if (!connection) throw make_not_found_error("API 连接不存在");
         if (apply_changes(*connection, body)) clear_stored_key(lock, id);
         return {{"id", id}};

@@ -123,7 +123,7 @@ std::set<std::string> merge_models(Json& settings, const Json& imported)
     std::set<std::string> unlike;
     for (const Json& model : imported) {
         const std::string& id = get_json_str(model, "id");
-        if (Json* const local = find_record(settings, "models", id)) {
+        if (Json* const local = find_by_id(settings["models"], id)) {
             if (get_json_str(*local, "kind") == get_json_str(model, "kind")) {
                 merge_model(*local, model);
             } else {

@@ -92,10 +92,8 @@ void check_minimax_official_routes(const Json& settings, const Json& model, cons
 {
     const Json& connections = get_json_array(settings, "connections");
     for (const Json& route : routes) {
-        const std::string& id = get_json_str(route, "connectionId");
-        const auto connection = std::ranges::find_if(
-            connections, [&](const Json& candidate) { return get_json_str(candidate, "id") == id; });
-        if (connection == connections.end() || is_connection_compatible(*connection, model, route)) continue;
+        const Json* const connection = find_by_id(connections, get_json_str(route, "connectionId"));
+        if (!connection || is_connection_compatible(*connection, model, route)) continue;
         throw bad_request_error("MiniMax 官方 API 不支持模型 " + get_json_str(model, "label")
             + "，请选择支持该型号的 API，或设置正确的 MiniMax 上游型号");
     }

@@ -140,32 +140,68 @@ void apply_switch(Json& model, const Json& enabled, bool has_routes)
     }
 }
 
+/// Adds a model that `read_new_model` made of the body. Returns its id.
+std::string add_model(Json& settings, const Json& body, Json model)
+{
+    const std::string id = choose_model_id(get_json_array(settings, "models"), body, model);
+    model["id"] = id;
+
+    Json routes = Json::array();
+    if (const Json& given = get_json_member(body, "routes"); given.is_array()) {
+        routes = parse_model_routes(settings, get_json_str(model, "kind"), given);
+    }
+    const Json& enabled = get_json_member(body, "enabled");
+    model["enabled"] = enabled.is_boolean() ? enabled.get<bool>() : !routes.empty();
+    if (model["enabled"] == true && routes.empty()) {
+        throw bad_request_error("启用模型前请先绑定至少一个 API 连接");
+    }
+    check_minimax_official_routes(settings, model, routes);
+
+    if (!get_json_member(settings, "models").is_array()) throw bad_request_error("模型列表数据结构异常");
+    settings["models"].push_back(std::move(model));
+    store_routes(settings, id, std::move(routes));
+    return id;
+}
+
+void change_model(Json& settings, Json& model, const Json& body)
+{
+    const std::string& id = get_json_str(model, "id");
+    if (body.contains("routes")) {
+        store_routes(settings, id, parse_model_routes(settings, get_json_str(model, "kind"), body["routes"]));
+    }
+    const Json& routes = get_json_array(settings["routes"], id);
+    if (!get_json_flag(model, "builtin")) apply_changes(model, body);
+    apply_switch(model, get_json_member(body, "enabled"), !routes.empty());
+    if (body.contains("routes") || body.contains("upstreamModelId")) {
+        check_minimax_official_routes(settings, model, routes);
+    }
+}
+
+/// Changes the model that has the id of the draft, or adds one. What it throws names the model.
+void save_model(Json& settings, const Json& draft)
+{
+    const std::string id = get_trimmed_str(draft, "id");
+    Json* const known = find_by_id(settings["models"], id);
+    const std::string name = get_trimmed_str(known ? *known : draft, "label", id);
+    try {
+        if (known) {
+            change_model(settings, *known, draft);
+        } else {
+            add_model(settings, draft, read_new_model(draft));
+        }
+    } catch (const ApiError& error) {
+        throw ApiError(error.status(), "模型「" + name + "」：" + error.message());
+    }
+}
+
 }
 
 http::Response create_model(AppState& state, const http::Request& request)
 {
     const Json body = request.json();
     Json model = read_new_model(body);
-
     return edit_model_settings(state, [&](const DataLock&, Json& settings) -> Json {
-        const std::string id = choose_model_id(get_json_array(settings, "models"), body, model);
-        model["id"] = id;
-
-        Json routes = Json::array();
-        if (const Json& given = get_json_member(body, "routes"); given.is_array()) {
-            routes = parse_model_routes(settings, get_json_str(model, "kind"), given);
-        }
-        const Json& enabled = get_json_member(body, "enabled");
-        model["enabled"] = enabled.is_boolean() ? enabled.get<bool>() : !routes.empty();
-        if (model["enabled"] == true && routes.empty()) {
-            throw bad_request_error("启用模型前请先绑定至少一个 API 连接");
-        }
-        check_minimax_official_routes(settings, model, routes);
-
-        if (!get_json_member(settings, "models").is_array()) throw bad_request_error("模型列表数据结构异常");
-        settings["models"].push_back(std::move(model));
-        store_routes(settings, id, std::move(routes));
-        return {{"id", id}};
+        return {{"id", add_model(settings, body, std::move(model))}};
     });
 }
 
@@ -174,20 +210,21 @@ http::Response update_model(AppState& state, const http::Request& request)
     const Json body = request.json();
     const std::string& id = request.path("id");
     return edit_model_settings(state, [&](const DataLock&, Json& settings) -> Json {
-        Json* const model = find_record(settings, "models", id);
+        Json* const model = find_by_id(settings["models"], id);
         if (!model) throw make_not_found_error("模型不存在");
-
-        if (body.contains("routes")) {
-            store_routes(
-                settings, id, parse_model_routes(settings, get_json_str(*model, "kind"), body["routes"]));
-        }
-        const Json& routes = get_json_array(settings["routes"], id);
-        if (!get_json_flag(*model, "builtin")) apply_changes(*model, body);
-        apply_switch(*model, get_json_member(body, "enabled"), !routes.empty());
-        if (body.contains("routes") || body.contains("upstreamModelId")) {
-            check_minimax_official_routes(settings, *model, routes);
-        }
+        change_model(settings, *model, body);
         return {{"id", id}};
+    });
+}
+
+http::Response save_models(AppState& state, const http::Request& request)
+{
+    const Json body = request.json();
+    const Json& drafts = get_json_array(body, "models");
+    if (drafts.empty()) throw bad_request_error("请选择要保存的模型");
+    return edit_model_settings(state, [&](const DataLock&, Json& settings) -> Json {
+        for (const Json& draft : drafts) save_model(settings, draft);
+        return {{"savedCount", drafts.size()}};
     });
 }
 
@@ -195,7 +232,7 @@ http::Response delete_model(AppState& state, const http::Request& request)
 {
     const std::string& id = request.path("id");
     return edit_model_settings(state, [&](const DataLock&, Json& settings) {
-        const Json* const model = find_record(settings, "models", id);
+        const Json* const model = find_by_id(settings["models"], id);
         if (!model) throw make_not_found_error("模型不存在");
         if (get_json_flag(*model, "builtin")) throw bad_request_error("内置模型不可删除，可直接关闭启用开关");
         std::erase_if(settings["models"].get_ref<Json::array_t&>(),

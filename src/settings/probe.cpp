@@ -29,7 +29,7 @@ Json load_connection(AppState& state, std::string_view id)
 {
     const DataLock lock(state);
     Json settings = read_api_settings_v2(*load_and_migrate_model_settings(lock));
-    Json* const connection = find_record(settings, "connections", id);
+    Json* const connection = find_by_id(settings["connections"], id);
     if (!connection) throw make_not_found_error("API 连接不存在");
     return std::move(*connection);
 }

@@ -1,17 +1,6 @@
 #include "settings/records.h"
 
-#include <algorithm>
-
 #include "base/error.h"
-
-Json* find_record(Json& settings, const char* list, std::string_view id)
-{
-    if (!get_json_member(settings, list).is_array()) return nullptr;
-    Json& records = settings[list];
-    const auto found
-        = std::ranges::find_if(records, [&](const Json& record) { return get_json_str(record, "id") == id; });
-    return found == records.end() ? nullptr : &*found;
-}
 
 Json::array_t& connection_list(Json& settings)
 {
@@ -21,11 +10,7 @@ Json::array_t& connection_list(Json& settings)
 
 std::string make_record_id(const Json& list, std::string first, const std::string& next)
 {
-    const auto is_taken = [&](const std::string& id) {
-        return std::ranges::any_of(
-            list, [&](const Json& record) { return get_json_str(record, "id") == id; });
-    };
     std::string id = std::move(first);
-    for (int number = 1; is_taken(id); ++number) id = next + '_' + std::to_string(number);
+    for (int number = 1; find_by_id(list, id); ++number) id = next + '_' + std::to_string(number);
     return id;
 }

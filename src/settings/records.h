@@ -5,10 +5,6 @@
 
 #include "base/json.h"
 
-/// The first record with this id in a list of the model settings ("connections" or "models"); null when
-/// there is none.
-Json* find_record(Json& settings, const char* list, std::string_view id);
-
 /// The connections of the settings. Throws ApiError 400 when they are no list.
 Json::array_t& connection_list(Json& settings);
 

@@ -26,6 +26,7 @@ std::vector<http::Route> settings_routes()
         {"POST", "/api/admin/v2/models", create_model},
         {"PATCH", "/api/admin/v2/models/{id}", update_model},
         {"DELETE", "/api/admin/v2/models/{id}", delete_model},
+        {"POST", "/api/admin/v2/models/batch-save", save_models},
         {"POST", "/api/admin/v2/models/batch-bind", batch_bind_models},
         {"POST", "/api/admin/v2/models/batch-prices", batch_set_prices},
         {"GET", "/api/admin/config-transfer", export_api_settings, transfer_limit},

@@ -9,6 +9,7 @@
 #include "models/protocols.h"
 #include "models/series.h"
 #include "models/settings.h"
+#include "providers/protocols.h"
 #include "settings/connection_auth.h"
 #include "settings/transfer_fields.h"
 
@@ -101,13 +102,22 @@ bool is_retired(const Json& model, const std::string& id)
         || (get_json_flag(model, "builtin") && get_trimmed_str(model, "series") == "image-tools");
 }
 
+/// Also the protocols that nobody chooses in the settings: stored models may have those of the canvas's tools
+/// and of older versions.
+bool is_known_protocol(std::string_view kind, std::string_view id)
+{
+    if (is_protocol_of_kind(kind, id)) return true;
+    const ProviderProtocol& protocol = find_provider_protocol(id);
+    return kind == "image" && (protocol.order || !protocol.canvas_tool.empty());
+}
+
 Json parse_model(const Json& given, const std::string& id)
 {
     const std::string kind = get_trimmed_str(given, "kind", "image");
     const std::string_view default_series = default_series_of_kind(kind);
     require(!default_series.empty(), "模型包含不支持的分类");
     const std::string protocol = require_text(given, "protocol", "模型缺少协议");
-    require(is_protocol_of_kind(kind, protocol), "模型包含不支持的协议");
+    require(is_known_protocol(kind, protocol), "模型包含不支持的协议");
 
     const std::string series = get_trimmed_str(given, "series");
     Json model = {

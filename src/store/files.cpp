@@ -5,7 +5,9 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include "base/descriptor.h"
@@ -95,10 +97,24 @@ bool is_plain_name(std::string_view name)
         && !name.ends_with(' ');
 }
 
+/// Asks once for all parts of a path. False also for what needs a closer look.
+bool has_plain_parts(const fs::path& path)
+{
+    if (path.native().find("..") != std::string::npos) return false;
+    open_how how{};
+    how.flags = O_PATH | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    const auto file = static_cast<int>(::syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
+    if (file < 0) return errno == ENOENT;
+    ::close(file);
+    return true;
+}
+
 }
 
 void check_data_path(const fs::path& path)
 {
+    if (has_plain_parts(path)) return;
     fs::path part;
     for (const fs::path& name : path) {
         if (name == "..") throw InternalError("数据路径不能包含上级目录");
@@ -163,6 +179,16 @@ Json read_json_guarded(const fs::path& path, FileIdentity* identity)
     JsonFile file = read_json_file(path);
     if (identity) *identity = file.identity;
     return std::move(file.value);
+}
+
+std::optional<Json> read_json_if_there(const fs::path& path)
+{
+    try {
+        return read_json_guarded(path);
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) return std::nullopt;
+        throw;
+    }
 }
 
 TextFile read_text_file(const fs::path& path)

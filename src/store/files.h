@@ -44,6 +44,9 @@ FileIdentity read_file_pieces(
 /// Checks the path, then reads one JSON value. A damaged file is left as it is.
 Json read_json_guarded(const std::filesystem::path& path, FileIdentity* identity = nullptr);
 
+/// Nothing when there is no such file.
+std::optional<Json> read_json_if_there(const std::filesystem::path& path);
+
 struct TextFile {
     std::string text; // without a byte-order mark
     FileIdentity identity;

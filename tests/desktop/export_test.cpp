@@ -54,9 +54,9 @@ TEST(ExportName, ComesFromTheNameAndTheHeaders)
 struct ExportTest : support::Desktop, testing::Test {
     const fs::path exports = app.folder / "exports";
 
-    Json save(const Json& request, std::string_view base64 = {})
+    Json save(const Json& request, std::string_view base64 = {}, std::uint64_t most_bytes = 5 << 20)
     {
-        return export_file(native, request, {.text = base64, .owner = nullptr});
+        return export_file(native, request, {.text = base64, .owner = nullptr}, most_bytes);
     }
     std::vector<std::string> saved_names() const
     {
@@ -89,10 +89,8 @@ TEST_F(ExportTest, ContentThatIsNoneIsRefused)
     EXPECT_EQ(error_of([&] { save({{"base64", ""}}, "AAA"); }), "导出文件内容无效");
     EXPECT_EQ(error_of([&] { save({{"base64", ""}}, piece.substr(1) + "=AAAA"); }), "导出文件内容无效");
     EXPECT_EQ(error_of([&] { save({{"base64", ""}}, ""); }), "导出文件为空或超过 256 MiB");
-    std::string text(357'913'944, 'A');
-    EXPECT_EQ(error_of([&] { save({{"base64", ""}}, text); }), "导出文件为空或超过 256 MiB");
-    text += "AAAA";
-    EXPECT_EQ(error_of([&] { save({{"base64", ""}}, text); }), "导出文件不能超过 256 MiB");
+    EXPECT_EQ(error_of([&] { save({{"base64", ""}}, "AAAAAAAA", 4); }), "导出文件为空或超过 256 MiB");
+    EXPECT_EQ(error_of([&] { save({{"base64", ""}}, "AAAAAAAAAAAA", 4); }), "导出文件不能超过 256 MiB");
     EXPECT_THAT(saved_names(), ElementsAre());
 }
 

@@ -25,13 +25,15 @@ protected:
             "lumetra", std::vector<std::string>{"--profile", folder_ / profile}, environment);
     }
 
-    /// Waits for a window with the program's name.
-    bool finds_window() const
+    /// Waits until that many windows with the program's name are there.
+    bool finds_windows(int count) const
     {
-        support::Process search("/usr/bin/timeout",
-            {"20", "xdotool", "search", "--sync", "--onlyvisible", "--name", "^澄岚云笺$"},
+        const std::string search = "xdotool search --onlyvisible --name '^澄岚云笺$' | wc -l";
+        support::Process waiting("/usr/bin/timeout",
+            {"20", "sh", "-c",
+                "until [ $(" + search + ") = " + std::to_string(count) + " ]; do sleep 0.1; done"},
             {"DISPLAY=" + display_, "LC_ALL=C.UTF-8"});
-        return search.wait() == 0;
+        return waiting.wait() == 0;
     }
 
     TemporaryFolder folder_;
@@ -48,12 +50,20 @@ TEST_F(Window, OpensOnceForEachUser)
         port = free_port.port();
     }
     const auto first = start("a", {"LUMETRA_BACKEND_PORT=" + std::to_string(port)});
-    ASSERT_TRUE(finds_window()) << first->errors();
+    ASSERT_TRUE(finds_windows(1)) << first->errors();
     EXPECT_EQ(http::send({.url = "http://127.0.0.1:" + std::to_string(port) + "/"}).status, 403);
 
     put_file(folder_ / "b/storage.json", "damaged, but a second start reads nothing");
     EXPECT_EQ(start("b")->wait(), 0);
     EXPECT_FALSE(first->has_ended());
+}
+
+TEST_F(Window, TellsThatTheDataCouldNotBeMoved)
+{
+    put_file(folder_ / "a/storage.json", R"({"pendingDataRoot": "/nowhere/at/all"})");
+    const auto program = start("a");
+    EXPECT_TRUE(finds_windows(2)) << "the main window and a message before it";
+    EXPECT_THAT(program->errors(), StartsWith("无法移动画布数据"));
 }
 
 TEST_F(Window, AStartThatFailsSaysWhyAndLeavesTheFiles)

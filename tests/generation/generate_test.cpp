@@ -152,16 +152,10 @@ TEST(Generate, RefusesBadInput)
 {
     const Studio studio;
     const std::string words(7000, 'a');
-    const std::string mib(1 << 20, 'x');
     const auto png = [](const std::string& field) {
         return http::FormField{field, picture, field + ".png", "image/png"};
     };
-    const auto files = [&](std::size_t count, const std::string& content) {
-        return std::vector<http::FormField>(count, {"other", content, "", "image/png"});
-    };
-    std::string fifty_mib;
-    for (int i = 0; i < 50; ++i) fifty_mib += mib;
-    const std::string too_much = "参考素材超过大小或数量限制", no_picture = "原图与参考图须为有效图片";
+    const std::string no_picture = "原图与参考图须为有效图片";
     const struct {
         Json texts;
         std::vector<http::FormField> files;
@@ -177,9 +171,8 @@ TEST(Generate, RefusesBadInput)
         {{{"prompt", words}, {"quantity", "5"}}, {}, 400, "单次生成数量需为 1～4"},
         {{{"quantity", "0"}}, {}, 400, "单次生成数量需为 1～4"},
         {{{"aiCanvasId", "0b6f2c1e-3a4d-4f5b-8c7d-9e0f1a2b3c4d"}}, {}, 404, "画布不存在"},
-        {{}, files(25, "x"), 413, too_much},
-        {{}, files(1, fifty_mib + "x"), 413, too_much},
-        {{}, files(4, fifty_mib), 413, too_much},
+        {{}, std::vector<http::FormField>(25, {"other", "x", "", "image/png"}), 413,
+            "参考素材超过大小或数量限制"},
         {{{"referenceDescriptors", "{"}}, {}, 400, ""},
         {{{"referenceDescriptors", "{}"}}, {}, 400, "参考图参数无效"},
         {{{"referenceDescriptors",

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <latch>
+#include <map>
 #include <thread>
 
 #include <arpa/inet.h>
@@ -177,6 +178,26 @@ TEST(Server, SendsPartsOfFilesAndOnlyTheHeadForHead)
     EXPECT_EQ(head.headers.get("content-type"), "video/mp4");
     EXPECT_FALSE(head.headers.get("x-name")) << "a value that could break the head";
     EXPECT_EQ(head.body, "");
+}
+
+TEST(Server, SendsLargeBodiesWholeAndNeverTooLittle)
+{
+    const TemporaryFolder folder;
+    std::string bytes;
+    for (int i = 0; i < 2'000'000; ++i) bytes += std::to_string(i % 977);
+    put_file(folder / "film", bytes);
+    const http::FileSlice part{folder / "film", 1'000'001, 3'999'998};
+    const http::FileSlice gone{folder / "gone", 0, 1}, cut_off{folder / "film", 0, bytes.size() + 1};
+    const std::map<std::string, http::Body> bodies{{"/part", part}, {"/text", bytes},
+        {"/shared", std::make_shared<const std::string>(bytes)}, {"/gone", gone}, {"/cut-off", cut_off}};
+    support::LocalServer running(
+        [&](Request& request) { return http::bytes(200, "video/mp4", bodies.at(request.path())); });
+    const auto get = [&](const char* path) { return http::send({.url = running.url(path)}); };
+    EXPECT_TRUE(get("/part").body == bytes.substr(part.offset, part.length));
+    EXPECT_TRUE(get("/text").body == bytes);
+    EXPECT_TRUE(get("/shared").body == bytes);
+    EXPECT_EQ(get("/gone").status, 500);
+    EXPECT_THROW(get("/cut-off"), std::exception) << "the connection ends before the promised length";
 }
 
 TEST(Server, ProgramsThatAreStartedInheritNoConnection)

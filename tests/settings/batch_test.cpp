@@ -81,7 +81,9 @@ TEST_F(Batch, BindsUnboundModelsOnlyAsTheUserSawThem)
     Json with_series = unbound("x", {"free"});
     with_series["series"] = nullptr;
     EXPECT_EQ(no_bind(with_series), unclear);
-    bind(unbound("x", {"free"}));
+    EXPECT_EQ(no_bind({{"bindings", {unbound("x", {"free"}), unbound("x", {"bound"})}}}), changed);
+    const Json answer = bind({{"bindings", {unbound("x", {"free"}), unbound("minimax", {"image-01"})}}});
+    EXPECT_EQ(answer["updatedModelIds"], Json({"free", "image-01"}));
     EXPECT_TRUE(enabled("free"));
     EXPECT_EQ(routes("free"), Json::array({{{"connectionId", "x"}}}));
 }

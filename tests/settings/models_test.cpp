@@ -59,6 +59,21 @@ TEST_F(Models, AreCreatedWithTheirRoutes)
     EXPECT_FALSE(settings()["routes"].contains("talk"));
 }
 
+TEST_F(Models, OfSoundSpeakOrWriteDown)
+{
+    const auto can_transcribe
+        = [&] { return send("GET", "ai-canvases/dataflow-models")["transcriptionConfigured"]; };
+    send("POST", "admin/v2/connections", {{"name", "S"}, {"baseUrl", "https://s.example"}, {"apiKey", "k"}});
+    const std::string connection = settings()["connections"].back()["id"];
+    EXPECT_EQ(can_transcribe(), false);
+    send("POST", path,
+        {{"id", "writer"}, {"kind", "audio"}, {"label", "W"}, {"upstreamModelId", "w"},
+            {"protocol", "openai-audio-transcriptions"}, {"extra", {{"serviceKind", "transcription"}}},
+            {"routes", {{{"connectionId", connection}}}}});
+    EXPECT_EQ(can_transcribe(), true);
+    EXPECT_EQ(stored("writer")["extra"], Json({{"serviceKind", "transcription"}}));
+}
+
 TEST_F(Models, AreRefusedWithTheFirstFault)
 {
     send("POST", path, draft({{"id", "own"}}));
@@ -125,6 +140,27 @@ TEST_F(Models, OfTheProgramAreOnlyRoutedAndSwitched)
     EXPECT_EQ(stored("gpt-image-2"), expected);
     EXPECT_EQ(settings()["routes"]["gpt-image-2"].size(), 1u);
     EXPECT_EQ(refusal("DELETE", path + "/gpt-image-2"), "400 内置模型不可删除，可直接关闭启用开关");
+}
+
+TEST_F(Models, AreSavedTogetherOrNotAtAll)
+{
+    send("POST", path, draft({{"id", "own"}}));
+    const Json changed = {{"id", "own"}, {"routes", routes_to({"a"})}, {"enabled", true}};
+    const Json added = draft({{"label", "二"}, {"routes", routes_to({"a"})}});
+    const auto saved = [](const Json& models) { return Json{{"models", models}}; };
+    EXPECT_EQ(refusal("POST", path + "/batch-save",
+                  saved({changed, added, draft({{"label", "三"}, {"protocol", "x"}})})),
+        "400 模型「三」：所选请求协议不适用于该模型分类");
+    EXPECT_EQ(refusal("POST", path + "/batch-save", saved({added, {{"id", "own"}, {"label", ""}}})),
+        "400 模型「我的」：模型名称不能为空");
+    EXPECT_EQ(refusal("POST", path + "/batch-save", Json::object()), "400 请选择要保存的模型");
+
+    const std::size_t count = settings()["models"].size();
+    const Json answer = send("POST", path + "/batch-save", saved({changed, added, added}));
+    EXPECT_EQ(answer["savedCount"], 3);
+    EXPECT_EQ(stored("own")["enabled"], true);
+    EXPECT_EQ(settings()["models"].size(), count + 2);
+    EXPECT_EQ(settings()["routes"].size(), 3u);
 }
 
 }

@@ -1,4 +1,5 @@
 #include "settings_api.h"
+#include "support/ai_services/profile.h"
 
 namespace {
 
@@ -66,6 +67,30 @@ TEST_F(Transfer, OfTheOwnFileChangesNothing)
     before.erase("updatedAt");
     after.erase("updatedAt");
     EXPECT_EQ(after, before);
+}
+
+TEST_F(Transfer, TakesEverythingThatTheDemoHas)
+{
+    Json file;
+    {
+        TestState demo;
+        demo.data_root = demo.folder / "profile/data";
+        set_up_profile(demo.folder / "profile", "https://demo.example");
+        http::Request request = support::make_request("GET", "/api/" + path);
+        file = support::json_of(router.handle(demo, request));
+    }
+    state.use_key_file_in("config");
+    const auto can_transcribe
+        = [&] { return send("GET", "ai-canvases/dataflow-models")["transcriptionConfigured"]; };
+    EXPECT_EQ(can_transcribe(), false);
+    EXPECT_EQ(send("POST", path, file)["needsApiKeys"], 0);
+    EXPECT_EQ(can_transcribe(), true);
+    const Json stored = settings();
+    for (const Json& model : file["models"]) {
+        const std::string id = model["id"];
+        EXPECT_EQ(find(stored["models"], id)["protocol"], model["protocol"]) << id;
+        EXPECT_EQ(stored["routes"][id], file["routes"][id]) << id;
+    }
 }
 
 TEST_F(Transfer, FindsConnectionsByKeyThenByName)

@@ -53,8 +53,7 @@ Json make_profile(const Json& profiles, const LegacyEndpoint& endpoint)
     const std::string first_id
         = "import_" + make_short_hash_id({endpoint.base_url, endpoint.api_key, endpoint.auth_mode}, 24);
     std::string id = first_id;
-    const auto has_id = [&](const Json& profile) { return get_json_str(profile, "id") == id; };
-    for (int n = 1; std::ranges::any_of(profiles, has_id); ++n) id = first_id + '_' + std::to_string(n);
+    for (int n = 1; find_by_id(profiles, id); ++n) id = first_id + '_' + std::to_string(n);
 
     std::string station_id, station_name;
     const auto neighbour = std::ranges::find_if(profiles, [&](const Json& profile) {

@@ -45,8 +45,7 @@ void add_service_model(LegacyDraft& draft, const Service& service, const std::st
     Json extra = {{"serviceKind", service.key}};
     if (is_default) extra["defaultServiceModel"] = true;
     std::string model_id = id;
-    if (std::ranges::any_of(
-            draft.models, [&](const Json& model) { return get_json_str(model, "id") == id; })) {
+    if (find_by_id(draft.models, id)) {
         model_id = std::string(service.key) + ':' + id;
         extra["originalModelId"] = id;
     }
@@ -131,9 +130,8 @@ private:
 
     std::string label(const std::string& id) const
     {
-        const auto preset = std::ranges::find_if(
-            presets_, [&](const Json& candidate) { return get_json_str(candidate, "id") == id; });
-        return preset == presets_.end() ? id : get_json_str(*preset, "label");
+        const Json* const preset = find_by_id(presets_, id);
+        return preset ? get_json_str(*preset, "label") : id;
     }
 
     /// A chat model that the older settings never mention has no routes, whatever they name for all.

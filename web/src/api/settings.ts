@@ -82,6 +82,7 @@ export const settingsPath = {
   connection: (id: string) => `/connections/${encodeURIComponent(id)}`,
   models: '/models',
   model: (id: string) => `/models/${encodeURIComponent(id)}`,
+  saveModels: '/models/batch-save',
   bind: '/models/batch-bind',
   prices: '/models/batch-prices',
   relayKeys: '/providers/suxi',

@@ -52,7 +52,7 @@ describe('providers', () => {
     expect(calls().slice(1)).toEqual([
       'POST /connections',
       'POST /connections/new/models',
-      'POST /models',
+      'POST /models/batch-save',
     ])
   })
 

@@ -65,6 +65,7 @@ const newResolutions = (kind: ServiceKind): string[] => {
   return kind === 'video' ? ['默认'] : ['1K', '2K', '4K']
 }
 
+/** What makes the model usable over the connection; null when it already is. */
 function changeFor(
   view: SettingsView,
   connectionId: string,
@@ -84,51 +85,36 @@ function changeFor(
   const route = { connectionId, upstreamModelId, protocol }
   if (!existing) {
     return {
-      method: 'POST',
-      path: settingsPath.models,
-      body: {
-        kind,
-        series: series.id,
-        label: upstreamModelId,
-        protocol,
-        upstreamModelId,
-        resolutions: newResolutions(kind),
-        ...(service && { extra: { serviceKind: service } }),
-        routes: [route],
-        enabled: kind === 'image',
-      },
-    } as const
+      kind,
+      series: series.id,
+      label: upstreamModelId,
+      protocol,
+      upstreamModelId,
+      resolutions: newResolutions(kind),
+      ...(service && { extra: { serviceKind: service } }),
+      routes: [route],
+      enabled: kind === 'image',
+    }
   }
   const routes = view.routes[existing.id] ?? []
   if (routes.some(other => other.connectionId === connectionId)) return null
-  const body = { routes: [...routes, route] }
-  return { method: 'PATCH', path: settingsPath.model(existing.id), body } as const
+  return { id: existing.id, routes: [...routes, route] }
 }
 
-/**
- * Turns chosen models of a gateway into models of the program, one after the other, and stops at the first
- * failure. Answers how many were new to the connection.
- */
+/** Turns chosen models of a gateway into models of the program. Answers how many were new to the connection. */
 export async function addModels(
   settings: Settings,
   { id }: ApiConnection,
   chosen: string[],
   videoSeries: GatewayModels['videoSeries'],
 ): Promise<number> {
-  let view = await settings.load()
-  let added = 0
-  try {
-    for (const upstreamId of chosen) {
-      const change = changeFor(view, id, upstreamId, videoSeries)
-      if (!change) continue
-      const { method, path, body } = change
-      await settings.change(method, path, body, `添加模型「${upstreamId}」失败`)
-      view = settings.view.getState() ?? view
-      added += 1
-    }
-  } catch (error) {
-    await settings.load().catch(() => undefined)
-    throw error
+  const view = await settings.load()
+  const models = chosen
+    .filter((name, place) => chosen.findIndex(other => sameName(other, name)) === place)
+    .map(name => changeFor(view, id, name, videoSeries))
+    .filter(change => change !== null)
+  if (models.length > 0) {
+    await settings.change('POST', settingsPath.saveModels, { models }, '添加模型失败')
   }
-  return added
+  return models.length
 }

@@ -98,32 +98,31 @@ describe('models of a gateway', () => {
     expect(placeOf(id, [], {})).toEqual({ kind, series }),
   )
 
-  test('are added one after the other until one fails', async () => {
+  test('are added in one call, each once', async () => {
     const view = settingsView({
       connections: [connection('a/b')],
       models: [model('old', { upstreamModelId: 'OLD', protocol: 'own' }), model('bound')],
       routes: { old: [{ connectionId: 'z' }], bound: [{ connectionId: 'a/b' }] },
     })
-    const { request, calls } = scriptedFetch(({ method, body }) => {
-      if (body?.label === 'bad') return { status: 400, error: '模型无效' }
-      return method === 'GET' ? view : { settings: view }
-    })
-    const settings = createSettings(request)
+    const { request, calls } = scriptedFetch(({ method }) =>
+      method === 'GET' ? view : { settings: view },
+    )
     const add = (...ids: string[]) =>
-      addModels(settings, view.connections[0], ids, { clip: 'unknown-series' })
+      addModels(createSettings(request), view.connections[0], ids, { clip: 'unknown-series' })
 
     expect(await add('bound')).toBe(0)
-    await expect(add('old', 'clip', 'bad', 'never')).rejects.toThrow('模型无效')
+    expect(await add('old', 'clip', 'bound', 'Clip')).toBe(2)
     const sent = calls.filter(({ method }) => method !== 'GET')
     expect(sent.map(({ method, url }) => [method, url])).toEqual([
-      ['PATCH', '/api/admin/v2/models/old'],
-      ['POST', '/api/admin/v2/models'],
-      ['POST', '/api/admin/v2/models'],
+      ['POST', '/api/admin/v2/models/batch-save'],
     ])
     const route = { connectionId: 'a/b', upstreamModelId: 'old', protocol: 'own' }
-    expect(sent[0].body).toEqual({ routes: [{ connectionId: 'z' }, route] })
-    expect(sent[1].body).toMatchObject({ kind: 'video', series: 'video-other', enabled: false })
-    expect(calls.at(-1)?.method).toBe('GET')
+    expect(sent[0].body).toEqual({
+      models: [
+        { id: 'old', routes: [{ connectionId: 'z' }, route] },
+        expect.objectContaining({ kind: 'video', series: 'video-other', enabled: false }),
+      ],
+    })
   })
 
   test('are matched with the connections that can carry them', () => {

@@ -61,12 +61,16 @@ export function ProviderDialog(props: Props) {
     const isDone = await actions.run(
       'enable',
       async () => {
-        for (const { id: connectionId } of connections.filter(isUsable)) {
-          const modelIds = Object.keys(sources).filter(model => sources[model] === connectionId)
-          if (modelIds.length === 0) continue
-          const body = { connectionId, modelIds, mode: 'unbound', enable: true }
-          await settings.change('POST', settingsPath.bind, body, '请求失败，请重试')
-        }
+        const bindings = connections
+          .filter(isUsable)
+          .map(({ id: connectionId }) => ({
+            connectionId,
+            modelIds: Object.keys(sources).filter(model => sources[model] === connectionId),
+            mode: 'unbound',
+            enable: true,
+          }))
+          .filter(({ modelIds }) => modelIds.length > 0)
+        await settings.change('POST', settingsPath.bind, { bindings }, '请求失败，请重试')
         return `已从 ${name} 启用 ${chosen} 个模型`
       },
       '启用模型失败，请重试',

@@ -1,4 +1,4 @@
-#include "store/settings.h"
+#include "store/storage.h"
 
 #include <iostream>
 
@@ -69,7 +69,8 @@ void follow_moved_profile(Json& settings, LastStart& last, const fs::path& app_d
 
 /// Moves the data where the user wants it. When that fails, it stays where it is, and the program starts
 /// there.
-void move_data(Json& settings, const fs::path& settings_path, const CopyProgress& progress)
+void move_data(
+    Json& settings, const fs::path& settings_path, const CopyProgress& progress, const TellUser& tell)
 {
     const fs::path current = get_json_str(settings, "dataRoot");
     const fs::path target = get_json_str(settings, "pendingDataRoot");
@@ -81,7 +82,7 @@ void move_data(Json& settings, const fs::path& settings_path, const CopyProgress
         apply_pending_data_root(current, target, progress, [&] { write_json_file(settings_path, moved); });
         settings = std::move(moved);
     } catch (const InternalError& error) {
-        std::cerr << "无法移动画布数据，继续使用 " + current.string() + "：" + describe_for_log(error) + "\n";
+        tell("无法移动画布数据，继续使用 " + current.string() + "：" + error.full_text());
     }
 }
 
@@ -123,7 +124,12 @@ bool is_same_path_ignoring_case(const fs::path& left, const fs::path& right)
     return comparable(left) == comparable(right);
 }
 
-Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress)
+void tell_standard_error(const std::string& text)
+{
+    std::cerr << text + "\n";
+}
+
+Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress, const TellUser& tell)
 {
     create_private_folder(app_dir);
     const fs::path settings_path = app_dir / "storage.json";
@@ -152,7 +158,7 @@ Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress)
 
     create_private_folder(data_root);
     if (get_json_member(settings, "pendingDataRoot").is_string())
-        move_data(settings, settings_path, progress);
+        move_data(settings, settings_path, progress, tell);
     else
         settings["pendingDataRoot"] = nullptr;
 

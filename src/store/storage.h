@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,9 +13,14 @@
 /// Throws InternalError.
 std::filesystem::path resolve_app_dir(std::optional<std::string_view> profile);
 
+/// Told what went wrong in a start that goes on.
+using TellUser = std::function<void(const std::string& text)>;
+void tell_standard_error(const std::string& text);
+
 /// Reads, repairs and saves storage.json, makes its folders and carries out a move of the data that
 /// was asked for. Returns the settings as saved. Throws InternalError; a damaged storage.json stays as it is.
-Json prepare_storage(const std::filesystem::path& app_dir, const CopyProgress& progress = {});
+Json prepare_storage(const std::filesystem::path& app_dir, const CopyProgress& progress = {},
+    const TellUser& tell = tell_standard_error);
 
 /// Equal without regard to letter case and to the kind of separator.
 bool is_same_path_ignoring_case(const std::filesystem::path& left, const std::filesystem::path& right);

@@ -1,4 +1,4 @@
-#include "store/settings.h"
+#include "store/storage.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -23,7 +23,7 @@ Json start(const fs::path& profile)
     return prepare_storage(profile);
 }
 
-TEST(Settings, EveryStartRepairsAndSavesThem)
+TEST(Storage, EveryStartRepairsAndSavesThem)
 {
     const TemporaryFolder folder;
     const fs::path profile = folder / "new/profile";
@@ -49,7 +49,7 @@ TEST(Settings, EveryStartRepairsAndSavesThem)
     EXPECT_TRUE(fs::is_directory(folder / "elsewhere"));
 }
 
-TEST(Settings, DamagedOnesEndTheStartAndStay)
+TEST(Storage, DamagedOnesEndTheStartAndStay)
 {
     const TemporaryFolder folder;
     const struct {
@@ -65,7 +65,7 @@ TEST(Settings, DamagedOnesEndTheStartAndStay)
     }
 }
 
-TEST(Settings, TheFirstStartTakesOverTheDataOfEarlierVersions)
+TEST(Storage, TheFirstStartTakesOverTheDataOfEarlierVersions)
 {
     const TemporaryFolder folder;
     setenv("XDG_DATA_HOME", (folder / "share").c_str(), 1);
@@ -130,7 +130,11 @@ TEST(DataMove, AfterAFailureTheProgramStartsWhereTheDataIs)
         Json asked = settings;
         asked["pendingDataRoot"] = folder / target;
         write_json_file(folder / "storage.json", asked);
-        EXPECT_EQ(start(folder.path()), settings) << target;
+        std::string told;
+        const auto tell = [&](const std::string& text) { told = text; };
+        EXPECT_EQ(prepare_storage(folder.path(), {}, tell), settings) << target;
+        EXPECT_THAT(
+            told, testing::StartsWith("无法移动画布数据，继续使用 " + (folder / "data").string() + "："));
         EXPECT_EQ(read_json_guarded(folder / "storage.json"), settings) << target;
     }
     EXPECT_EQ(file_text(folder / "full/a"), "other");
@@ -192,7 +196,7 @@ TEST(DataMove, AKillAtAnyMomentLosesNothing)
     EXPECT_EQ(file_text(folder / "new/file"), "text");
 }
 
-TEST(Settings, FoldersFollowAProfileThatWasMoved)
+TEST(Storage, FoldersFollowAProfileThatWasMoved)
 {
     const TemporaryFolder folder;
     const auto start_and_note = [&](const char* profile) {
