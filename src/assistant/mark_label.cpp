@@ -33,7 +33,7 @@ struct Mark {
 
 Mark cut_mark(const std::string& picture, std::uint32_t x, std::uint32_t y)
 {
-    const PictureSlot slot;
+    const PictureSlot slot({picture});
     const Image image = decode_image_limited(picture, small_pixel_cap);
     const std::uint32_t shorter = std::min(image.width(), image.height());
     if (shorter < smallest_side || x >= image.width() || y >= image.height()) {

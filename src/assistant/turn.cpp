@@ -40,7 +40,7 @@ std::string read_picture(AppState& state, const Json& canvas, const Json& id)
     if (!require_str_field(asset.record, "mimeType").starts_with("image/")) {
         throw ApiError(400, "图像上下文无法读取");
     }
-    const PictureSlot slot;
+    const PictureSlot slot({asset.bytes});
     return encode_png(resample(decode_image_limited(asset.bytes, small_pixel_cap), sent_picture_side,
         sent_picture_side, Filter::area));
 }

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <mutex>
 #include <optional>
+#include <semaphore>
+#include <thread>
 #include <unordered_map>
 
 #include "base/error.h"
 #include "base/hash.h"
 #include "canvas/video_poster.h"
-#include "image/decode.h"
 #include "image/encode.h"
-#include "image/picture_slot.h"
-#include "image/resample.h"
+#include "image/thumbnail.h"
 #include "store/files.h"
 
 namespace {
@@ -21,6 +21,22 @@ constexpr std::size_t most_kept_bytes = 128u << 20; // a canvas full of pictures
 
 class ThumbnailCache {
 public:
+    /// Held while a file is in memory: a page asks for hundreds of thumbnails at once.
+    class Turn {
+    public:
+        explicit Turn(ThumbnailCache& cache)
+            : cache_(cache)
+        {
+            cache_.turns_.acquire();
+        }
+        ~Turn() { cache_.turns_.release(); }
+        Turn(const Turn&) = delete;
+        Turn& operator=(const Turn&) = delete;
+
+    private:
+        ThumbnailCache& cache_;
+    };
+
     std::optional<Thumbnail> find(const std::string& key)
     {
         const std::lock_guard lock(mutex_);
@@ -49,6 +65,8 @@ private:
         std::uint64_t last_use;
     };
 
+    std::counting_semaphore<> turns_{std::max(1u, std::thread::hardware_concurrency())};
+
     std::mutex mutex_;
     std::unordered_map<std::string, Entry> entries_;
     std::size_t bytes_ = 0;
@@ -67,10 +85,10 @@ std::string cache_key(const std::filesystem::path& file, std::uint32_t size)
     return key;
 }
 
-Image decode(std::string_view picture)
+Image shrink(std::string_view picture, std::uint32_t size)
 {
     try {
-        return decode_image_limited(picture, most_decoded_bytes / 4);
+        return draw_thumbnail(picture, most_decoded_bytes / 4, size);
     } catch (const InternalError&) {
         throw ApiError(422, "缩略图无法读取");
     }
@@ -78,10 +96,9 @@ Image decode(std::string_view picture)
 
 Thumbnail draw(std::string_view picture, std::uint32_t size)
 {
-    const Image image = decode(picture);
-    const auto [width, height] = fit_within(image.width(), image.height(), size, size);
+    const Image image = shrink(picture, size);
     try {
-        std::string webp = encode_webp_lossless(resample(image, width, height, Filter::area));
+        std::string webp = encode_webp_lossless(image);
         std::string digest = sha256_hex(webp);
         return {std::make_shared<const std::string>(std::move(webp)), std::move(digest)};
     } catch (const InternalError&) {
@@ -93,7 +110,7 @@ Thumbnail draw(std::string_view picture, std::uint32_t size)
 template <class Read>
 Thumbnail draw_once(ThumbnailCache& cache, const std::string& key, std::uint32_t size, const Read& read)
 {
-    const PictureSlot slot;
+    const ThumbnailCache::Turn turn(cache);
     if (const auto known = cache.find(key)) return *known; // made while this request waited
     const Thumbnail thumbnail = draw(read(), size);
     cache.keep(key, thumbnail);

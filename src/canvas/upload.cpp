@@ -7,37 +7,20 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
+#include "records/media_types.h"
 #include "store/app_data.h"
 
 namespace {
 
 constexpr std::size_t longest_text = 20'000; // of a text file, in characters
 
-/// Browsers do not know the types of these files.
-struct TypeOfName {
-    std::string_view extension;
-    std::string_view type;
-    bool only_undeclared = false;
-};
-
-constexpr TypeOfName types_of_names[] = {
-    {"gltf", "model/gltf+json"},
-    {"glb", "model/gltf-binary"},
-    {"obj", "model/obj"},
-    {"mtl", "text/plain"},
-    {"bin", "application/octet-stream"},
-    {"txt", "text/plain", true},
-    {"md", "text/plain", true},
-};
-
 std::string_view upload_type(const UploadedFile& file)
 {
     const std::string extension = ascii_lower(file.file_name.substr(file.file_name.rfind('.') + 1));
-    for (const TypeOfName& known : types_of_names) {
-        if (known.extension == extension && !(known.only_undeclared && !file.content_type.empty()))
-            return known.type;
-    }
-    return file.content_type;
+    const bool is_undeclared_text = file.content_type.empty() && (extension == "txt" || extension == "md");
+    if (is_undeclared_text || extension == "mtl") return "text/plain";
+    const MediaType* const type = find_media_type_of_extension(extension);
+    return type && type->is_named_by_file ? type->mime_type : usual_mime_type(file.content_type);
 }
 
 std::string beginning_of_text(const std::string& bytes)

@@ -60,7 +60,7 @@ UploadForm read_upload_form(http::Form& form)
 
 PngPicture convert_image_to_png(std::string_view bytes)
 {
-    const PictureSlot slot;
+    const PictureSlot slot({bytes});
     try {
         const Image image = decode_image_limited(bytes, large_pixel_cap);
         return {encode_png(image), image.width(), image.height()};

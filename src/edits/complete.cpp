@@ -84,14 +84,18 @@ private:
         if (mask_id.is_string()) mask = reader()(mask_id.get_ref<const std::string&>());
         const bool marked = get_json_member(source_, "selection").is_object();
         const Json frame{{"selection", get_json_member(job_, "editSelection")}, {"featherPx", 0}};
-        picture_ = encode_png(
-            blend_result_through_selection(read_source(), picture_, marked ? source_ : frame, mask));
+        const std::string source = read_source();
+        const PictureSlot slot({source, picture_});
+        picture_
+            = encode_png(blend_result_through_selection(source, picture_, marked ? source_ : frame, mask));
     }
 
     std::string as_png() const
     {
-        if (image_media_type(picture_) != "image/png")
+        if (image_media_type(picture_) != "image/png") {
+            const PictureSlot slot({picture_});
             return encode_png(decode_image_limited(picture_, large_pixel_cap));
+        }
         check_image_decodes(picture_, large_pixel_cap);
         return picture_;
     }
@@ -115,7 +119,6 @@ Json complete(AppState& state, Json job, const std::string& generation_id)
         throw ApiError(400, "生成结果不存在或与任务模型不符");
     const Json& output = find_output_picture(generation);
     if (get_json_str(job, "resultAssetId").empty()) {
-        const PictureSlot slot;
         job = change_job_record(state, "jobs", job, EditedPicture(state, job, output).store());
     }
     return place_edit_result(state, job, {{"generationId", generation_id}});

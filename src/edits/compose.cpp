@@ -11,8 +11,8 @@
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
-#include "records/canvas_assets.h"
 #include "records/generations.h"
+#include "records/media_types.h"
 #include "retouch/patch.h"
 #include "retouch/patch_settings.h"
 #include "retouch/shape_error.h"
@@ -117,16 +117,17 @@ public:
 private:
     std::string paste() const
     {
-        const auto decode = [&](const Json& file) {
-            return decode_image_limited(
-                read_asset_file(state_, require_str_field(file, "filePath")), large_pixel_cap);
-        };
-        const PictureSlot slot;
-        Image picture = decode(*source_);
+        const auto read
+            = [&](const Json& file) { return read_asset_file(state_, require_str_field(file, "filePath")); };
+        const std::string source = read(*source_);
+        const PictureSlot slot({source});
+        Image picture = decode_image_limited(source, large_pixel_cap);
         for (std::size_t i = 0; i < regions_.size(); ++i) {
+            const std::string patch = read(*regions_[i].file);
+            const PictureSlot patch_slot({patch});
             try {
                 composite_local_edit_patch(
-                    picture, decode(*regions_[i].file), regions_[i].edit, settings_[i]);
+                    picture, decode_image_limited(patch, large_pixel_cap), regions_[i].edit, settings_[i]);
             } catch (const ResultShapeError& error) {
                 throw ApiError(422, error.full_text());
             }

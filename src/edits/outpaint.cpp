@@ -9,7 +9,6 @@
 #include "edits/picture_task.h"
 #include "edits/place.h"
 #include "image/decode.h"
-#include "image/picture_slot.h"
 #include "providers/dashscope_outpaint.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
@@ -143,7 +142,6 @@ Json advance(AppState& state, Json record)
 
     const std::string source
         = read_edit_asset(state, *canvas, require_str_field(record, "sourceAssetId")).bytes;
-    const PictureSlot slot;
     const OutpaintResult result = finish_outpainting(
         source, std::move(raw), get_json_member(record, "offsets"), get_json_member(record, "geometry"));
     const ImageSize size = check_image_decodes(result.picture, large_pixel_cap);

@@ -5,6 +5,7 @@
 #include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "retouch/blend.h"
 #include "retouch/magic_wand.h"
 #include "retouch/selection.h"
@@ -34,6 +35,7 @@ http::Response handle_mask_composite(AppState& state, const http::Request& reque
     const std::string source = target.read(body, "sourceAssetId");
     const std::string result = target.read(body, "resultAssetId");
     const Json& mask = get_json_member(body, "mask");
+    const PictureSlot slot({source, result});
     return answer_with(
         blend_result_through_selection(source, result, mask, target.read_raster_mask(mask)), target);
 }
@@ -43,7 +45,9 @@ http::Response handle_magic_wand(AppState& state, const http::Request& request)
     const Json body = request.json();
     const CanvasPicture target(state, request.path("id"), body);
     target.check_version(body, "原图版本已变化");
-    const Image image = decode_image_limited(target.read(target.item(), "assetId"), small_pixel_cap);
+    const std::string source = target.read(target.item(), "assetId");
+    const PictureSlot slot({source});
+    const Image image = decode_image_limited(source, small_pixel_cap);
     SelectionMask mask = target.current_selection(image.width(), image.height());
 
     const std::uint32_t tolerance = require_u32_field(body, "tolerance");
@@ -64,6 +68,7 @@ http::Response handle_extract(AppState& state, const http::Request& request)
     const Json& item = target.item();
     const std::string source = target.read(item, "assetId");
     const auto raster_mask = target.read_raster_mask(item);
+    const PictureSlot slot({source});
     const Image image = decode_image_limited(source, large_pixel_cap);
     const SelectionMask mask = build_selection_mask(item, image.width(), image.height(), raster_mask);
     const SelectionRect rect
@@ -85,7 +90,9 @@ http::Response handle_crop(AppState& state, const http::Request& request)
     const Json body = request.json();
     const CanvasPicture target(state, request.path("id"), body);
     target.check_version(body, "图片已更新，请重新裁切");
-    const Image image = decode_image_limited(target.read(body, "sourceAssetId"), large_pixel_cap);
+    const std::string source = target.read(body, "sourceAssetId");
+    const PictureSlot slot({source});
+    const Image image = decode_image_limited(source, large_pixel_cap);
     const SelectionRect rect
         = parse_selection_rect(get_json_member(body, "rect"), image.width(), image.height());
     return answer_with(cut_out(image, rect), target);

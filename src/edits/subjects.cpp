@@ -8,6 +8,7 @@
 #include "edits/canvas_picture.h"
 #include "edits/subject_service.h"
 #include "image/decode.h"
+#include "image/picture_slot.h"
 #include "providers/fetch.h"
 #include "providers/mark_label.h"
 #include "retouch/subject_replies.h"
@@ -87,7 +88,7 @@ SelectionMask fetch_mask(const Json& answer, const ImageSize& size, std::optiona
 {
     const std::optional<std::string> url = find_mask_url(answer);
     if (!url) throw ApiError(502, "主体服务未返回蒙版");
-    return interpret_sam_mask(fetch_result_bytes(*url, most_mask_bytes), size.width, size.height, click);
+    return interpret_sam_mask(fetch_only_result(*url, most_mask_bytes), size.width, size.height, click);
 }
 
 /// An edit region of its own, apart from the picture's selection.
@@ -119,10 +120,16 @@ Json select_subjects(AppState& state, const http::Request& request, const Json& 
         && !json_equal(get_json_member(picture.canvas(), "revision"), get_json_member(body, "revision"))) {
         throw ApiError(409, changed);
     }
-    Image image = decode_image_limited(picture.read(picture.item(), "assetId"), small_pixel_cap);
+    const std::string file = picture.read(picture.item(), "assetId");
+    std::optional<PictureSlot> slot(std::in_place, {std::string_view(file)}); // until a service is asked
+    Image image = decode_image_limited(file, small_pixel_cap);
     check_request(body, image);
     if (request.client_gone()) throw ApiError(400, "请求已取消");
-    if (action == "describe") return describe_region(state, picture, body);
+    if (action == "describe") {
+        image = Image();
+        slot.reset();
+        return describe_region(state, picture, body);
+    }
 
     const std::string& canvas_id = request.path("id");
     const std::string& request_id = get_json_str(body, "requestId");
@@ -131,6 +138,7 @@ Json select_subjects(AppState& state, const http::Request& request, const Json& 
     if (action == "subject" && !subject) throw ApiError(409, "主体列表已变化，请重新选择");
     if (action == "detect") {
         const SubjectOrder order(state, "fal-ai-detection", std::move(image));
+        slot.reset();
         return {{"subjects",
             parse_detected_subjects(order.send(canvas_id, request_id, action), sent_picture_side,
                 sent_picture_side, size.width, size.height)}};
@@ -148,6 +156,7 @@ Json select_subjects(AppState& state, const http::Request& request, const Json& 
             picture.read(*subject, "maskAssetId"), small_pixel_cap, size.width, size.height);
     } else {
         const SubjectOrder order = order_mask(state, body, route, std::move(image), subject);
+        slot.reset();
         std::optional<Click> click;
         if (route == Route::sam2) click = read_click(body, size);
         mask = fetch_mask(order.send(canvas_id, request_id, action), size, click);

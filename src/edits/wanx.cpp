@@ -102,7 +102,7 @@ struct Order {
 
 Order make_order(const Json& layer, const Source& source)
 {
-    const PictureSlot slot;
+    const PictureSlot slot({source.picture});
     const Image image = decode_image_limited(source.picture, large_pixel_cap);
     const Json whole = SelectionRect{0, 0, image.width(), image.height()}.json();
     const Json& marked = get_json_member(layer, "selection");
@@ -181,7 +181,7 @@ Json submit(AppState& state, const Json& reserved, const http::Request& request)
 /// The answer in its place, where the selection lets it through.
 std::string put_back(const Json& job, const Source& source, std::string_view answer)
 {
-    const PictureSlot slot;
+    const PictureSlot slot({source.picture, answer});
     const Image original = decode_image_limited(source.picture, large_pixel_cap);
     const SelectionRect context
         = parse_selection_rect(get_json_member(job, "context"), original.width(), original.height());

@@ -7,6 +7,7 @@
 #include "generation/handlers.h"
 #include "image/decode.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
@@ -92,6 +93,7 @@ Picture finish_outpaint(AppState& state, const Json& canvas, const std::string& 
     const EditAsset source = read_edit_asset(state, canvas, require_str_field(outpaint, "sourceAssetId"));
     const std::string& mode = get_json_str(outpaint, "mode");
     if (mode != "adopt-raw" && mode != "preview-raw") return align_outpaint(source.bytes, result, outpaint);
+    const PictureSlot slot({result});
     const Image picture = decode_image_limited(result, large_pixel_cap);
     return {encode_png(picture), {picture.width(), picture.height()}};
 }

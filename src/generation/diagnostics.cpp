@@ -5,6 +5,7 @@
 #include "generation/handlers.h"
 #include "image/decode.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "records/generations.h"
 #include "records/jobs.h"
 #include "records/journals.h"
@@ -78,5 +79,6 @@ http::Response handle_job_diagnostic_image(AppState& state, const http::Request&
     if (!journal.is_object() || !has_same_generation(journal, job)) throw missing_picture();
 
     const std::string bytes = read_asset_file(state, find_picture(journal, kind == "sent"));
+    const PictureSlot slot({bytes});
     return binary_no_store_response(encode_png(decode_image_limited(bytes, large_pixel_cap)), "image/png");
 }

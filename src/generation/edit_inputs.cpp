@@ -8,6 +8,7 @@
 #include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "providers/protocols.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
@@ -45,7 +46,7 @@ public:
     {
         return read_edit_asset(state_, *canvas_, asset_id).bytes;
     }
-    Image decode_source() const { return decode_image_limited(read(source_id_), large_pixel_cap); }
+    std::string read_source() const { return read(source_id_); }
 
 private:
     AppState& state_;
@@ -58,7 +59,9 @@ private:
 void frame_for_outpainting(AppState& state, GenerationOrder& order, Json& journal)
 {
     const Json& offsets = get_json_member(order.canvas_job, "outpaint");
-    const Image source = EditedCanvas(state, order.canvas_job).decode_source();
+    const std::string file = EditedCanvas(state, order.canvas_job).read_source();
+    const PictureSlot slot({file});
+    const Image source = decode_image_limited(file, large_pixel_cap);
     const OutpaintFrame frame = validate_outpaint_offsets(source.width(), source.height(), offsets);
     journal["outpaint"] = offsets;
     Image expanded;
@@ -81,7 +84,9 @@ void frame_for_outpainting(AppState& state, GenerationOrder& order, Json& journa
 void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& journal)
 {
     const EditedCanvas canvas(state, order.canvas_job);
-    const Image source = canvas.decode_source();
+    const std::string file = canvas.read_source();
+    const PictureSlot slot({file});
+    const Image source = decode_image_limited(file, large_pixel_cap);
     const std::uint32_t width = source.width(), height = source.height();
     SelectionMask mask = build_local_edit_mask([&](const std::string& id) { return canvas.read(id); },
         get_json_member(order.canvas_job, "source"), width, height);
@@ -120,6 +125,7 @@ void crop_for_local_edit(AppState& state, GenerationOrder& order, Json& journal)
     if (order.files.references.empty() || order.quantity != 1)
         throw ApiError(400, "局部修改需要原图和单个生成结果");
     FormFilePart& reference = order.files.references.front();
+    const PictureSlot slot({*reference.bytes});
     const Image source = decode_image_limited(*reference.bytes, large_pixel_cap);
     Json edit = order.local_edit;
     const SelectionRect selection

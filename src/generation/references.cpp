@@ -10,6 +10,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
+#include "records/media_types.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
 

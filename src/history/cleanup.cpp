@@ -17,6 +17,11 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+std::string record_name(std::string_view file_name)
+{
+    return std::string(data_names::history_cleanup).append("/").append(file_name);
+}
+
 /// When the last pass for a user began or ended.
 struct CleanupSchedule {
     std::mutex mutex;
@@ -58,8 +63,7 @@ void reclaim_deleted_generations(
             if (get_json_str(record, "ownerId") != user_id && get_json_str(record, "requestedBy") != user_id)
                 continue;
             try {
-                reclaim_history_assets(
-                    state, pass, std::string(data_names::history_cleanup) + "/" + name, record);
+                reclaim_history_assets(state, pass, record_name(name), record);
             } catch (const std::exception& error) {
                 report_pending_reclaim("历史资产回收待重试: ", error);
             }
@@ -84,7 +88,7 @@ void run_storage_cleanup(AppState& state, const std::string& user_id, const std:
 
 std::string write_cleanup_record(const DataLock& lock, const Json& record)
 {
-    std::string name = std::string(data_names::history_cleanup) + "/" + new_uuid() + ".json";
+    std::string name = record_name(new_uuid() + ".json");
     write_json_file(data_path(lock.state(), name), record);
     return name;
 }

@@ -53,15 +53,25 @@ Opened open_image(std::string_view bytes, std::uint64_t pixel_cap)
     return {*format, header};
 }
 
+Image decode(const ImageFormat& format, std::string_view bytes, const ImageHeader& header)
+{
+    Image image(header.width, header.height);
+    read_picture([&] { format.decode(bytes, header, {image.row(0), std::size_t(header.width) * 4}); });
+    return make_upright(std::move(image), header.orientation);
+}
+
 }
 
 Image decode_image_limited(std::string_view bytes, std::uint64_t pixel_cap)
 {
-    const Opened opened = open_image(bytes, pixel_cap);
-    const ImageHeader& header = opened.header;
-    Image image(header.width, header.height);
-    read_picture([&] { opened.format.decode(bytes, header, {image.row(0), std::size_t(header.width) * 4}); });
-    return make_upright(std::move(image), header.orientation);
+    const auto [format, header] = open_image(bytes, pixel_cap);
+    return decode(format, bytes, header);
+}
+
+Image decode_image_for(std::string_view bytes, std::uint64_t pixel_cap, std::uint32_t side)
+{
+    const auto [format, header] = open_image(bytes, pixel_cap);
+    return decode(format, bytes, format.shrink ? format.shrink(header, side) : header);
 }
 
 ImageSize read_image_size(std::string_view bytes, std::uint64_t pixel_cap)

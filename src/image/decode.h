@@ -19,6 +19,10 @@ struct ImageSize {
 /// InternalError.
 Image decode_image_limited(std::string_view bytes, std::uint64_t pixel_cap);
 
+/// The same for a picture whose longer side is to become `side`: it may come smaller than it is stored, but
+/// not smaller than that.
+Image decode_image_for(std::string_view bytes, std::uint64_t pixel_cap, std::uint32_t side);
+
 /// The size that decode_image_limited would give, from the header, with the same refusals.
 ImageSize read_image_size(std::string_view bytes, std::uint64_t pixel_cap);
 

@@ -42,6 +42,9 @@ struct ImageFormat {
     ImageHeader (*read_header)(std::string_view bytes);
     /// Writes every pixel as 8-bit RGBA, not yet turned. `header` is what read_header gave.
     void (*decode)(std::string_view bytes, const ImageHeader& header, RowTarget target);
+    /// For formats that give a smaller picture in less time: the header of the smallest one whose longer side
+    /// is not below `side`. `decode` takes it as well.
+    ImageHeader (*shrink)(const ImageHeader& header, std::uint32_t side) = nullptr;
 };
 
 extern const ImageFormat png_format;

@@ -1,5 +1,8 @@
+#include <algorithm>
 #include <csetjmp>
 #include <cstdio>
+#include <cstdlib>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -7,6 +10,7 @@
 #include <jpeglib.h>
 
 #include "base/error.h"
+#include "image/colours.h"
 #include "image/formats.h"
 #include "image/orientation.h"
 
@@ -21,7 +25,8 @@ public:
     {
         run([&] {
             jpeg_mem_src(&info_, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
-            jpeg_save_markers(&info_, JPEG_APP0 + 1, 0xFFFF);
+            jpeg_save_markers(&info_, JPEG_APP0 + 1, 0xFFFF); // EXIF
+            jpeg_save_markers(&info_, JPEG_APP0 + 2, 0xFFFF); // profile
             jpeg_read_header(&info_, TRUE);
         });
     }
@@ -93,6 +98,21 @@ ImageHeader read_header(std::string_view bytes)
     return {info.image_width, info.image_height, orientation};
 }
 
+/// The length of a side when each block of 8 pixels becomes `kept` pixels.
+std::uint32_t shrunk(std::uint32_t length, std::uint32_t kept)
+{
+    return (length * kept + 7) / 8;
+}
+
+ImageHeader shrink(const ImageHeader& header, std::uint32_t side)
+{
+    for (const std::uint32_t kept : {1, 2, 4}) {
+        const ImageHeader small{shrunk(header.width, kept), shrunk(header.height, kept), header.orientation};
+        if (std::max(small.width, small.height) >= side) return small;
+    }
+    return header;
+}
+
 /// Four-colour JPEG files hold their inks inverted: 255 is no ink.
 void convert_inks(std::uint8_t* row, std::uint32_t width)
 {
@@ -102,23 +122,43 @@ void convert_inks(std::uint8_t* row, std::uint32_t width)
     }
 }
 
+std::string read_profile(Decoder& decoder)
+{
+    JOCTET* data = nullptr;
+    unsigned size = 0;
+    decoder.run([&] { jpeg_read_icc_profile(&decoder.info(), &data, &size); });
+    const std::unique_ptr<JOCTET, decltype(&std::free)> release(data, std::free);
+    return data ? std::string(reinterpret_cast<const char*>(data), size) : "";
+}
+
 void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
 {
     Decoder decoder(bytes);
     jpeg_decompress_struct& info = decoder.info();
     const bool has_inks = info.num_components == 4;
+    const std::string profile = read_profile(decoder);
     decoder.run([&] {
         info.out_color_space = has_inks ? JCS_CMYK : JCS_EXT_RGBA;
+        info.scale_denom = info.scale_num = 8;
+        while (shrunk(info.image_width, info.scale_num) > header.width
+            || shrunk(info.image_height, info.scale_num) > header.height) {
+            info.scale_num /= 2;
+        }
         jpeg_start_decompress(&info);
         while (info.output_scanline < info.output_height) {
             std::uint8_t* row = target.row(info.output_scanline);
             jpeg_read_scanlines(&info, &row, 1);
-            if (has_inks) convert_inks(row, header.width);
         }
         jpeg_finish_decompress(&info);
     });
+    const Samples samples = has_inks ? Samples::inverted_inks
+        : info.num_components == 1   ? Samples::grey
+                                     : Samples::rgba;
+    if (!convert_to_srgb(profile, samples, header, target) && has_inks && target.keeps_rows()) {
+        for (std::uint32_t y = 0; y < header.height; ++y) convert_inks(target.row(y), header.width);
+    }
 }
 
 }
 
-const ImageFormat jpeg_format{"image/jpeg", matches, read_header, decode};
+const ImageFormat jpeg_format{"image/jpeg", matches, read_header, decode, shrink};

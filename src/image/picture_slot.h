@@ -1,12 +1,24 @@
 #pragma once
 
-/// Held while a large picture is decoded and worked on. There are as many slots as processors; whoever wants
-/// one more waits, so that hundreds of requests at once do not fill the memory with pixels. Never take a
-/// second one while holding one.
+#include <cstdint>
+#include <initializer_list>
+#include <string_view>
+
+/// Held while large pictures are decoded and worked on, until only files are left of them. At most as many
+/// jobs run as there are processors, and together they work on no more than 160 million pixels; a larger job
+/// runs alone. The others wait for their turn, so that many requests at once do not fill the memory. Never
+/// hold one while waiting for a service.
+///
+/// A job that comes to a further picture takes another slot on the same thread. That one is counted but does
+/// not wait, or two jobs could wait for each other.
 class PictureSlot {
 public:
-    PictureSlot();
+    /// `pictures` are the files that are decoded. What cannot be read as a picture counts nothing.
+    explicit PictureSlot(std::initializer_list<std::string_view> pictures);
     ~PictureSlot();
     PictureSlot(const PictureSlot&) = delete;
     PictureSlot& operator=(const PictureSlot&) = delete;
+
+private:
+    std::uint64_t pixels_;
 };

@@ -1,3 +1,4 @@
+#include <cmath>
 #include <memory>
 #include <string>
 #include <vector>
@@ -5,6 +6,7 @@
 #include <spng.h>
 
 #include "base/error.h"
+#include "image/colours.h"
 #include "image/formats.h"
 #include "image/orientation.h"
 #include "image/png_strips.h"
@@ -59,6 +61,33 @@ void round_to_8_bits(const std::uint16_t* wide, std::uint8_t* row, std::uint32_t
     }
 }
 
+/// What the file says about its colours, the most exact first.
+void convert_colours(spng_ctx* context, bool is_grey, const ImageHeader& header, RowTarget target)
+{
+    spng_iccp profile;
+    std::uint8_t intent;
+    if (spng_get_iccp(context, &profile) == SPNG_OK) {
+        const std::string_view bytes(profile.profile, profile.profile_len);
+        convert_to_srgb(bytes, is_grey ? Samples::grey : Samples::rgba, header, target);
+        return;
+    }
+    if (spng_get_srgb(context, &intent) == SPNG_OK) return;
+    ScreenColours colours;
+    spng_chrm places;
+    double gamma;
+    const bool has_places = spng_get_chrm(context, &places) == SPNG_OK;
+    const bool has_gamma = spng_get_gama(context, &gamma) == SPNG_OK && gamma > 0;
+    // Programs write 1 / 2.2 and mean the curve of sRGB, which is close to it.
+    if (has_gamma && std::abs(gamma * 2.2 - 1) > 0.01) colours.gamma = 1 / gamma;
+    if (has_places) {
+        colours.white = {places.white_point_x, places.white_point_y};
+        colours.red = {places.red_x, places.red_y};
+        colours.green = {places.green_x, places.green_y};
+        colours.blue = {places.blue_x, places.blue_y};
+    }
+    if (has_places || colours.gamma > 0) convert_to_srgb(colours, header, target);
+}
+
 void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
 {
     if (decode_png_strips(bytes, header, target)) return;
@@ -82,6 +111,7 @@ void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
             round_to_8_bits(wide.data(), row, header.width, interlaced_columns[interlaced ? place.pass : 6]);
         }
     }
+    convert_colours(context.get(), (details.color_type & SPNG_COLOR_TYPE_TRUECOLOR) == 0, header, target);
 }
 
 }

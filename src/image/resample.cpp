@@ -88,6 +88,22 @@ Axis weigh(std::uint32_t source, std::uint32_t target, Filter filter)
 /// One pixel with its four channels, which the processor handles in one step.
 using Pixel = float __attribute__((vector_size(16)));
 
+/// Whether nothing shines through the rows that make up one new row. They are about to be summed anyway, so
+/// looking at them first takes little time.
+FOR_WIDE_PROCESSORS bool are_opaque(const Image& source, const Taps& taps)
+{
+    std::uint32_t common = UINT32_MAX; // the bits that all pixels have
+    for (std::uint32_t tap = 0; tap < taps.count; ++tap) {
+        const std::uint8_t* const row = source.row(taps.begin + tap);
+        for (std::size_t x = 0; x < source.width(); ++x) {
+            std::uint32_t pixel;
+            std::memcpy(&pixel, row + x * 4, sizeof pixel);
+            common &= pixel;
+        }
+    }
+    return reinterpret_cast<const std::uint8_t*>(&common)[3] == 255;
+}
+
 /// The weighted sum of the rows that make up one new row.
 FOR_WIDE_PROCESSORS void sum_rows(
     const Image& source, const Axis& rows, const Taps& taps, std::vector<Pixel>& output)
@@ -106,13 +122,33 @@ FOR_WIDE_PROCESSORS void sum_rows(
     }
 }
 
-FOR_WIDE_PROCESSORS void sum_columns(const std::vector<Pixel>& row, const Axis& columns, std::uint8_t* output)
+/// The same with colours that count as much as they can be seen.
+FOR_WIDE_PROCESSORS void sum_transparent_rows(
+    const Image& source, const Axis& rows, const Taps& taps, std::vector<Pixel>& output)
+{
+    std::ranges::fill(output, Pixel{});
+    for (std::uint32_t tap = 0; tap < taps.count; ++tap) {
+        const std::uint8_t* from = source.row(taps.begin + tap);
+        const float weight = rows.weights[taps.first_weight + tap] / 255;
+        for (Pixel& sum : output) {
+            sum += weight * float(from[3]) * Pixel{float(from[0]), float(from[1]), float(from[2]), 255};
+            from += 4;
+        }
+    }
+}
+
+FOR_WIDE_PROCESSORS void sum_columns(
+    const std::vector<Pixel>& row, const Axis& columns, bool opaque, std::uint8_t* output)
 {
     constexpr Pixel darkest = {0, 0, 0, 0}, brightest = {255, 255, 255, 255}, half = {0.5, 0.5, 0.5, 0.5};
     for (const Taps& taps : columns.taps) {
-        Pixel sum = half;
+        Pixel sum = opaque ? half : darkest;
         const float* weights = &columns.weights[taps.first_weight];
         for (std::uint32_t tap = 0; tap < taps.count; ++tap) sum += weights[tap] * row[taps.begin + tap];
+        if (!opaque) {
+            const float share = sum[3] < 0.5f ? 0 : 255 / sum[3];
+            sum = sum * Pixel{share, share, share, 1} + half;
+        }
         sum = sum < darkest ? darkest : sum;
         sum = sum > brightest ? brightest : sum;
         for (int i = 0; i < 4; ++i) *output++ = std::uint8_t(sum[i]);
@@ -161,8 +197,9 @@ Image resample(const Image& source, std::uint32_t width, std::uint32_t height, F
     run_in_parallel(height, 8, [&](std::size_t begin, std::size_t end) {
         std::vector<Pixel> sums(source.width());
         for (std::size_t y = begin; y < end; ++y) {
-            sum_rows(source, rows, rows.taps[y], sums);
-            sum_columns(sums, columns, target.row(std::uint32_t(y)));
+            const bool opaque = are_opaque(source, rows.taps[y]);
+            (opaque ? sum_rows : sum_transparent_rows)(source, rows, rows.taps[y], sums);
+            sum_columns(sums, columns, opaque, target.row(std::uint32_t(y)));
         }
     });
     return target;

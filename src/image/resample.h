@@ -7,8 +7,8 @@
 /// `area` averages what falls on each new pixel where the picture shrinks, and is `triangle` where it grows.
 enum class Filter { nearest, triangle, lanczos3, area };
 
-/// Exactly the asked size. The filter widens when shrinking, its weights sum to 1, and all four channels
-/// are treated alike.
+/// Exactly the asked size. The filter widens when shrinking, and its weights sum to 1. Colours count as much
+/// as they can be seen, so that what lies hidden around a cut-out leaves no rim.
 Image resample(const Image& source, std::uint32_t width, std::uint32_t height, Filter filter);
 
 /// The same as Filter::nearest, for masks.

@@ -9,6 +9,7 @@
 #include <tiffio.h>
 
 #include "base/error.h"
+#include "image/colours.h"
 #include "image/formats.h"
 
 /// The library's own RGBA reader multiplies colours by alpha, mirrors pictures that want a quarter turn and
@@ -317,6 +318,14 @@ ImageHeader read_header(std::string_view bytes)
         orientation >= 1 && orientation <= 8 ? orientation : 1};
 }
 
+std::string_view read_profile(TIFF* file)
+{
+    std::uint32_t size = 0;
+    const void* data = nullptr;
+    const bool has_profile = TIFFGetField(file, TIFFTAG_ICCPROFILE, &size, &data);
+    return has_profile ? std::string_view(static_cast<const char*>(data), size) : "";
+}
+
 void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
 {
     Source source{bytes};
@@ -329,10 +338,15 @@ void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
         read(file.get(), source, layout, header, plane, target);
     }
     if (!target.keeps_rows()) return;
+    const std::string_view profile = read_profile(file.get());
+    const bool has_inks = layout.photometric == PHOTOMETRIC_SEPARATED;
+    if (has_inks && convert_to_srgb(profile, Samples::inks, header, target)) return;
     for (std::uint32_t y = 0; y < header.height; ++y) {
         std::uint8_t* row = target.row(y);
         for (std::size_t x = 0; x < header.width; ++x) convert_pixel(layout, row + x * 4);
     }
+    const bool is_grey = layout.colours == 1 && !layout.palette[0];
+    if (!has_inks) convert_to_srgb(profile, is_grey ? Samples::grey : Samples::rgba, header, target);
 }
 
 }

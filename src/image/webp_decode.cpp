@@ -6,6 +6,7 @@
 #include <webp/demux.h>
 
 #include "base/error.h"
+#include "image/colours.h"
 #include "image/formats.h"
 #include "image/orientation.h"
 
@@ -67,6 +68,13 @@ void decode(std::string_view bytes, const ImageHeader& header, RowTarget target)
         std::size_t(target.stride) * (frame.height - 1) + std::size_t(frame.width) * 4};
     const VP8StatusCode status = WebPDecode(frame.fragment.bytes, frame.fragment.size, &config);
     if (status != VP8_STATUS_OK) fail(status);
+
+    WebPChunkIterator profile;
+    if (WebPDemuxGetChunk(demuxer.get(), "ICCP", 1, &profile)) {
+        convert_to_srgb({reinterpret_cast<const char*>(profile.chunk.bytes), profile.chunk.size},
+            Samples::rgba, header, target);
+        WebPDemuxReleaseChunkIterator(&profile);
+    }
 }
 
 }

@@ -1,17 +1,16 @@
 #include "library/store.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "base/hash.h"
 #include "image/decode.h"
 #include "image/encode.h"
-#include "image/picture_slot.h"
-#include "image/resample.h"
+#include "image/thumbnail.h"
 #include "library/failures.h"
 #include "library/template.h"
 #include "media/poster.h"
 #include "records/canvas_assets.h"
+#include "records/media_types.h"
 #include "store/files.h"
 
 namespace {
@@ -24,23 +23,12 @@ constexpr std::size_t hash_length = 64;
 constexpr std::uint32_t thumbnail_side = 480;
 constexpr int thumbnail_quality = 82;
 
-struct MediaType {
-    std::string_view extension;
-    std::string_view mime_type;
-};
-
-constexpr MediaType media_types[] = {
-    {"webp", "image/webp"},
-    {"webm", "video/webm"},
-    {"png", "image/png"},
-    {"jpg", "image/jpeg"},
-    {"mp4", "video/mp4"},
-    {"mov", "video/quicktime"},
-    {"mp3", "audio/mpeg"},
-    {"wav", "audio/wav"},
-    {"ogg", "audio/ogg"},
-    {"m4a", "audio/mp4"},
-};
+/// Documents and 3D files are not shared.
+bool is_shared(std::string_view mime_type)
+{
+    return mime_type.starts_with("image/") || mime_type.starts_with("video/")
+        || mime_type.starts_with("audio/");
+}
 
 std::string read_library_file(const fs::path& path, std::uint64_t most_bytes)
 {
@@ -66,10 +54,7 @@ std::string read_unchanged(const fs::path& root, std::string_view name, std::uin
 
 std::string make_library_thumbnail(std::string_view picture)
 {
-    const PictureSlot slot;
-    const Image image = decode_image_limited(picture, large_pixel_cap);
-    const auto [width, height] = fit_within(image.width(), image.height(), thumbnail_side, thumbnail_side);
-    return encode_webp(resample(image, width, height, Filter::area), thumbnail_quality);
+    return encode_webp(draw_thumbnail(picture, large_pixel_cap, thumbnail_side), thumbnail_quality);
 }
 
 /// A library without ffmpeg is as good, but for the pictures of its videos.
@@ -94,8 +79,8 @@ std::string_view library_asset_mime_type(std::string_view name)
 {
     const std::size_t dot = name.find('.');
     if (dot == std::string_view::npos || !is_content_hash(name.substr(0, dot))) throw damaged_resource();
-    const auto type = std::ranges::find(media_types, name.substr(dot + 1), &MediaType::extension);
-    if (type == std::end(media_types)) throw damaged_resource();
+    const MediaType* const type = find_media_type_of_extension(name.substr(dot + 1));
+    if (!type || !is_shared(type->mime_type)) throw damaged_resource();
     return type->mime_type;
 }
 
@@ -125,9 +110,7 @@ std::string copy_canvas_asset_to_library(AppState& state, const Json& canvas, st
     }
     const std::string& type = get_json_str(record, "mimeType");
     const bool is_picture = type.starts_with("image/"), is_video = type.starts_with("video/");
-    if (!is_picture && !is_video && !type.starts_with("audio/")) {
-        throw bad_request_error("请移除模板中的本地文档后再分享");
-    }
+    if (!is_shared(type)) throw bad_request_error("请移除模板中的本地文档后再分享");
     const fs::path source = canvas_asset_path(state, record);
     const std::string bytes = read_library_file(source, longest_asset);
     const std::string name = store_library_asset(root, bytes, extension_for_mime(type).value());

@@ -16,6 +16,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "records/media_types.h"
 #include "store/data_folder.h"
 #include "store/files.h"
 

@@ -46,7 +46,7 @@ std::uint32_t pixel_count(double fraction, std::uint32_t side, std::uint32_t sta
 Picture crop_picture(const EditAssetFile& source, const Json& rect)
 {
     const std::string bytes = read_edit_asset_file(source);
-    const PictureSlot slot;
+    const PictureSlot slot({bytes});
     const Image image = decode_image_limited(bytes, large_pixel_cap);
     const double x = read_crop_fraction(rect, "x"), y = read_crop_fraction(rect, "y");
     const double width = read_crop_fraction(rect, "width"), height = read_crop_fraction(rect, "height");
@@ -64,7 +64,7 @@ Picture crop_picture(const EditAssetFile& source, const Json& rect)
 Picture select_by_colour(const EditAssetFile& source, const Json& click)
 {
     const std::string bytes = read_edit_asset_file(source);
-    const PictureSlot slot;
+    const PictureSlot slot({bytes});
     const Image image = decode_image_limited(bytes, small_pixel_cap);
     const std::uint32_t x = require_u32_field(click, "x"), y = require_u32_field(click, "y");
     const SelectionMask mask

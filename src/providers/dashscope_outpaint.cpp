@@ -21,7 +21,7 @@ constexpr std::size_t most_sent_bytes = 10 * 1024 * 1024;
 /// The picture in the size that the service works in.
 std::string make_png(std::string_view picture, const Json& geometry)
 {
-    const PictureSlot slot;
+    const PictureSlot slot({picture});
     const Image sent
         = resample(decode_image_limited(picture, large_pixel_cap), require_u32_field(geometry, "sourceWidth"),
             require_u32_field(geometry, "sourceHeight"), Filter::lanczos3);

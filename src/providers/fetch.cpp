@@ -1,5 +1,7 @@
 #include "providers/fetch.h"
 
+#include <thread>
+
 #include "base/error.h"
 #include "base/hash.h"
 #include "base/number.h"
@@ -18,6 +20,15 @@ ApiError failed(const char* message)
 {
     return {502, message};
 }
+
+/// One that may be over the next time.
+class PassingFailure : public ApiError {
+public:
+    explicit PassingFailure(const char* message)
+        : ApiError(failed(message))
+    {
+    }
+};
 
 std::string decode_data_url(std::string_view url, std::uint64_t limit)
 {
@@ -46,7 +57,7 @@ std::string fetch_result_bytes(std::string_view ref, std::uint64_t limit, const 
     // A film on a slow line takes as long as it takes.
     http::Call call{.url = url->text(), .timeout = 24h, .silence = 60s, .most_bytes = limit};
     call.on_head = [&](int status, const http::Headers& headers) {
-        if (status < 200 || status > 299) throw failed(download_failed);
+        if (status < 200 || status > 299) throw PassingFailure(download_failed);
         total = parse_u64(headers.get("Content-Length").value_or(""));
         if (total && *total > limit) throw failed(too_large);
         bytes.reserve(total.value_or(0));
@@ -62,6 +73,19 @@ std::string fetch_result_bytes(std::string_view ref, std::uint64_t limit, const 
         return unpack_answer(std::move(bytes), limit);
     } catch (const http::CallError& error) {
         if (error.failure == http::CallError::Failure::too_large) throw failed(too_large);
-        throw failed(error.head_arrived ? "结果下载中断，已保留原任务供恢复" : download_failed);
+        throw PassingFailure(error.head_arrived ? "结果下载中断，已保留原任务供恢复" : download_failed);
+    }
+}
+
+std::string fetch_only_result(std::string_view ref, std::uint64_t limit)
+{
+    const auto end = std::chrono::steady_clock::now() + 60s;
+    for (auto pause = 250ms;; pause = std::min(pause * 2, 5000ms)) {
+        try {
+            return fetch_result_bytes(ref, limit);
+        } catch (const PassingFailure&) {
+            if (std::chrono::steady_clock::now() + pause > end) throw;
+        }
+        std::this_thread::sleep_for(pause);
     }
 }

@@ -15,3 +15,7 @@ using FetchProgress = std::function<void(std::uint64_t received, std::optional<s
 /// be fetched again later.
 std::string fetch_result_bytes(
     std::string_view ref, std::uint64_t limit, const FetchProgress& progress = nullptr);
+
+/// The same for a result that nobody can ask for later, since nothing notes where it is: tries again for up
+/// to a minute.
+std::string fetch_only_result(std::string_view ref, std::uint64_t limit);

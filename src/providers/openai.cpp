@@ -1,7 +1,7 @@
 #include "base/text.h"
 #include "providers/call.h"
 #include "providers/image_protocols.h"
-#include "records/canvas_assets.h"
+#include "records/media_types.h"
 
 namespace {
 

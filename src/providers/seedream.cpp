@@ -1,6 +1,7 @@
 #include "base/number.h"
 #include "image/decode.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "providers/call.h"
 #include "providers/image_protocols.h"
 
@@ -14,6 +15,7 @@ const std::vector<FormFilePart>& prepare_references(const Submission& submission
     if (files.prepared.empty()) {
         FormFilePart png = files.references.front();
         png.content_type = "image/png";
+        const PictureSlot slot({*png.bytes});
         png.bytes = std::make_shared<const std::string>(
             encode_png(decode_image_limited(*png.bytes, large_pixel_cap)));
         files.prepared.push_back(std::move(png));

@@ -9,9 +9,10 @@
 #include "base/parallel.h"
 #include "image/decode.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "image/resample.h"
 #include "providers/call.h"
-#include "records/canvas_assets.h"
+#include "records/media_types.h"
 
 namespace {
 
@@ -155,6 +156,7 @@ FormFilePart shrink_reference_image(const FormFilePart& reference, const Json& l
 
     Encoded encoded;
     try {
+        const PictureSlot slot({*reference.bytes});
         encoded = encode_within(decode_image_limited(*reference.bytes, large_pixel_cap), limit);
     } catch (const InternalError&) {
         // Left empty: one message covers every reason.

@@ -1,6 +1,5 @@
 #include "records/canvas_assets.h"
 
-#include <algorithm>
 #include <system_error>
 
 #include "base/describe_failure.h"
@@ -8,6 +7,7 @@
 #include "base/ids.h"
 #include "records/canvases.h"
 #include "records/generations.h"
+#include "records/media_types.h"
 #include "store/data_folder.h"
 #include "store/files.h"
 
@@ -15,47 +15,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
-struct AssetType {
-    std::string_view mime_type;
-    std::string_view extension;
-    bool from_edits; // edits may store it
-};
-
-constexpr AssetType asset_types[] = {
-    {"image/png", "png", true},
-    {"image/jpeg", "jpg", true},
-    {"image/webp", "webp", true},
-    {"video/mp4", "mp4", true},
-    {"video/webm", "webm", true},
-    {"video/quicktime", "mov", true},
-    {"audio/mpeg", "mp3", true},
-    {"audio/wav", "wav", true},
-    {"audio/x-wav", "wav", true},
-    {"audio/mp4", "m4a", true},
-    {"audio/ogg", "ogg", true},
-    {"audio/webm", "webm", false},
-    {"text/plain", "txt", true},
-    {"text/markdown", "md", true},
-    {"application/pdf", "pdf", true},
-    {"model/gltf+json", "gltf", false},
-    {"model/gltf-binary", "glb", false},
-    {"model/obj", "obj", false},
-    {"application/octet-stream", "bin", false},
-};
-
-constexpr const char* unknown_type = "不支持的素材格式";
-
-const AssetType* find_type(std::string_view mime_type)
-{
-    const auto type = std::find_if(std::begin(asset_types), std::end(asset_types),
-        [&](const AssetType& known) { return known.mime_type == mime_type; });
-    return type == std::end(asset_types) ? nullptr : type;
-}
-
 std::string_view require_extension(std::string_view mime_type)
 {
     const auto extension = extension_for_mime(mime_type);
-    if (!extension) throw bad_request_error(unknown_type);
+    if (!extension) throw bad_request_error("不支持的素材格式");
     return *extension;
 }
 
@@ -153,19 +116,6 @@ Json load_edit_record(const DataLock& lock, const std::string& canvas_id, std::s
     return record;
 }
 
-}
-
-std::optional<std::string_view> extension_for_mime(std::string_view mime_type)
-{
-    const AssetType* const type = find_type(mime_type);
-    return type ? std::optional(type->extension) : std::nullopt;
-}
-
-std::string_view edit_asset_extension_for_mime(std::string_view mime_type)
-{
-    const AssetType* const type = find_type(mime_type);
-    if (!type || !type->from_edits) throw InternalError(unknown_type);
-    return type->extension;
 }
 
 Json store_canvas_asset(

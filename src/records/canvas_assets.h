@@ -1,7 +1,6 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -10,12 +9,6 @@
 
 /// Files that belong to one canvas, "ai-canvases/{canvasId}/assets/{assetId}.{extension}", each with a
 /// record {id, canvasId, ownerId, mimeType, fileName} beside it. They are never changed once stored.
-
-/// "png" for "image/png". The type must be written exactly so.
-std::optional<std::string_view> extension_for_mime(std::string_view mime_type);
-
-/// Only the types that edits produce. Throws InternalError "不支持的素材格式".
-std::string_view edit_asset_extension_for_mime(std::string_view mime_type);
 
 /// Stores a file for a canvas that the caller has loaded, and returns its record. Takes no lock; hold it
 /// so that the canvas is not deleted meanwhile. Throws ApiError 400 "不支持的素材格式", else InternalError.

@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "records/canvases.h"
 #include "records/journals.h"
+#include "records/media_types.h"
 #include "records/unfinished_work.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
@@ -16,7 +17,7 @@ namespace {
 void prepare_asset_folder(const AppState& state, const std::string& folder)
 {
     for (const std::string& name : DataFolder(data_path(state, folder)).names()) {
-        if (is_canvas_media_extension(canvas_file_extension(name)))
+        if (find_media_type_of_extension(canvas_file_extension(name)))
             prepare_reclaim(state, folder + "/" + name);
     }
 }
@@ -26,7 +27,7 @@ void reclaim_asset_folder(const DataLock& lock, ReclaimPass& pass, const std::st
     const AppState& state = lock.state();
     for (const std::string& name : DataFolder(data_path(state, folder)).names()) {
         const std::string extension = canvas_file_extension(name);
-        if (extension != "json" && !is_canvas_media_extension(extension)) continue;
+        if (extension != "json" && !find_media_type_of_extension(extension)) continue;
         const std::string file = folder + "/" + name;
         std::error_code failure;
         const auto status = std::filesystem::symlink_status(data_path(state, file), failure);

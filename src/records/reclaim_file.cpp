@@ -20,6 +20,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "records/generations.h"
+#include "records/media_types.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
 #include "store/digests.h"
@@ -31,8 +32,6 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view asset_folders[]
     = {"uploads", "generated", "videos", "comment-videos", "refer", "refer-lib", data_names::canvases};
-constexpr std::string_view media_extensions[]
-    = {"png", "webp", "jpg", "mp4", "webm", "mov", "mp3", "wav", "m4a", "ogg", "txt", "md", "pdf"};
 
 /// Two paths with the same text name the same file. Letter case counts for nothing, since the data may have
 /// come from a system that does not tell it apart.
@@ -50,7 +49,7 @@ void check_reclaimable(std::string_view relative)
     }
     if (parts[0] != data_names::canvases) return;
     const bool is_canvas_media = parts.size() == 4 && is_uuid_text(parts[1]) && parts[2] == "assets"
-        && is_canvas_media_extension(canvas_file_extension(parts[3]));
+        && find_media_type_of_extension(canvas_file_extension(parts[3]));
     if (!is_canvas_media) throw bad_request_error("回收路径不是画布素材，已保留等待核对");
 }
 
@@ -323,11 +322,6 @@ std::string canvas_file_extension(std::string_view name)
     const std::size_t dot = name.rfind('.');
     if (dot == std::string_view::npos || !is_uuid_text(name.substr(0, dot))) return {};
     return ascii_lower(name.substr(dot + 1));
-}
-
-bool is_canvas_media_extension(std::string_view extension)
-{
-    return std::ranges::find(media_extensions, extension) != std::end(media_extensions);
 }
 
 void report_pending_reclaim(std::string_view message, const std::exception& reason)

@@ -45,8 +45,5 @@ void remove_data_file(const AppState& state, std::string_view relative_path);
 /// "{stem}.{extension}" with a UUID as stem; the extension in lower case, empty for any other name.
 std::string canvas_file_extension(std::string_view name);
 
-/// True for the types of media that a canvas stores.
-bool is_canvas_media_extension(std::string_view extension);
-
 /// Tells on standard error that a removal has to be tried again. `message` ends where the reason follows.
 void report_pending_reclaim(std::string_view message, const std::exception& reason);

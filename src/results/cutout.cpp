@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "image/decode.h"
+#include "image/picture_slot.h"
 #include "image/resample.h"
 #include "records/generations.h"
 
@@ -17,19 +18,22 @@ CutoutRejected failed(const std::string& reason)
     return CutoutRejected("抠图失败，" + reason);
 }
 
-Image read_source(AppState& state, const Json& journal)
+std::string read_source(AppState& state, const Json& journal)
 {
     const Json& inputs = get_json_array(journal, "inputAssets");
     const std::string path = inputs.empty() ? "" : get_json_str(inputs[0], "filePath");
     if (path.empty()) throw CutoutRejected("抠图缺少原图，无法合成蒙版");
-    std::string bytes;
     try {
-        bytes = read_asset_file(state, path);
+        return read_asset_file(state, path);
     } catch (const InternalError&) {
         throw CutoutRejected("抠图原图无法读取，无法合成蒙版");
     }
+}
+
+Image decode_source(const std::string& source)
+{
     try {
-        return decode_image_limited(bytes, small_pixel_cap);
+        return decode_image_limited(source, small_pixel_cap);
     } catch (const InternalError& error) {
         throw failed(error.full_text());
     }
@@ -92,7 +96,11 @@ void apply_cutout(AppState& state, const Json& journal, Image& image)
     const Json& options = get_json_member(journal, "nativeOptions");
     const std::string& operation = get_json_str(options, "imageOperation");
     const bool is_mask = operation == "cutout-mask";
-    if (is_mask) image = cut_out(read_source(state, journal), std::move(image));
+    if (is_mask) {
+        const std::string source = read_source(state, journal);
+        const PictureSlot slot({source});
+        image = cut_out(decode_source(source), std::move(image));
+    }
     if (is_mask || operation == "remove-bg" || get_json_str(options, "imageBackground") == "transparent") {
         check_alpha(image);
     }

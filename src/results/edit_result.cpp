@@ -2,7 +2,6 @@
 
 #include "base/error.h"
 #include "base/ids.h"
-#include "image/encode.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
@@ -42,10 +41,8 @@ void put_into_source(AppState& state, const Json& journal, EditResult& result)
 
 }
 
-EditResult finish_edit(AppState& state, const Json& journal, Image picture)
+void finish_edit(AppState& state, const Json& journal, EditResult& result)
 {
-    EditResult result{.png = encode_png(picture), .size = {picture.width(), picture.height()}};
-    picture = {}; // the steps below need room for several of this size
     try {
         paste_back(state, journal, result);
         put_into_source(state, journal, result);
@@ -53,5 +50,4 @@ EditResult finish_edit(AppState& state, const Json& journal, Image picture)
         result.refusal = error.full_text();
     }
     result.size = read_image_size(result.png, large_pixel_cap);
-    return result;
 }

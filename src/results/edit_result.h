@@ -4,7 +4,6 @@
 
 #include "base/json.h"
 #include "image/decode.h"
-#include "image/image.h"
 #include "store/state.h"
 
 /// A model's picture, finished as its request asked for.
@@ -16,6 +15,7 @@ struct EditResult {
     std::string refusal; // why the picture is left as it came; empty when it is not
 };
 
-/// Puts the answer to an edit back into its source. Pictures that belong to no edit stay as they are. One of
-/// the wrong shape is no failure: it has been paid for. Throws InternalError.
-EditResult finish_edit(AppState& state, const Json& journal, Image picture);
+/// Puts the answer to an edit, of which `result` has the picture and its size, back into its source. Pictures
+/// that belong to no edit stay as they are. One of the wrong shape is no failure: it has been paid for.
+/// Throws InternalError.
+void finish_edit(AppState& state, const Json& journal, EditResult& result);

@@ -5,10 +5,12 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "image/decode.h"
-#include "records/canvas_assets.h"
+#include "image/encode.h"
+#include "image/picture_slot.h"
 #include "records/generations.h"
 #include "records/history.h"
 #include "records/journals.h"
+#include "records/media_types.h"
 #include "results/cutout.h"
 #include "results/download.h"
 #include "results/edit_result.h"
@@ -75,23 +77,28 @@ private:
 
     void store_picture(Json& output, const std::string& bytes)
     {
-        Image picture;
-        try {
-            picture = decode_image_limited(bytes, large_pixel_cap);
-        } catch (const InternalError& error) {
-            output.erase("provisionalPath");
-            damages.push_back(error.full_text());
-            return;
+        EditResult result;
+        {
+            const PictureSlot slot({bytes});
+            Image picture;
+            try {
+                picture = decode_image_limited(bytes, large_pixel_cap);
+            } catch (const InternalError& error) {
+                output.erase("provisionalPath");
+                damages.push_back(error.full_text());
+                return;
+            }
+            try {
+                apply_cutout(state_, journal_, picture);
+            } catch (const CutoutRejected& error) {
+                output["cutoutRejected"] = true;
+                output["pendingImageUrl"] = nullptr;
+                journal_["errors"].push_back(error.full_text());
+                return;
+            }
+            result = {.png = encode_png(picture), .size = {picture.width(), picture.height()}};
         }
-        try {
-            apply_cutout(state_, journal_, picture);
-        } catch (const CutoutRejected& error) {
-            output["cutoutRejected"] = true;
-            output["pendingImageUrl"] = nullptr;
-            journal_["errors"].push_back(error.full_text());
-            return;
-        }
-        EditResult result = finish_edit(state_, journal_, std::move(picture));
+        finish_edit(state_, journal_, result);
         if (!result.refusal.empty()) {
             refusal = result.refusal;
             journal_["errors"].push_back(refusal);

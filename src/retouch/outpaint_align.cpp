@@ -12,6 +12,7 @@
 #include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "image/resample.h"
 #include "retouch/outpaint_colours.h"
 #include "retouch/outpaint_frame.h"
@@ -174,6 +175,7 @@ void paste_back(
 std::string align_outpaint_result(std::string_view source_bytes, std::string_view result, const Json& options,
     const Json& geometry, bool feather)
 {
+    const PictureSlot slot({source_bytes, result});
     const Image source = decode_image_limited(source_bytes, large_pixel_cap);
     Image picture = decode_image_limited(result, large_pixel_cap);
     const OutpaintFrame frame = validate_outpaint_offsets(source.width(), source.height(), options);

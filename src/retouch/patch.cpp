@@ -12,6 +12,7 @@
 #include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "retouch/colour_match.h"
 #include "retouch/patch_settings.h"
 #include "retouch/shape_error.h"
@@ -265,6 +266,7 @@ void composite_local_edit_patch(Image& source, const Image& patch, const Json& r
 std::string composite_local_edit_patch(
     std::string_view source_bytes, std::string_view patch_bytes, const Json& record, const Json& settings)
 {
+    const PictureSlot slot({source_bytes, patch_bytes});
     Image source = decode_image_limited(source_bytes, large_pixel_cap);
     const Image patch = decode_image_limited(patch_bytes, large_pixel_cap);
     composite_local_edit_patch(source, patch, record, settings);

@@ -9,6 +9,7 @@
 #include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "image/resample.h"
 #include "retouch/shape_error.h"
 
@@ -108,6 +109,7 @@ SelectionMask build_local_edit_mask(
     }
     for (const Json& region : regions) {
         const std::string bytes = read_asset(require_str_field(region, "maskAssetId"));
+        const PictureSlot slot({bytes});
         add_region(decode_image_limited(bytes, large_pixel_cap), mask);
     }
     if (std::all_of(mask.values.begin(), mask.values.end(), [](std::uint8_t value) { return value == 0; })) {
@@ -121,7 +123,9 @@ std::string paste_back_precision_edit(
 {
     const Json& details = get_json_member(job, "source");
     const Json& frame = get_json_member(job, "precisionFrame");
-    Image source = decode_image_limited(read_asset(require_str_field(details, "assetId")), large_pixel_cap);
+    const std::string source_file = read_asset(require_str_field(details, "assetId"));
+    const PictureSlot slot({source_file, model_output});
+    Image source = decode_image_limited(source_file, large_pixel_cap);
     const Image composite = draw_answer(source, decode_image_limited(model_output, large_pixel_cap), frame);
     const bool is_masked
         = get_json_flag(job, "nativePrecisionCoverage") || json_equal(get_json_member(frame, "version"), 2);

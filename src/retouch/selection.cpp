@@ -8,6 +8,7 @@
 #include "image/blur.h"
 #include "image/decode.h"
 #include "image/encode.h"
+#include "image/picture_slot.h"
 #include "image/resample.h"
 #include "retouch/selection_paths.h"
 
@@ -80,6 +81,7 @@ std::string encode_mask_png(const SelectionMask& mask)
 SelectionMask decode_mask_to_size(
     std::string_view bytes, std::uint64_t pixel_cap, std::uint32_t width, std::uint32_t height)
 {
+    const PictureSlot slot({bytes});
     const Image image = decode_image_limited(bytes, pixel_cap);
     const std::uint8_t* pixels = image.bytes().data();
     std::uint8_t faintest = 255;

@@ -9,6 +9,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "image/decode.h"
+#include "image/picture_slot.h"
 #include "image/resample.h"
 
 namespace {
@@ -169,6 +170,7 @@ std::optional<std::string> find_mask_url(const Json& answer)
 SelectionMask interpret_sam_mask(
     std::string_view bytes, std::uint32_t width, std::uint32_t height, std::optional<Click> click)
 {
+    const PictureSlot slot({bytes});
     const Image image = decode_image_limited(bytes, small_pixel_cap);
     const bool by_alpha = is_alpha_mask(image, click.has_value());
     const auto is_light = [&](const std::uint8_t* pixel) {

@@ -5,6 +5,7 @@
 #include "image/decode.h"
 #include "image/encode.h"
 #include "records/canvas_assets.h"
+#include "records/canvas_flags.h"
 #include "support/canvas_api.h"
 
 namespace {
@@ -74,17 +75,22 @@ TEST_F(CanvasFiles, PicturesAreStoredUprightAsPng)
     EXPECT_EQ(stored(canvas), canvas);
 }
 
-TEST_F(CanvasFiles, OtherFilesAreStoredAsTheyAre)
+TEST_F(CanvasFiles, OtherFilesAreStoredAsTheyAreAndGoWithTheirCanvas)
 {
     const struct {
         const char *name, *declared, *stored;
     } cases[] = {
         {"scene.GLTF", "application/octet-stream", "model/gltf+json"},
+        {"scene.glb", "", "model/gltf-binary"},
+        {"scene.obj", "text/plain", "model/obj"},
+        {"scene.bin", "", "application/octet-stream"},
         {"skin.mtl", "", "text/plain"},
         {"notes.md", "", "text/plain"},
         {"notes.md", "text/markdown", "text/markdown"},
         {"clip.mp4", "Video/MP4", "video/mp4"},
         {"txt", "", "text/plain"},
+        {"memo.m4a", "audio/x-m4a", "audio/mp4"},
+        {"memo.webm", "audio/webm", "audio/webm"},
     };
     for (const auto& [name, declared, type] : cases) {
         const Answer answer = upload(name, declared, "a\xFF");
@@ -98,6 +104,10 @@ TEST_F(CanvasFiles, OtherFilesAreStoredAsTheyAre)
     std::string text, beginning;
     for (int i = 0; i < 30'000; ++i) text += "𠮷";
     EXPECT_EQ(upload("long.txt", "", text).body["text"], text.substr(0, 20'000 * 4));
+
+    const std::string id = get_json_str(canvas, "id");
+    patch_canvas_flags(state, id, {{"historyDeleted", true}}, DeletedCanvases::hidden);
+    EXPECT_TRUE(std::filesystem::is_empty(state.data_root / "ai-canvases" / id / "assets"));
 }
 
 TEST_F(CanvasFiles, UploadsAreRefusedWithTheirReason)

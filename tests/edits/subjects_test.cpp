@@ -142,6 +142,22 @@ TEST_F(Subjects, AMaskJoinsTheSelectionOrBecomesARegion)
         "请识别修改对象，区域坐标：{\"height\":30,\"width\":20,\"x\":20,\"y\":0}");
 }
 
+TEST_F(Subjects, APaidMaskIsFetchedAgainAndNotOrderedAgain)
+{
+    const std::string url = services.origin() + "/mask.png";
+    services.answer({{"path", "/fal-ai/sam2/image"}, {"json", {{"image", {{"url", url}}}}}});
+    services.answer({{"path", "/mask.png"}, {"status", 503}});
+    services.answer({{"path", "/mask.png"}, {"text", "half"}, {"breaksOff", true}});
+    Image mask(40, 30, 0xFF);
+    for (std::uint32_t y = 0; y < 30; ++y) std::fill_n(mask.at(10, y), 20 * 4, 255);
+    services.answer({{"path", "/mask.png"}, {"base64", base64_encode(encode_png(mask))}});
+
+    const auto [status, answer] = post("subjects", request("point", {{"x", 15}, {"y", 5}}));
+    ASSERT_EQ(status, 200) << answer;
+    EXPECT_EQ(answer["selection"], rect(10, 0, 20, 30));
+    EXPECT_EQ(services.requests().size(), 4u); // one order
+}
+
 TEST_F(Subjects, AKnownMaskNeedsNoService)
 {
     Image mask(40, 30, 0);

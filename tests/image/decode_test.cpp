@@ -13,6 +13,7 @@
 
 #include "image/encode.h"
 #include "image/png_strips.h"
+#include "support/bytes.h"
 #include "support/errors.h"
 
 namespace {
@@ -23,13 +24,6 @@ Rgba pixel(const Image& image, std::uint32_t x, std::uint32_t y)
 {
     const std::uint8_t* p = image.at(x, y);
     return {p[0], p[1], p[2], p[3]};
-}
-
-std::string little(std::uint32_t number, int size)
-{
-    std::string bytes;
-    for (int i = 0; i < size; ++i) bytes += char(number >> (8 * i));
-    return bytes;
 }
 
 /// Two rows: red, green, blue; black, white, half-transparent red.

@@ -1,5 +1,7 @@
 #include "image/resample.h"
 
+#include <cstring>
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -8,7 +10,9 @@ namespace {
 Image grey_row(const std::vector<int>& values)
 {
     Image image(std::uint32_t(values.size()), 1);
-    for (std::size_t i = 0; i < image.bytes().size(); ++i) image.bytes()[i] = std::uint8_t(values[i / 4]);
+    for (std::size_t i = 0; i < image.bytes().size(); ++i) {
+        image.bytes()[i] = std::uint8_t(i % 4 == 3 ? 255 : values[i / 4]);
+    }
     return image;
 }
 
@@ -53,7 +57,8 @@ TEST(Resample, RowsAndColumnsAreTreatedAlike)
     for (std::uint32_t y = 0; y < 37; ++y) {
         for (std::uint32_t x = 0; x < 37; ++x) {
             for (int i = 0; i < 4; ++i) {
-                image.at(x, y)[i] = turned.at(y, x)[i] = std::uint8_t(x * x * 3 + y * (7 + i));
+                const std::uint32_t value = x * x * 3 + y * (7 + i);
+                image.at(x, y)[i] = turned.at(y, x)[i] = std::uint8_t(i == 3 ? 255 - value % 64 : value);
             }
         }
     }
@@ -63,6 +68,33 @@ TEST(Resample, RowsAndColumnsAreTreatedAlike)
         for (std::uint32_t y = 0; y < 11; ++y) {
             for (std::uint32_t x = 0; x < 90; ++x) {
                 for (int i = 0; i < 4; ++i) ASSERT_NEAR(wide.at(x, y)[i], high.at(y, x)[i], 1);
+            }
+        }
+    }
+}
+
+TEST(Resample, WhatIsHiddenLeavesNoRim)
+{
+    // Red on the left; nothing to be seen on the right, with black, white or green below.
+    for (const std::uint32_t hidden : {0x00000000u, 0xFFFFFF00u, 0x00FF0000u}) {
+        Image cut_out(90, 90, hidden);
+        for (std::uint32_t y = 0; y < 90; ++y) {
+            for (std::uint32_t x = 0; x < 44; ++x) std::memcpy(cut_out.at(x, y), "\xC8\x14\x0A\xFF", 4);
+        }
+        for (const Filter filter : {Filter::triangle, Filter::lanczos3, Filter::area}) {
+            for (const std::uint32_t side : {30u, 97u}) {
+                const Image image = resample(cut_out, side, side, filter);
+                int between = 0;
+                for (std::uint32_t x = 0; x < side; ++x) {
+                    const std::uint8_t* const pixel = image.at(x, side / 2);
+                    if (pixel[3] < 8) continue; // rounding shows
+                    between += pixel[3] < 255;
+                    EXPECT_NEAR(pixel[0], 200, 1) << x;
+                    EXPECT_NEAR(pixel[1], 20, 1) << x;
+                    EXPECT_NEAR(pixel[2], 10, 1) << x;
+                }
+                EXPECT_GT(between, 0);
+                EXPECT_EQ(image.at(side - 1, 0)[3], 0);
             }
         }
     }

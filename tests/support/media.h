@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "media/tools.h"
+#include "support/bytes.h"
 #include "support/folder.h"
 
 namespace support {
@@ -22,24 +23,16 @@ inline void install_media_tools(AppState& state)
     wait_for_media_tools(state);
 }
 
-/// A number of `size` bytes as WAV files hold it.
-inline std::string little_endian(std::uint64_t number, int size)
-{
-    std::string bytes;
-    for (int i = 0; i < size; ++i) bytes += char(number >> 8 * i);
-    return bytes;
-}
-
 /// 16 bits, stereo, 44,100 Hz. Every second stays at one level.
 inline std::string make_wav(const std::vector<std::int16_t>& levels)
 {
     std::string data;
     for (const std::int16_t level : levels) {
-        for (int i = 0; i < 2 * 44'100; ++i) data += little_endian(std::uint16_t(level), 2);
+        for (int i = 0; i < 2 * 44'100; ++i) data += little(std::uint16_t(level), 2);
     }
-    return "RIFF" + little_endian(data.size() + 36, 4) + "WAVEfmt " + little_endian(16, 4)
-        + little_endian(1, 2) + little_endian(2, 2) + little_endian(44'100, 4) + little_endian(176'400, 4)
-        + little_endian(4, 2) + little_endian(16, 2) + "data" + little_endian(data.size(), 4) + data;
+    return "RIFF" + little(data.size() + 36, 4) + "WAVEfmt " + little(16, 4) + little(1, 2) + little(2, 2)
+        + little(44'100, 4) + little(176'400, 4) + little(4, 2) + little(16, 2) + "data"
+        + little(data.size(), 4) + data;
 }
 
 /// The level in the middle of every second, behind whatever header the file has.

@@ -105,7 +105,8 @@ void apply_catalog_migration(Json& configs, const Json& migration)
 /// Where the marker of a migration belongs that has not run yet; nothing when it has.
 std::optional<fs::path> check_migration_marker(const fs::path& data_root, const std::string& marker)
 {
-    const fs::path path = resolve_below(data_root, std::string(data_names::migrations) + "/" + marker);
+    const fs::path path
+        = resolve_below(data_root, std::string(data_names::migrations).append("/").append(marker));
     try {
         read_file(path);
         return std::nullopt;

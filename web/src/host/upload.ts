@@ -51,13 +51,29 @@ function needsConversion(file: File): boolean {
   return (type === '' || type === 'application/octet-stream') && /\.(avif|svg)$/i.test(file.name)
 }
 
+/** Logos often have a `viewBox` alone. It is their natural size; browsers make them 150 pixels high. */
+async function sizedDrawing(file: File): Promise<Blob> {
+  const type = 'image/svg+xml'
+  const drawing = new DOMParser().parseFromString(await file.text(), type)
+  const root = drawing.documentElement
+  const hasSide = (name: string) => /^\s*[\d.]+\s*[a-z]*\s*$/i.test(root.getAttribute(name) ?? '')
+  const box = (root.getAttribute('viewBox') ?? '').trim().split(/[\s,]+/)
+  const [width, height] = box.slice(2).map(Number)
+  if (hasSide('width') || hasSide('height') || !(width > 0 && height > 0)) {
+    return new Blob([file], { type })
+  }
+  root.setAttribute('width', `${width}`)
+  root.setAttribute('height', `${height}`)
+  return new Blob([new XMLSerializer().serializeToString(drawing)], { type })
+}
+
 async function drawAsPng(file: File, signal?: AbortSignal | null): Promise<File> {
   signal?.throwIfAborted()
   if (file.size > maxBytes) throw new Error('图片不能超过 40 MiB，请缩小文件后重试。')
 
   const svg = /svg/i.test(file.type) || /\.svg$/i.test(file.name)
   const address = URL.createObjectURL(
-    new Blob([file], { type: svg ? 'image/svg+xml' : 'image/avif' }),
+    svg ? await sizedDrawing(file) : new Blob([file], { type: 'image/avif' }),
   )
   const canvas = document.createElement('canvas')
   try {

@@ -1,6 +1,7 @@
 import { uploadAsset } from '../api/assets'
 import { type OutpaintDescriptor, takeResults } from '../api/generations'
 import { type ImageRunInputs, imageRunInputs } from '../model/flow/run-inputs'
+import { dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { isOutpaint, sentImages } from './check-node'
 import { outpaintMargins } from './generation-form'
@@ -28,11 +29,10 @@ export async function collectResults(
   tools: Tools,
   canvasId: Id,
   generationId: Id,
-  node: DataflowNode,
+  outpaint: OutpaintDescriptor | undefined,
   inputs: ImageRunInputs | undefined,
   signal: AbortSignal,
 ): Promise<Id[]> {
-  const outpaint = inputs && isOutpaint(node) ? outpaintOf(node, inputs) : undefined
   const { assets } = await noticeEnd(
     takeResults(tools.request, canvasId, generationId, outpaint, signal),
     ({ status }) => status === 422,
@@ -53,7 +53,17 @@ export async function collectResults(
   return whole
 }
 
-function outpaintOf(node: DataflowNode, inputs: ImageRunInputs): OutpaintDescriptor | undefined {
-  const [sourceAssetId] = sentImages(inputs)
+/**
+ * How a run enlarges its picture. An order that was placed before keeps what it noted then: with other margins or
+ * another source its result would fit nowhere.
+ */
+export function outpaintOf(
+  node: DataflowNode,
+  inputs: ImageRunInputs | undefined,
+): OutpaintDescriptor | undefined {
+  const noted = dataText(node, 'requestId') ? node.data?.requestFrame : undefined
+  if (noted === '') return undefined
+  if (noted) return JSON.parse(noted)
+  const sourceAssetId = inputs && isOutpaint(node) ? sentImages(inputs)[0] : undefined
   return sourceAssetId ? { sourceAssetId, ...outpaintMargins(node) } : undefined
 }

@@ -497,3 +497,21 @@ test('an enlarged picture is sent with its frame, and the server is told where t
   const [{ outpaint }] = canvas.sent('/api/ai-canvases/c/dataflow-results')
   expect(outpaint).toEqual({ sourceAssetId: 'a', left: 8, right: 0, top: 0, bottom: 0 })
 })
+
+test('an enlarged picture is lined up as it was ordered, whatever has changed since', async () => {
+  const data = { operation: 'outpaint', left: 8, right: 0, top: 0, bottom: 0 }
+  const canvas = await openCanvas(graphOf([generator({ referenceAssetIds: ['a'], data })]), {
+    '/api/generate': { status: 502, error: '中断' },
+  })
+  expect((await canvas.runner.run('n')).ok).toBe(false)
+  await canvas.session.edit(graph =>
+    updateNode(graph, 'n', ({ data, ...rest }) => ({
+      ...rest,
+      referenceAssetIds: ['b'],
+      data: { ...data, left: 0, right: 300, operation: 'auto' },
+    })),
+  )
+  expect(await canvas.runner.run('n')).toEqual({ ok: true })
+  const [{ outpaint }] = canvas.sent('/api/ai-canvases/c/dataflow-results')
+  expect(outpaint).toEqual({ sourceAssetId: 'a', left: 8, right: 0, top: 0, bottom: 0 })
+})

@@ -5,7 +5,7 @@ import { indexOf } from '../model/flow/graph-index'
 import { linkedText, runPrompt } from '../model/flow/run-inputs'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
-import { beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
+import { type BegunRun, beginRun, endRun, type FinishedRun, finishRun } from '../model/graph/runs'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
 import { serviceModelId } from '../model/models/services'
@@ -15,7 +15,7 @@ import type { DataflowNode, Id } from '../model/types'
 import type { ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession } from '../store/session'
 import { checkNodeRunnable } from './check-node'
-import { collectResults, inputsForResults } from './collect-results'
+import { collectResults, inputsForResults, outpaintOf } from './collect-results'
 import { buildGenerationForm } from './generation-form'
 import { buildOutpaintFrame } from './outpaint'
 import { createProgressFeed, type ProgressFeed } from './progress'
@@ -73,9 +73,13 @@ export function createNodeRunner(options: Options): NodeRunner {
   }
 
   /** Gives a node its request, or takes up the one it has, and stores that before anything is sent. */
-  async function begin(nodeId: Id, run: Run, model: { modelId?: Id; modelSeries?: string }) {
+  async function begin(
+    nodeId: Id,
+    run: Run,
+    order: Pick<BegunRun, 'modelId' | 'modelSeries' | 'requestFrame'>,
+  ) {
     const known = dataText(nodeNow(nodeId), 'requestId')
-    const begun = { requestId: known || newId(), now: Date.now(), ...model }
+    const begun = { requestId: known || newId(), now: Date.now(), ...order }
     run.isSent = known !== ''
     const storing = session.edit(graph => beginRun(graph, nodeId, begun, makeIds(), measures?.()), {
       record: false,
@@ -103,6 +107,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     const kind = mediaOfKind(node.kind)
     const { model } = nodeModel(node, models, kind && modelDefaults[kind])
     const inputs = kind === 'image' ? inputsForResults(graph, node.id) : undefined
+    const outpaint = outpaintOf(node, inputs)
 
     let submit: (() => Promise<GenerationAnswer>) | undefined
     if (dataText(node, 'requestId')) {
@@ -110,7 +115,12 @@ export function createNodeRunner(options: Options): NodeRunner {
     } else {
       if (!model) throw new Error('请在模型管理中启用该系列模型并绑定 API')
       checkNodeRunnable(graph, node, model)
-      await begin(node.id, run, { modelId: model.id, modelSeries: modelSeries(model) })
+      const requestFrame = outpaint ? JSON.stringify(outpaint) : ''
+      await begin(node.id, run, {
+        modelId: model.id,
+        modelSeries: modelSeries(model),
+        requestFrame,
+      })
       submit = async () => {
         const form = await buildGenerationForm(tools, graph, node, model, run.requestId, signal)
         signal.throwIfAborted()
@@ -125,7 +135,14 @@ export function createNodeRunner(options: Options): NodeRunner {
       const { generation, error, errors = [] } = answer
       if (!generation?.id) throw new Error(error || errors[0] || '未收到结果，请查询已有任务')
       nodeNow(node.id)
-      const assetIds = await collectResults(tools, canvasId, generation.id, node, inputs, signal)
+      const assetIds = await collectResults(
+        tools,
+        canvasId,
+        generation.id,
+        outpaint,
+        inputs,
+        signal,
+      )
       signal.throwIfAborted()
       const modelLabel = generation.modelName || model?.label || model?.id || ''
       const failure = kind === 'image' ? missingText(generation, assetIds.length) : undefined

@@ -214,12 +214,18 @@ test('download links are saved by the desktop window', async () => {
   expect(await sent()).toContainEqual(['desktop_command', { action: 'exportFile', value }])
 })
 
-test('an AVIF or SVG upload reaches the server as PNG', async () => {
+test('an AVIF or SVG upload reaches the server as PNG, in its natural size', async () => {
   await page.addInitScript(() => {
     Object.assign(window, { __LUMETRA__: { origin: location.origin, token: 't' } })
   })
   await page.goto(addressOf('/'))
   await page.getByRole('heading', { name: '全部画布' }).waitFor()
+  const sizes: string[] = []
+  page.on('request', upload => {
+    const png = upload.postDataBuffer()
+    const at = png?.indexOf('IHDR') ?? -1
+    if (png && at > 0) sizes.push(`${png.readUInt32BE(at + 4)} × ${png.readUInt32BE(at + 8)}`)
+  })
   const request = page.waitForRequest(url => url.url().endsWith('/assets'))
   const failure = await page.evaluate(async () => {
     const send = (content: string) => {
@@ -227,13 +233,19 @@ test('an AVIF or SVG upload reaches the server as PNG', async () => {
       form.append('file', new File([content], '图.svg'))
       return fetch('/api/ai-canvases/1/assets', { method: 'POST', body: form })
     }
-    await send('<svg xmlns="http://www.w3.org/2000/svg" width="4" height="3"/>')
+    const drawing = (attributes: string) =>
+      `<svg xmlns="http://www.w3.org/2000/svg" ${attributes}><rect width="9" height="9"/></svg>`
+    await send(drawing('width="4" height="3"'))
+    await send(drawing('viewBox="0 0 640 480"'))
+    await send(drawing('viewBox="-5,-5,1200,90.5" width="100%" height="100%"'))
+    await send(drawing('viewBox="0 0 640 480" width="320"'))
     return send('no picture').catch(error => error.message)
   })
   const body = (await request).postDataBuffer()?.toString('latin1') ?? ''
   expect(body).toContain('Content-Type: image/png')
   expect(body).toContain('\x89PNG')
   expect((await request).headers()['x-canvas-desktop-token']).toBe('t')
+  expect(sizes).toEqual(['4 × 3', '640 × 480', '1200 × 91', '320 × 240'])
   expect(failure).toBe('无法读取图片“图.svg”，请确认文件完整或先另存为 PNG。')
 })
 

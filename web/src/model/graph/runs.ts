@@ -15,6 +15,7 @@ export interface BegunRun {
   now: number
   modelId?: Id
   modelSeries?: string
+  requestFrame?: string
 }
 
 /** Marks a node, and the card that will take its images, as running. Throws when the canvas is full. */
@@ -25,7 +26,7 @@ export function beginRun(
   ids: NewIds,
   measures?: Measures,
 ): Dataflow {
-  const { requestId, now, modelId, modelSeries } = run
+  const { requestId, now, modelId, modelSeries, requestFrame } = run
   const marked = updateNode(graph, nodeId, node => {
     const isResumed = dataText(node, 'requestId') === requestId
     const startedAt = isResumed ? dataNumber(node, 'generationStartedAt') : undefined
@@ -35,6 +36,7 @@ export function beginRun(
         requestId,
         generationStartedAt: startedAt ?? now,
         ...(modelSeries !== undefined && { modelSeries }),
+        ...(requestFrame !== undefined && { requestFrame }),
       },
       { status: 'running', error: undefined, ...(modelId && { modelId }) },
     )

@@ -17,6 +17,8 @@ interface NodeValues {
   // The request that a node has placed, and the card that waits for its results.
   /** Of an AI node: stored before the order goes out, cleared when nobody works for it any more. */
   requestId: Id
+  /** How that order enlarges its picture (source and margins), as JSON; empty when it does not. */
+  requestFrame: string
   /** The finished generation that the results came from. */
   generationId: Id
   /** In milliseconds, on the AI node and on the card that waits. */

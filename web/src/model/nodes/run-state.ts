@@ -5,6 +5,7 @@ import { dataText, type NodeData, type NodeDataKey, withData } from './node-data
 /** The `data` keys of a paid request under way. Undo leaves them alone, a pasted copy has none. */
 export const runStateKeys = [
   'requestId',
+  'requestFrame',
   'generationId',
   'generationRequestId',
   'generationStartedAt',
