@@ -76,8 +76,8 @@ private:
 
 StrictJson parse_strict_json(std::string_view text)
 {
-    if (text.starts_with("\xEF\xBB\xBF")) throw InternalError("JSON begins with a byte-order mark");
-    if (text.find('\0') != std::string_view::npos) throw InternalError("JSON holds a NUL byte");
+    if (text.starts_with("\xEF\xBB\xBF")) throw InternalError("JSON 以字节顺序标记开头");
+    if (text.find('\0') != std::string_view::npos) throw InternalError("JSON 含有空字符");
     Builder builder;
     Json::sax_parse(text, &builder);
     return builder.take();

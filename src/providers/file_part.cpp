@@ -26,7 +26,7 @@ bool is_media_type(std::string_view text)
 http::FormField make_file_field(std::string name, const FormFilePart& file)
 {
     if (!is_media_type(file.content_type) || !http::is_header_text(file.content_type)) {
-        throw InternalError("invalid media type: " + file.content_type);
+        throw InternalError("文件类型无效：" + file.content_type);
     }
     return {std::move(name), file.bytes, file.file_name, file.content_type};
 }

@@ -65,7 +65,7 @@ TEST_F(Uploads, ApimartOrdersNothingWhenAnUploadFails)
     EXPECT_EQ(refusal_of([&] {
         submit({{"protocol", "apimart-v1-async-image"}}, Json::object());
     }),
-        "400 UPSTREAM_REJECTED invalid media type: image/");
+        "400 UPSTREAM_REJECTED 文件类型无效：image/");
     files.references = {make_file("A")};
     services.answer({{"status", 500}, {"json", {{"message", "busy"}}}});
     EXPECT_EQ(refusal_of([&] {

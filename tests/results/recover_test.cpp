@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "image/encode.h"
+#include "providers/route.h"
 #include "records/running.h"
 #include "store/data_folder.h"
 #include "support/journals.h"
@@ -244,6 +245,24 @@ TEST_F(Recovery, LeavesNoSecondCopyOfAResultBehind)
     deliver_task(0);
     EXPECT_EQ(recover()["state"], "completed");
     EXPECT_TRUE(fetched(precise)) << "the user can look at it";
+}
+
+TEST_F(Recovery, FindsTheProviderAgainAfterItWasDeletedAndEnteredAnew)
+{
+    put_tasks(1, {{"nativeProvider", build_route_snapshot(resolve_upstream_route(state, "wan"), "wan")}});
+    const auto enter = [&](const std::string& address) {
+        const DataLock lock(state);
+        Json document = *load_app_data(lock);
+        document["apiSettingsV2"] = make_model_settings(address, {});
+        document["apiSettingsV2"]["connections"][0].update({{"id", "new"}, {"apiKey", "sk-new"}});
+        save_app_data(lock, std::move(document));
+    };
+    enter("https://elsewhere.test");
+    EXPECT_EQ(refusal_of([&] { recover(); }), "503  任务使用的模型或 API 已变更，请恢复原配置后查询");
+    enter(services.origin() + "/");
+    deliver_task(0);
+    EXPECT_EQ(recover()["state"], "completed");
+    EXPECT_EQ(services.requests()[0]["headers"]["authorization"], "Bearer sk-new");
 }
 
 TEST_F(Recovery, AConnectionThatIsGoneDoesNotHoldUpTheOthers)
