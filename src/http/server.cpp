@@ -98,13 +98,12 @@ private:
     bool ended_ = false;
 };
 
-void send_all(int socket, std::string_view bytes, int flags = 0)
+void send_all(net::StreamSocket& socket, std::string_view bytes, int flags = 0)
 {
+    constexpr std::size_t most_at_once = 1u << 30;
     while (!bytes.empty()) {
-        const ssize_t count = ::send(socket, bytes.data(), bytes.size(), flags | MSG_NOSIGNAL);
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) throw_last_error();
-        bytes.remove_prefix(count);
+        const std::size_t size = std::min(bytes.size(), most_at_once);
+        bytes.remove_prefix(socket.sendBytes(bytes.data(), static_cast<int>(size), flags));
     }
 }
 
@@ -116,6 +115,7 @@ void send_file(int socket, const Descriptor& file, const FileSlice& slice)
         const ssize_t count = ::sendfile(socket, file, &place, end - place);
         if (count < 0 && errno == EINTR) continue;
         if (count < 0) throw_last_error();
+        // No exception of Poco's: those get an answer, and this one has begun.
         if (count == 0) throw InternalError("the file became shorter");
     }
 }
@@ -127,9 +127,8 @@ Descriptor open_body(const FileSlice& slice)
     return Descriptor(file);
 }
 
-/// Past Poco's stream, which cuts everything into pieces of 4 kB. Poco would answer its own exceptions once
-/// more, so what goes wrong after the first byte is an InternalError: it only ends the connection.
-void send(const Response& answer, bool head_only, net::HTTPServerResponse& response, int socket)
+/// Past Poco's stream, which cuts everything into pieces of 4 kB.
+void send(const Response& answer, bool head_only, net::HTTPServerResponse& response, net::StreamSocket socket)
 {
     const auto* const slice = std::get_if<FileSlice>(&answer.body);
     std::optional<Descriptor> file;
@@ -149,7 +148,7 @@ void send(const Response& answer, bool head_only, net::HTTPServerResponse& respo
     send_all(socket, head.str(), has_body ? MSG_MORE : 0);
     if (!has_body) return;
     if (slice) {
-        send_file(socket, *file, *slice);
+        send_file(socket.impl()->sockfd(), *file, *slice);
     } else if (const auto* const shared = std::get_if<std::shared_ptr<const std::string>>(&answer.body)) {
         send_all(socket, **shared);
     } else {
@@ -176,7 +175,7 @@ public:
         Request request(incoming.getMethod(), incoming.getURI(), std::move(headers), body);
 
         const Response answer = answer_(request);
-        send(answer, request.method() == "HEAD", response, connection.socket().impl()->sockfd());
+        send(answer, request.method() == "HEAD", response, connection.socket());
         // Else the next request would begin in the middle of this body, or the client, still sending,
         // would see a reset in place of the answer.
         if (!body->discard_rest()) response.setKeepAlive(false);
