@@ -10,6 +10,7 @@
 #include <poll.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <Poco/Net/HTTPRequestHandler.h>
 #include <Poco/Net/HTTPRequestHandlerFactory.h>
@@ -107,16 +108,29 @@ void send_all(net::StreamSocket& socket, std::string_view bytes, int flags = 0)
     }
 }
 
-void send_file(int socket, const Descriptor& file, const FileSlice& slice)
+/// The next bytes of a file. Returns their number; 0 at its end.
+std::size_t send_some(net::StreamSocket& socket, const Descriptor& file, off_t place, std::size_t most)
 {
-    off_t place = static_cast<off_t>(slice.offset);
-    const off_t end = place + static_cast<off_t>(slice.length);
-    while (place < end) {
-        const ssize_t count = ::sendfile(socket, file, &place, end - place);
-        if (count < 0 && errno == EINTR) continue;
+    if (!socket.secure()) {
+        const ssize_t count = TEMP_FAILURE_RETRY(::sendfile(socket.impl()->sockfd(), file, &place, most));
         if (count < 0) throw_last_error();
+        return count;
+    }
+    char piece[64 * 1024]; // TLS has to see them
+    const ssize_t count = TEMP_FAILURE_RETRY(::pread(file, piece, std::min(most, sizeof piece), place));
+    if (count < 0) throw_last_error();
+    send_all(socket, {piece, static_cast<std::size_t>(count)});
+    return count;
+}
+
+void send_file(net::StreamSocket& socket, const Descriptor& file, const FileSlice& slice)
+{
+    for (std::uint64_t sent = 0; sent < slice.length;) {
+        const std::size_t count
+            = send_some(socket, file, static_cast<off_t>(slice.offset + sent), slice.length - sent);
         // No exception of Poco's: those get an answer, and this one has begun.
         if (count == 0) throw InternalError("the file became shorter");
+        sent += count;
     }
 }
 
@@ -148,7 +162,7 @@ void send(const Response& answer, bool head_only, net::HTTPServerResponse& respo
     send_all(socket, head.str(), has_body ? MSG_MORE : 0);
     if (!has_body) return;
     if (slice) {
-        send_file(socket.impl()->sockfd(), *file, *slice);
+        send_file(socket, *file, *slice);
     } else if (const auto* const shared = std::get_if<std::shared_ptr<const std::string>>(&answer.body)) {
         send_all(socket, **shared);
     } else {
