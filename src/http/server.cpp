@@ -10,6 +10,7 @@
 #include <poll.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <Poco/Net/HTTPRequestHandler.h>
 #include <Poco/Net/HTTPRequestHandlerFactory.h>
@@ -98,25 +99,38 @@ private:
     bool ended_ = false;
 };
 
-void send_all(int socket, std::string_view bytes, int flags = 0)
+void send_all(net::StreamSocket& socket, std::string_view bytes, int flags = 0)
 {
+    constexpr std::size_t most_at_once = 1u << 30;
     while (!bytes.empty()) {
-        const ssize_t count = ::send(socket, bytes.data(), bytes.size(), flags | MSG_NOSIGNAL);
-        if (count < 0 && errno == EINTR) continue;
-        if (count < 0) throw_last_error();
-        bytes.remove_prefix(count);
+        const std::size_t size = std::min(bytes.size(), most_at_once);
+        bytes.remove_prefix(socket.sendBytes(bytes.data(), static_cast<int>(size), flags));
     }
 }
 
-void send_file(int socket, const Descriptor& file, const FileSlice& slice)
+/// The next bytes of a file. Returns their number; 0 at its end.
+std::size_t send_some(net::StreamSocket& socket, const Descriptor& file, off_t place, std::size_t most)
 {
-    off_t place = static_cast<off_t>(slice.offset);
-    const off_t end = place + static_cast<off_t>(slice.length);
-    while (place < end) {
-        const ssize_t count = ::sendfile(socket, file, &place, end - place);
-        if (count < 0 && errno == EINTR) continue;
+    if (!socket.secure()) {
+        const ssize_t count = TEMP_FAILURE_RETRY(::sendfile(socket.impl()->sockfd(), file, &place, most));
         if (count < 0) throw_last_error();
+        return count;
+    }
+    char piece[64 * 1024]; // TLS has to see them
+    const ssize_t count = TEMP_FAILURE_RETRY(::pread(file, piece, std::min(most, sizeof piece), place));
+    if (count < 0) throw_last_error();
+    send_all(socket, {piece, static_cast<std::size_t>(count)});
+    return count;
+}
+
+void send_file(net::StreamSocket& socket, const Descriptor& file, const FileSlice& slice)
+{
+    for (std::uint64_t sent = 0; sent < slice.length;) {
+        const std::size_t count
+            = send_some(socket, file, static_cast<off_t>(slice.offset + sent), slice.length - sent);
+        // No exception of Poco's: those get an answer, and this one has begun.
         if (count == 0) throw InternalError("the file became shorter");
+        sent += count;
     }
 }
 
@@ -127,9 +141,8 @@ Descriptor open_body(const FileSlice& slice)
     return Descriptor(file);
 }
 
-/// Past Poco's stream, which cuts everything into pieces of 4 kB. Poco would answer its own exceptions once
-/// more, so what goes wrong after the first byte is an InternalError: it only ends the connection.
-void send(const Response& answer, bool head_only, net::HTTPServerResponse& response, int socket)
+/// Past Poco's stream, which cuts everything into pieces of 4 kB.
+void send(const Response& answer, bool head_only, net::HTTPServerResponse& response, net::StreamSocket socket)
 {
     const auto* const slice = std::get_if<FileSlice>(&answer.body);
     std::optional<Descriptor> file;
@@ -176,7 +189,7 @@ public:
         Request request(incoming.getMethod(), incoming.getURI(), std::move(headers), body);
 
         const Response answer = answer_(request);
-        send(answer, request.method() == "HEAD", response, connection.socket().impl()->sockfd());
+        send(answer, request.method() == "HEAD", response, connection.socket());
         // Else the next request would begin in the middle of this body, or the client, still sending,
         // would see a reset in place of the answer.
         if (!body->discard_rest()) response.setKeepAlive(false);

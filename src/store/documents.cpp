@@ -5,7 +5,6 @@ namespace fs = std::filesystem;
 
 StoredDocument DocumentCache::read(const fs::path& path)
 {
-    check_data_path(path);
     if (const auto identity = identify_file(path)) {
         const std::lock_guard lock(mutex_);
         const auto known = by_path_.find(path.native());

@@ -97,24 +97,34 @@ bool is_plain_name(std::string_view name)
         && !name.ends_with(' ');
 }
 
-/// Asks once for all parts of a path. False also for what needs a closer look.
-bool has_plain_parts(const fs::path& path)
+/// Opens what lies at a path without links, in one step. Negative also for what needs a closer look.
+int open_plain(const fs::path& path, int flags)
 {
-    if (path.native().find("..") != std::string::npos) return false;
+    errno = EINVAL;
+    if (path.native().find("..") != std::string::npos) return -1;
     open_how how{};
-    how.flags = O_PATH | O_CLOEXEC;
+    how.flags = flags | O_CLOEXEC;
     how.resolve = RESOLVE_NO_SYMLINKS;
-    const auto file = static_cast<int>(::syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
-    if (file < 0) return errno == ENOENT;
-    ::close(file);
-    return true;
+    return static_cast<int>(::syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how));
+}
+
+/// Checks the path, then opens the file.
+Descriptor open_data_file(const fs::path& path)
+{
+    const int file = open_plain(path, O_RDONLY);
+    if (file >= 0) return Descriptor(file);
+    check_data_path(path);
+    return Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
 }
 
 }
 
 void check_data_path(const fs::path& path)
 {
-    if (has_plain_parts(path)) return;
+    const int plain = open_plain(path, O_PATH);
+    if (plain >= 0) ::close(plain);
+    if (plain >= 0 || errno == ENOENT) return;
+
     fs::path part;
     for (const fs::path& name : path) {
         if (name == "..") throw InternalError("数据路径不能包含上级目录");
@@ -193,14 +203,12 @@ std::optional<Json> read_json_if_there(const fs::path& path)
 
 TextFile read_text_file(const fs::path& path)
 {
-    check_data_path(path);
-    return read_text(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)));
+    return read_text(open_data_file(path));
 }
 
 JsonFile read_json_file(const fs::path& path)
 {
-    check_data_path(path);
-    return read_json(Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)));
+    return read_json(open_data_file(path));
 }
 
 void append_json_text(const fs::path& path, std::string& answer)
