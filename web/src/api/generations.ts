@@ -1,6 +1,6 @@
 import type { Margins } from '../model/edits/expand-layout'
 import type { Id } from '../model/types'
-import { jsonBody, RequestError, requestJson, requestLongJson } from './request'
+import { jsonBody, patient, RequestError, requestJson, requestLongJson } from './request'
 
 /** How a request for pictures or videos stands. */
 export interface GenerationAnswer {
@@ -103,7 +103,7 @@ export async function previewExpansion(
 ): Promise<Blob> {
   const fallback = '无法加载扩图预览'
   const body = jsonBody('POST', { generationId, outpaint })
-  const answer = await request(resultsPath(canvasId), { ...body, signal })
+  const answer = await patient(request)(resultsPath(canvasId), { ...body, signal })
   const isPicture = answer.headers.get('content-type')?.startsWith('image/')
   if (answer.ok && isPicture) return answer.blob()
   const { error } = await answer.json().catch(() => ({ error: '' }))

@@ -49,16 +49,11 @@ export async function requestJson<T>(
 const askAgainAfter = 500
 
 /**
- * As requestJson, for calls that can take minutes. A browser opens six connections to the program, so such a call gives
+ * A `request` for calls that can take minutes. A browser opens six connections to the program, so such a call gives
  * its own back after a moment, and the answer is asked for where the program says.
  */
-export function requestLongJson<T>(
-  request: typeof fetch,
-  url: string,
-  init: RequestInit = {},
-  fallback?: string,
-): Promise<T> {
-  const patient: typeof fetch = async (address, options = {}) => {
+export function patient(request: typeof fetch): typeof fetch {
+  return async (address, options = {}) => {
     const headers = new Headers(options.headers)
     headers.set('prefer', 'respond-async')
     let answer = await request(address, { ...options, headers })
@@ -72,7 +67,16 @@ export function requestLongJson<T>(
     }
     return answer
   }
-  return requestJson(patient, url, init, fallback)
+}
+
+/** As requestJson, for calls that can take minutes. */
+export function requestLongJson<T>(
+  request: typeof fetch,
+  url: string,
+  init?: RequestInit,
+  fallback?: string,
+): Promise<T> {
+  return requestJson(patient(request), url, init, fallback)
 }
 
 /** The request of a call that sends JSON. */
