@@ -6,6 +6,7 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <map>
 #include <random>
 #include <thread>
 
@@ -43,21 +44,22 @@ protected:
         AppState state;
         state.data_root = profile / "data";
         user = ensure_local_user(state);
-        const DataLock lock(state);
-        Json document = *load_app_data(lock);
         Json settings = make_model_settings(services.secure_origin(),
             {{"painter", "openai-v1-images-generations"}, {"wan", "dashscope-native-image"},
                 {"film", "minimax-v2-video-generation"}, {"speaker", "minimax-t2a"}});
         settings["models"].back()["kind"] = "audio";
+        // As plain text: this process has another key file than the program.
+        const auto file = state.data_root / "app-data.json";
+        Json document = parse_json(file_text(file));
         document["apiSettingsV2"] = std::move(settings);
-        save_app_data(lock, std::move(document));
+        put_file(file, document.dump());
 
         Json board = new_canvas_document(user, nullptr);
         for (int i = 0; i < most_orders; ++i) {
             board["state"]["dataflow"]["nodes"].push_back({{"id", mark_of(i)}, {"kind", "ai-tts"},
                 {"prompt", "朗读" + mark_of(i)}, {"modelId", "speaker"}, {"data", Json::object()}});
         }
-        canvas = get_json_str(*write_canvas(lock, std::move(board)), "id");
+        canvas = get_json_str(*write_canvas(DataLock(state), std::move(board)), "id");
         script_services();
     }
 
@@ -80,7 +82,7 @@ protected:
         answer("/v2/video_generation", {{"json", {{"task_id", "v"}}}});
         answer("/v2/query/video_generation/v",
             {{"json", {{"status", "success"}, {"video_url", url("/a.mp4")}}}});
-        answer("/a.mp4", {{"text", std::string(1 << 20, 'v')}});
+        answer("/a.mp4", {{"text", std::string(20'000, 'v')}});
         answer("/v1/t2a_v2",
             {{"json",
                 {{"base_resp", {{"status_code", 0}}}, {"data", {{"audio", std::string(20'000, '0')}}}}}});
@@ -132,8 +134,9 @@ protected:
             try {
                 order.answer = place(order);
             } catch (const http::CallError&) {
-                std::this_thread::sleep_for(50ms); // the program begins anew
+                // The program begins anew.
             }
+            if (order.answer.is_null() || order.answer.contains("error")) std::this_thread::sleep_for(100ms);
             placed.push_back(std::move(order));
         }
     }
@@ -221,6 +224,7 @@ TEST_F(SoakOfPaidWork, DISABLED_LosesNothingAndPaysNothingTwice)
         kills += kills_now;
     }
     workers.clear();
+    ASSERT_GT(std::filesystem::space(disk.folder.path()).available, 100'000'000u) << "the results need room";
 
     std::map<std::string, std::size_t> sent;
     for (const Json& request : services.requests()) {
@@ -229,17 +233,23 @@ TEST_F(SoakOfPaidWork, DISABLED_LosesNothingAndPaysNothingTwice)
         const std::size_t begin = text.find('#');
         if (begin != std::string::npos) ++sent[text.substr(begin, text.find('#', begin + 1) + 1 - begin)];
     }
-    std::size_t orders = 0;
+    std::map<std::string, std::size_t> reached; // orders that the provider got, by model
     for (const auto& list : placed) {
         for (const Order& order : list) {
             SCOPED_TRACE(order.model + " " + order.mark);
-            order.model == "speaker" ? check_speech(order, sent[order.mark])
-                                     : check_generation(order, sent[order.mark]);
-            ++orders;
+            const auto found = sent.find(order.mark);
+            const std::size_t count = found == sent.end() ? 0 : found->second;
+            order.model == "speaker" ? check_speech(order, count) : check_generation(order, count);
+            reached[order.model] += count;
         }
     }
-    std::cout << orders << " requests, " << sent.size() << " of them reached a provider; " << kills
-              << " kills, the disk full " << fillings << " times\n";
+    std::cout << last_number << " requests, " << kills << " kills, the disk full " << fillings << " times\n";
+    for (const char* model : models) {
+        std::cout << model << ": " << reached[model] << " orders\n";
+        EXPECT_GT(reached[model], 0u) << "nothing was tried";
+    }
+    EXPECT_GT(kills, 0);
+    EXPECT_GT(fillings, 0);
     EXPECT_EQ(parse_json(current()->get("/api/desktop/activity").body)["pendingJobs"], 0);
 }
 
