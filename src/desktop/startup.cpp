@@ -110,9 +110,9 @@ void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstan
     };
 
     // All of this lives until the program ends, and so do the threads that use it.
-    auto& program = *new Program(prepare_program(
-        app_dir, wanted_port(), generate_session_token(),
-        [&](double done) { shell.show_progress("正在复制画布数据，请勿关闭电脑…", done); }, tell));
+    auto& program = *new Program(prepare_data(
+        app_dir, [&](double done) { shell.show_progress("正在复制画布数据，请勿关闭电脑…", done); }, tell));
+    open_server(program, wanted_port(), generate_session_token());
     auto& native = *new NativeState{.app = *program.state, .shell = shell};
     native.arguments.assign(arguments.begin() + 1, arguments.end());
     native.update_source = built_in_update_source();

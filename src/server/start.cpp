@@ -9,8 +9,8 @@
 #include "base/hash.h"
 #include "base/ids.h"
 #include "http/server.h"
-#include "records/journals.h"
 #include "media/ffmpeg.h"
+#include "records/journals.h"
 #include "server/guard.h"
 #include "server/health.h"
 #include "server/later.h"
@@ -80,16 +80,22 @@ std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data
     return state;
 }
 
-Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port, std::string session_token,
-    const CopyProgress& progress, const TellUser& tell)
+Program prepare_data(const std::filesystem::path& app_dir, const CopyProgress& progress, const TellUser& tell)
 {
     Program program;
+    program.app_dir = app_dir;
     create_private_folder(app_dir);
     program.folders.emplace_back(app_dir);
     program.storage = prepare_storage(app_dir, progress, tell);
     const std::filesystem::path data_root = get_json_str(program.storage, "dataRoot");
     if (!std::filesystem::equivalent(data_root, app_dir)) program.folders.emplace_back(data_root);
+    return program;
+}
 
+void open_server(Program& program, std::uint16_t port, std::string session_token)
+{
+    const std::filesystem::path& app_dir = program.app_dir;
+    const std::filesystem::path data_root = get_json_str(program.storage, "dataRoot");
     program.server
         = port ? std::make_unique<http::Server>(port) : listen_again(read_last_start(app_dir).port);
     note_start(app_dir, {app_dir, data_root, program.server->port()});
@@ -104,7 +110,6 @@ Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port
     program.state->background.start([&state = *program.state, before](const std::stop_token& stop) {
         remove_leftovers(state, before, stop);
     });
-    return program;
 }
 
 void serve_program(http::Server& server, AppState& state)
@@ -121,10 +126,9 @@ void run_headless(const std::vector<std::string>& arguments)
     const auto profile = option_value(arguments, "--profile");
     if (!profile) throw InternalError("--headless 必须指定隔离的 --profile 目录");
     const std::filesystem::path app_dir = resolve_app_dir(*profile);
+    Program program = prepare_data(app_dir);
     const std::uint16_t port = parse_port(option_value(arguments, "--port").value_or("0"));
-    std::string token = take_session_token(arguments);
-
-    const Program program = prepare_program(app_dir, port, std::move(token));
+    open_server(program, port, take_session_token(arguments));
     if (const auto ready_file = option_value(arguments, "--ready-file")) {
         const std::string& origin = program.state->origin;
         write_json_file(

@@ -28,18 +28,22 @@ std::string take_session_token(const std::vector<std::string>& arguments);
 std::unique_ptr<AppState> create_app_state(std::string app_dir, std::string data_root,
     std::string session_token, std::string origin, bool development);
 
-/// The program ready to serve: its data in place, its port bound. Connections wait until serve_program().
 struct Program {
+    std::filesystem::path app_dir;
     std::vector<FolderLock> folders; // profile and data
     Json storage; // storage.json
-    std::unique_ptr<http::Server> server;
+    std::unique_ptr<http::Server> server; // this and the state are there after open_server()
     std::unique_ptr<AppState> state;
 };
 
-/// The start that the program with and without a window have in common. Port 0: that of the last start, else
-/// any free one. Throws InternalError.
-Program prepare_program(const std::filesystem::path& app_dir, std::uint16_t port, std::string session_token,
-    const CopyProgress& progress = {}, const TellUser& tell = tell_standard_error);
+/// The first half of every start, with and without a window: locks the folders and puts the data in place.
+/// Whatever refuses the start later, the next one finds them ready. Throws InternalError.
+Program prepare_data(const std::filesystem::path& app_dir, const CopyProgress& progress = {},
+    const TellUser& tell = tell_standard_error);
+
+/// The second half: binds the port. Port 0: that of the last start, else any free one. Connections wait until
+/// serve_program(). Throws InternalError.
+void open_server(Program& program, std::uint16_t port, std::string session_token);
 
 /// Answers requests until the server is stopped or the program ends.
 void serve_program(http::Server& server, AppState& state);

@@ -207,11 +207,13 @@ TEST(Start, EndsWithOneLineWhenAStepFails)
         {{"--profile", folder / "damaged"},
             "保存位置设置无法读取，原文件已保留: 本机数据文件损坏，已停止读取: "},
         {{"--profile", profile, "--port", ""}, "cannot parse integer from empty string"},
-        {{"--profile", profile, "--port", "-1"}, "invalid digit found in string"},
+        {{"--profile", folder / "bad-port", "--port", "-1"}, "invalid digit found in string"},
         {{"--profile", profile, "--port", "+"}, "invalid digit found in string"},
         {{"--profile", profile, "--port", "65536"}, "number too large to fit in target type"},
         {{"--profile", profile, "--port", std::to_string(other.port())}, "端口已被占用"},
-        {{"--profile", profile, "--session-token", std::string(31, 'a')}, "会话令牌至少需要 32 个字符"},
+        {{"--profile", folder / "damaged", "--port", "-1"}, "保存位置设置无法读取，原文件已保留: "},
+        {{"--profile", folder / "bad-token", "--session-token", std::string(31, 'a')},
+            "会话令牌至少需要 32 个字符"},
         {{"--profile", profile, "--ready-file", folder / "a/../r.json"}, "数据路径不能包含上级目录"},
     };
     for (const auto& c : cases) {
@@ -224,7 +226,8 @@ TEST(Start, EndsWithOneLineWhenAStepFails)
         EXPECT_EQ(errors.find('\n'), errors.size() - 1) << errors;
     }
     EXPECT_EQ(file_text(folder / "damaged/storage.json"), "{");
-    EXPECT_TRUE(std::filesystem::exists(folder / "profile/storage.json"));
+    for (const char* refused_later : {"profile", "bad-port", "bad-token"})
+        EXPECT_TRUE(std::filesystem::exists(folder / refused_later / "storage.json")) << refused_later;
 }
 
 }
