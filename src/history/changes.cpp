@@ -25,7 +25,7 @@ http::Response change_canvas(AppState& state, std::string_view id, const Json& p
     DeletedCanvases deleted = DeletedCanvases::hidden)
 {
     const StoredDocument canvas = patch_canvas_flags(state, id, patch, deleted);
-    return http::bytes(200, "application/json", R"({"ok":true,"canvas":)" + *canvas.text + "}");
+    return http::bytes(200, "application/json", R"({"canvas":)" + *canvas.text + R"(,"ok":true})");
 }
 
 /// Returns the name of the record of what is left to remove, and `record` itself.

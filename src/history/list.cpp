@@ -114,9 +114,10 @@ std::string write_entries(
     for (const Entry& entry : entries) {
         if (answer.size() > 1) answer += ',';
         if (entry.canvas) {
-            answer += begin_canvas_entry_text(*entry.canvas_entry);
+            const CanvasEntryText text(*entry.canvas_entry);
+            answer += text.before;
             append_canvas_text(state, *entry.canvas, answer);
-            answer += '}';
+            answer += text.after;
         } else {
             answer += json_value_to_string(build_history_entry_view(entry.work->record(), works, document));
         }

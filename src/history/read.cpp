@@ -13,9 +13,8 @@ http::Response get_history_entry(AppState& state, const http::Request& request)
     try {
         const StoredDocument canvas = load_owned_canvas(state, id, user);
         const std::size_t items = get_json_array((*canvas)["state"], "items").size();
-        return http::bytes(200, "application/json",
-            begin_canvas_entry_text(build_canvas_history_entry(*canvas, items, *document)) + *canvas.text
-                + "}");
+        const CanvasEntryText entry(build_canvas_history_entry(*canvas, items, *document));
+        return http::bytes(200, "application/json", entry.before + *canvas.text + entry.after);
     } catch (const InternalError&) {
         // No canvas of the user that can be shown; the id may be that of a generation.
     }

@@ -50,6 +50,7 @@ Json build_canvas_history_entry(const Json& canvas, std::size_t item_count, cons
     const Json& published = get_json_member(canvas, "published");
     const Json& updated = get_json_member(canvas, "updatedAt");
     return {
+        {"aiCanvas", nullptr},
         {"id", get_json_member(canvas, "id")},
         {"userId", get_json_member(canvas, "ownerId")},
         {"projectId", get_json_member(canvas, "projectId")},
@@ -87,9 +88,11 @@ Json build_canvas_history_entry(const Json& canvas, std::size_t item_count, cons
     };
 }
 
-std::string begin_canvas_entry_text(const Json& entry)
+CanvasEntryText::CanvasEntryText(const Json& entry)
+    : before(json_value_to_string(entry))
 {
-    std::string text = json_value_to_string(entry);
-    text.pop_back();
-    return text + ",\"aiCanvas\":";
+    constexpr std::string_view key = "\"aiCanvas\":", nothing = "null";
+    const std::size_t place = before.find(key) + key.size(); // no text of the user stands before it
+    after = before.substr(place + nothing.size());
+    before.resize(place);
 }

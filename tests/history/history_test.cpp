@@ -22,9 +22,13 @@ struct History : CanvasApi {
 
     Answer ask(const std::string& method, const std::string& path = {}, const Json& body = nullptr)
     {
-        return read(request(method, "history" + path,
+        const http::Response response = request(method, "history" + path,
             body.is_null() ? http::Headers() : http::Headers{{"content-type", "application/json"}},
-            json_value_to_string(body)));
+            json_value_to_string(body));
+        Answer answer = read(response);
+        // Some answers are joined from texts. Their keys are sorted as well.
+        EXPECT_EQ(std::get<std::string>(response.body), json_value_to_string(answer.body));
+        return answer;
     }
 
     /// The ids of the listed works; canvases by their titles.
