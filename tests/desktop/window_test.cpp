@@ -29,9 +29,14 @@ protected:
     bool finds_windows(int count) const
     {
         const std::string search = "xdotool search --onlyvisible --name '^澄岚云笺$' | wc -l";
+        return comes_true("[ $(" + search + ") = " + std::to_string(count) + " ]");
+    }
+
+    /// Waits for a condition of the shell's.
+    bool comes_true(const std::string& condition) const
+    {
         support::Process waiting("/usr/bin/timeout",
-            {"20", "sh", "-c",
-                "until [ $(" + search + ") = " + std::to_string(count) + " ]; do sleep 0.1; done"},
+            {"20", "sh", "-c", "until " + condition + "; do sleep 0.1; done"},
             {"DISPLAY=" + display_, "LC_ALL=C.UTF-8"});
         return waiting.wait() == 0;
     }
@@ -56,6 +61,14 @@ TEST_F(Window, OpensOnceForEachUser)
     put_file(folder_ / "b/storage.json", "damaged, but a second start reads nothing");
     EXPECT_EQ(start("b")->wait(), 0);
     EXPECT_FALSE(first->has_ended());
+}
+
+TEST_F(Window, ReachesItsServerPastAProxyForTheOutside)
+{
+    const auto program = start("a", {"http_proxy=http://127.0.0.1:9", "no_proxy=intranet"});
+    // The page's first questions create the user.
+    EXPECT_TRUE(comes_true("[ -e '" + (folder_ / "a/data/app-data.json").string() + "' ]"))
+        << program->errors();
 }
 
 TEST_F(Window, TellsThatTheDataCouldNotBeMoved)
