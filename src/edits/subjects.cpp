@@ -110,63 +110,95 @@ void combine(SelectionMask& selection, const SelectionMask& mask, bool subtract)
         });
 }
 
-Json select_subjects(AppState& state, const http::Request& request, const Json& body, Route route)
+/// A checked request with its picture, which is let go as soon as a service is asked.
+struct Question {
+    AppState& state;
+    const http::Request& request;
+    const Json& body;
+    Route route;
+    CanvasPicture picture{state, request.path("id"), body};
+    std::optional<PictureSlot> slot{};
+    Image image{};
+    ImageSize size{};
+
+    const std::string& action() const { return get_json_str(body, "action"); }
+
+    Json send(const SubjectOrder& order)
+    {
+        slot.reset();
+        return order.send(request.path("id"), get_json_str(body, "requestId"), action());
+    }
+};
+
+void open_picture(Question& question)
 {
-    const CanvasPicture picture(state, request.path("id"), body);
-    const std::string& action = get_json_str(body, "action");
+    const auto& [state, request, body, route, picture, slot, image, size] = question;
     constexpr const char* changed = "画布已更新，请刷新后再选取";
     picture.check_version(body, changed);
-    if (route == Route::subjects && action != "describe"
+    if (route == Route::subjects && question.action() != "describe"
         && !json_equal(get_json_member(picture.canvas(), "revision"), get_json_member(body, "revision"))) {
         throw ApiError(409, changed);
     }
     const std::string file = picture.read(picture.item(), "assetId");
-    std::optional<PictureSlot> slot(std::in_place, {std::string_view(file)}); // until a service is asked
-    Image image = decode_image_limited(file, small_pixel_cap);
+    question.slot.emplace(std::initializer_list<std::string_view>{file});
+    question.image = decode_image_limited(file, small_pixel_cap);
+    question.size = {image.width(), image.height()};
     check_request(body, image);
     if (request.client_gone()) throw ApiError(400, "请求已取消");
-    if (action == "describe") {
-        image = Image();
-        slot.reset();
+}
+
+Json detect_subjects(Question& question)
+{
+    const SubjectOrder order(question.state, "fal-ai-detection", std::move(question.image));
+    return {{"subjects",
+        parse_detected_subjects(question.send(order), sent_picture_side, sent_picture_side,
+            question.size.width, question.size.height)}};
+}
+
+/// The mask of one object: of a listed subject that has one already, else the service's. The id is null
+/// without a listed subject.
+struct FoundMask {
+    SelectionMask mask;
+    Json asset_id;
+};
+
+FoundMask find_mask(Question& question, const Json* subject)
+{
+    const auto& [state, request, body, route, picture, slot, image, size] = question;
+    if (question.action() == "subject" && get_json_member(*subject, "maskAssetId").is_string()) {
+        return {decode_mask_to_size(
+                    picture.read(*subject, "maskAssetId"), small_pixel_cap, size.width, size.height),
+            get_json_member(*subject, "maskAssetId")};
+    }
+    const SubjectOrder order = order_mask(state, body, route, std::move(question.image), subject);
+    std::optional<Click> click;
+    if (route == Route::sam2) click = read_click(body, size);
+    FoundMask found{fetch_mask(question.send(order), size, click), {}};
+    if (subject) found.asset_id = picture.save(encode_mask_png(found.mask))["id"];
+    return found;
+}
+
+Json select_subjects(AppState& state, const http::Request& request, const Json& body, Route route)
+{
+    Question question{state, request, body, route};
+    open_picture(question);
+    const CanvasPicture& picture = question.picture;
+    if (question.action() == "describe") {
+        question.image = Image();
+        question.slot.reset();
         return describe_region(state, picture, body);
     }
-
-    const std::string& canvas_id = request.path("id");
-    const std::string& request_id = get_json_str(body, "requestId");
-    const ImageSize size{image.width(), image.height()};
     const Json* subject = find_listed(picture, "subjects", get_json_member(body, "subjectId"));
-    if (action == "subject" && !subject) throw ApiError(409, "主体列表已变化，请重新选择");
-    if (action == "detect") {
-        const SubjectOrder order(state, "fal-ai-detection", std::move(image));
-        slot.reset();
-        return {{"subjects",
-            parse_detected_subjects(order.send(canvas_id, request_id, action), sent_picture_side,
-                sent_picture_side, size.width, size.height)}};
-    }
+    if (question.action() == "subject" && !subject) throw ApiError(409, "主体列表已变化，请重新选择");
+    if (question.action() == "detect") return detect_subjects(question);
 
+    if (get_json_flag(body, "independent")) return answer_region(picture, find_mask(question, subject).mask);
     // Read before the service is paid: a selection that cannot be read would waste its answer.
-    const bool independent = get_json_flag(body, "independent");
-    SelectionMask selection
-        = independent ? SelectionMask() : picture.current_selection(size.width, size.height);
-    SelectionMask mask;
-    Json subject_mask_id;
-    if (action == "subject" && get_json_member(*subject, "maskAssetId").is_string()) {
-        subject_mask_id = get_json_member(*subject, "maskAssetId");
-        mask = decode_mask_to_size(
-            picture.read(*subject, "maskAssetId"), small_pixel_cap, size.width, size.height);
-    } else {
-        const SubjectOrder order = order_mask(state, body, route, std::move(image), subject);
-        slot.reset();
-        std::optional<Click> click;
-        if (route == Route::sam2) click = read_click(body, size);
-        mask = fetch_mask(order.send(canvas_id, request_id, action), size, click);
-        if (subject) subject_mask_id = picture.save(encode_mask_png(mask))["id"];
-    }
-
-    if (independent) return answer_region(picture, mask);
-    combine(selection, mask, get_json_str(body, "mode") == "subtract");
+    SelectionMask selection = picture.current_selection(question.size.width, question.size.height);
+    FoundMask found = find_mask(question, subject);
+    combine(selection, found.mask, get_json_str(body, "mode") == "subtract");
     Json answer = picture.save_selection(selection);
-    answer["subjectMaskAssetId"] = std::move(subject_mask_id);
+    answer["subjectMaskAssetId"] = std::move(found.asset_id);
     return answer;
 }
 
