@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { overlap } from '../../src/model/geometry/box'
 import { newNode } from '../../src/model/nodes/kinds'
 import type { DataflowNode, NodeKind } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
@@ -232,6 +233,17 @@ test('a frame and a clip of a film get cards of their own', async () => {
   await page.getByText('片段已保存，并已连接视频展示节点').waitFor()
   expect(mediaCalls).toEqual([{ action: 'trim', assetId: 'film', start: 0, end: 1 }])
   expect(played.graph.links.map(({ from }) => from.portId)).toEqual(['frame', 'output'])
+
+  await page.locator('.caption').first().click()
+  await page.getByRole('button', { name: '提取当前帧' }).click()
+  await expect.poll(() => played.graph.nodes.length).toBe(4)
+  const [, first, , second] = await page.locator('.card').evaluateAll(cards =>
+    cards.map(card => {
+      const { x, y, width, height } = card.getBoundingClientRect()
+      return { x, y, width, height }
+    }),
+  )
+  expect(overlap(first, second)).toBe(false)
   expect(page.problems).toEqual([])
 })
 
@@ -246,4 +258,38 @@ test('a film with a poster loads when it is sought', async () => {
   await page.getByRole('slider', { name: '视频时间进度条' }).fill('0.5')
   await page.getByText('00:01 / 00:02').waitFor()
   expect(await video.isVisible()).toBe(true)
+})
+
+test('a long message stays beside the buttons of an order', async () => {
+  const error = '应用已重启，原请求连接已结束。未收到图片，请到中转后台核对原请求。'.repeat(3)
+  await page.route('**/api/generate/recover', route =>
+    route.fulfill({ status: 409, json: { error } }),
+  )
+  const task = {
+    ...{
+      requestId: '55555555-0000-4000-8000-000000000000',
+      canvasId: 'c',
+      assetId: 'a',
+      description: '',
+      startedAt: 1,
+    },
+    ...{ targetWidth: 4, targetHeight: 1, featherPercent: 5 },
+    model: { id: 'm', label: 'M', providerId: 'p', defaultResolution: '1K' },
+    layout: { x: 0, y: 0, margins: { left: 0, right: 2, top: 0, bottom: 0 } },
+  }
+  const at = { x: 200, y: 100 }
+  const source = { ...newNode('image-display', 's', at), assetId: 'a', assetIds: ['a'] }
+  const data = { expandTask: JSON.stringify(task) }
+  played.graph = {
+    nodes: [source, { ...newNode('image-expand', 'n', { ...at, x: 800 }), data }],
+    links: [
+      { id: 'l', from: { nodeId: 's', portId: 'output' }, to: { nodeId: 'n', portId: 'source' } },
+    ],
+  }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  const message = await page.getByRole('alert').filter({ hasText: error }).boundingBox()
+  const button = await page.getByRole('button', { name: '调整范围' }).boundingBox()
+  if (!message || !button) throw new Error('nothing there')
+  const words = await page.getByRole('alert').evaluate(({ scrollWidth }) => scrollWidth)
+  expect(message.x + words).toBeLessThanOrEqual(button.x)
 })

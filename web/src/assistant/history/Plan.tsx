@@ -26,22 +26,23 @@ export function Plan({ message }: { message: AssistantMessage }) {
   )
   const { plan } = message
   if (!plan) return null
-  const status = planStatus(plan, { isAwaiting: approval !== null, isActive })
   return (
     <section className="plan" aria-label={plan.title}>
       <header>
         <h3>{plan.title}</h3>
-        <span>{status}</span>
+        <span>{planStatus(plan, { isAwaiting: approval !== null, isActive })}</span>
       </header>
       <ol>
         {plan.steps.map((step, at) => {
           const [label, ...request] = step.label.split('\n')
-          const icon = statusIcons[step.status as keyof typeof statusIcons]
+          // Nobody works any more on a plan that was left in the middle.
+          const status = step.status === 'running' && !isActive ? 'stopped' : step.status
+          const icon = statusIcons[status as keyof typeof statusIcons]
           return (
-            <li key={step.id} data-status={step.status}>
+            <li key={step.id} data-status={status}>
               <span className="num">
                 {icon ? (
-                  <Icon of={icon} className={step.status === 'running' ? 'spin' : undefined} />
+                  <Icon of={icon} className={status === 'running' ? 'spin' : undefined} />
                 ) : (
                   at + 1
                 )}
@@ -50,7 +51,7 @@ export function Plan({ message }: { message: AssistantMessage }) {
                 <p className={step.id.startsWith('run') ? 'num' : undefined}>{label}</p>
                 {request.length > 0 && <p className="muted">{request.join('\n')}</p>}
               </div>
-              {step.status === 'running' && isActive && <span className="secondary">进行中</span>}
+              {status === 'running' && <span className="secondary">进行中</span>}
             </li>
           )
         })}

@@ -1,5 +1,5 @@
 import { shownAssets } from '../../model/flow/values'
-import { createAssetNode, openToolNode, type ToolKind } from '../../model/graph/create'
+import { createAssetNode, moveClear, openToolNode, type ToolKind } from '../../model/graph/create'
 import { markStale, updateNode } from '../../model/graph/edit'
 import { applyAudioEdit } from '../../model/graph/media'
 import { splitImage } from '../../model/graph/stacks'
@@ -52,9 +52,10 @@ export async function addExtracted(
     const from = { nodeId, portId }
     const added = createAssetNode(graph, from, at, ids, assetId, type, title)
     if (added === graph) return graph
+    const placed = moveClear(added, ids.nodeId, editor.measures.state.getState())
     const kept = isFrame
-      ? updateNode(added, nodeId, node => ({ ...node, frameAssetId: assetId }))
-      : added
+      ? updateNode(placed, nodeId, node => ({ ...node, frameAssetId: assetId }))
+      : placed
     return markStale(kept, nodeId)
   })
   return editor.scene.getState().cards.has(ids.nodeId)
@@ -67,7 +68,11 @@ export async function saveAudio(
   edit: AudioEdit,
   copyId?: Id,
 ): Promise<boolean> {
-  const isStored = await editor.edit(graph => applyAudioEdit(graph, nodeId, edit, copyId))
+  const isStored = await editor.edit(graph => {
+    const edited = applyAudioEdit(graph, nodeId, edit, copyId)
+    const isNew = copyId !== undefined && edited.nodes.length > graph.nodes.length
+    return isNew ? moveClear(edited, copyId, editor.measures.state.getState()) : edited
+  })
   if (isStored) editor.notify(copyId ? '已另存为音频节点' : '音频编辑已应用')
   return isStored
 }

@@ -2,7 +2,7 @@ import { type LeftEdit, leftEdit } from '../../model/edits/drafts'
 import { indexOf } from '../../model/flow/graph-index'
 import type { Size } from '../../model/geometry/box'
 import { cardWidth } from '../../model/geometry/cards'
-import { createAssetNode } from '../../model/graph/create'
+import { createAssetNode, moveClear } from '../../model/graph/create'
 import { updateNode } from '../../model/graph/edit'
 import { applyLayerStack } from '../../model/graph/local-previews'
 import { newId } from '../../model/new-id'
@@ -74,7 +74,8 @@ export async function adoptImage(
     const sized = updateNode(added, ids.nodeId, node =>
       withData(node, { sourceWidth: width, sourceHeight: height }),
     )
-    return updateNode(sized, nodeId, node => ({ ...node, [used]: undefined }))
+    const placed = moveClear(sized, ids.nodeId, editor.measures.state.getState())
+    return updateNode(placed, nodeId, node => ({ ...node, [used]: undefined }))
   })
   if (isStored) revealNode(editor, ids.nodeId)
   return isStored

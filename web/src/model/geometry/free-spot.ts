@@ -1,5 +1,6 @@
 import { CanvasLimits } from '../limits'
 import type { Box, Point } from '../types'
+import { overlap } from './box'
 
 const gapX = 72
 const gapY = 104
@@ -34,4 +35,10 @@ export function findFreeSpot(
     ])
     .sort((a, b) => distance(a) - distance(b))
   return candidates.find(isFree) ?? wanted
+}
+
+/** Where `box` is wanted, or the nearest free spot that is not further left when something lies there. */
+export function keepClear(items: readonly Box[], box: Box): Point {
+  const isTaken = items.some(item => overlap(item, box))
+  return isTaken ? findFreeSpot(items, box, box.x) : { x: box.x, y: box.y }
 }

@@ -3,7 +3,7 @@ import { checkLink, portType, typesCompatible } from '../flow/links'
 import { linkValue, portValue } from '../flow/values'
 import { overlap } from '../geometry/box'
 import { cardBox } from '../geometry/cards'
-import { findFreeSpot } from '../geometry/free-spot'
+import { findFreeSpot, keepClear } from '../geometry/free-spot'
 import { layoutItems, type Measures } from '../geometry/items'
 import { clampPlace } from '../limits'
 import {
@@ -16,7 +16,7 @@ import {
 } from '../nodes/kinds'
 import { withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, DataflowNode, Id, Point, PortRef } from '../types'
-import { hasRoomFor, type NewIds } from './edit'
+import { hasRoomFor, type NewIds, updateNode } from './edit'
 import { followInputs } from './links'
 
 const displays: Partial<Record<PortType, { kind: DisplayKind; input: string }>> = {
@@ -80,6 +80,16 @@ export function createAssetNode(
   if (!input) return addLinked(graph, node)
   const to = { nodeId: node.id, portId: input.id }
   return addLinked(graph, node, { id: ids.linkId, from, to })
+}
+
+/** Moves a node that was just added off what lies there already. */
+export function moveClear(graph: Dataflow, nodeId: Id, measures?: Measures): Dataflow {
+  const items = layoutItems(graph, measures)
+  const others = items.filter(({ id }) => id !== nodeId)
+  return updateNode(graph, nodeId, node => {
+    const box = cardBox(graph, node, measures?.sizes, measures?.pictures)
+    return { ...node, ...clampPlace(keepClear(others, box)) }
+  })
 }
 
 export type ToolKind = 'mask-editor' | 'image-prompt-extract'

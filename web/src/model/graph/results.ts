@@ -1,7 +1,6 @@
 import { type GraphIndex, indexOf } from '../flow/graph-index'
 import { ownAssets, shownAssets, unique } from '../flow/values'
-import { overlap } from '../geometry/box'
-import { findFreeSpot } from '../geometry/free-spot'
+import { keepClear } from '../geometry/free-spot'
 import { layoutItems, type Measures } from '../geometry/items'
 import { CanvasLimits, clampPlace } from '../limits'
 import { type DisplayKind, isImageKind, isVideoKind, newNode } from '../nodes/kinds'
@@ -64,9 +63,7 @@ function besideNode(
 ): Point {
   // A picture may turn out as high as it is wide.
   const wanted = { x: node.x + node.width + resultGap, y: node.y, width, height: width }
-  const items = layoutItems(graph, measures)
-  const isTaken = items.some(item => overlap(item, wanted))
-  return clampPlace(isTaken ? findFreeSpot(items, wanted, wanted.x) : wanted)
+  return clampPlace(keepClear(layoutItems(graph, measures), wanted))
 }
 
 function withResultNode(

@@ -18,7 +18,7 @@ interface Props {
 /** The empty sheet on which a picture will appear. */
 export function Waiting({ node, status, isEditable }: Props) {
   const { jobs } = useEditor()
-  const { text, detail, isRunning } = status
+  const { text, detail, isRunning, isLost } = status
   const isFresh = useIsFresh(isRunning)
   const control = (action: JobAction) => () => jobs.control(node.id, action)
   return (
@@ -28,7 +28,7 @@ export function Waiting({ node, status, isEditable }: Props) {
         <b role="status">{text || '等待生成结果'}</b>
         <p className="num">
           <span>{detail}</span>
-          <Elapsed node={node} isRunning={isRunning} />
+          {!isLost && <Elapsed node={node} isRunning={isRunning} />}
         </p>
         {node.status === 'error' ? (
           <ErrorLine>{node.error}</ErrorLine>

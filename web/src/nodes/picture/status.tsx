@@ -12,6 +12,8 @@ export interface PictureStatus {
   /** From 0 to 1, while a picture is on its way and its size is known. */
   part?: number
   isRunning: boolean
+  /** Nobody works on it any more, and what became of it is not known. */
+  isLost?: boolean
 }
 
 /** How the generation stands that a card's next picture comes from. */
@@ -21,7 +23,8 @@ export function usePictureStatus(node: DataflowNode, hasPicture: boolean): Pictu
   const progress = useProgress(isRunning ? dataText(node, 'generationRequestId') : '')
   if (isRunning) {
     const { label, detail } = describeProgress(progress)
-    return { text: label, detail, part: downloadedPart(progress), isRunning }
+    const isLost = progress?.phase === 'unknown'
+    return { text: label, detail, part: downloadedPart(progress), isRunning, isLost }
   }
   return { text: restingText(node, hasPicture), isRunning }
 }
