@@ -4,6 +4,7 @@ import { useEditor } from '../canvas/editor'
 import { overlap } from '../model/geometry/box'
 import { boxOnScreen } from '../model/geometry/view'
 import type { Box } from '../model/types'
+import { classes } from '../ui/classes'
 import './card-actions.css'
 import { DownloadLink } from './DownloadLink'
 
@@ -22,16 +23,22 @@ interface Props {
   isAlone?: boolean
 }
 
+/** On screen, as long as the longest of them are. */
+const longest = 420
+
 /** What can be done with the medium on a selected card, below it. */
 export function CardActions(props: Props) {
   const { isShown, box, download, children, share, more, isAlone } = props
-  const isInSight = useStore(useEditor().viewport.settled, ({ view, stage }) =>
-    overlap(boxOnScreen(box, view), { x: 0, y: 0, ...stage }),
-  )
-  if (!isShown || !isInSight) return null
-  if (isAlone) return <div className="card-actions">{children}</div>
+  const side = useStore(useEditor().viewport.settled, ({ view, stage }) => {
+    const card = boxOnScreen(box, view)
+    if (!overlap(card, { x: 0, y: 0, ...stage })) return undefined
+    return card.x + longest > stage.width ? 'end' : 'start'
+  })
+  if (!isShown || !side) return null
+  const bar = classes('card-actions', side === 'end' && 'is-at-end')
+  if (isAlone) return <div className={bar}>{children}</div>
   return (
-    <div className="card-actions">
+    <div className={bar}>
       {children}
       <span />
       {share}

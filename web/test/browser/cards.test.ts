@@ -260,6 +260,13 @@ test('a film with a poster loads when it is sought', async () => {
   expect(await video.isVisible()).toBe(true)
 })
 
+test('beside the right edge everything that can be done with a picture is in reach', async () => {
+  await open('image-display', { assetId: 'a', assetIds: ['a'], x: 1300 })
+  await page.locator('.card').click()
+  const last = await page.getByRole('button', { name: '更多图片操作' }).boundingBox()
+  expect((last?.x ?? 2000) + (last?.width ?? 0)).toBeLessThanOrEqual(1440)
+})
+
 test('a long message stays beside the buttons of an order', async () => {
   const error = '应用已重启，原请求连接已结束。未收到图片，请到中转后台核对原请求。'.repeat(3)
   await page.route('**/api/generate/recover', route =>

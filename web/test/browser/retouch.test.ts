@@ -124,7 +124,8 @@ test('only what was painted is erased, and the painting is there again', async (
 
 test('a subject is pointed at and comes off its ground', async () => {
   const { page } = stored
-  await openPicture('vase2')
+  const card = print(pictureId, await addPicture(stored, 'vase2'))
+  await openGraph(stored, graphOf([{ ...card, data: { sourceWidth: 960, sourceHeight: 720 } }]))
   await choose('抠图')
   const face = page.locator('.face')
   const box = await face.boundingBox()

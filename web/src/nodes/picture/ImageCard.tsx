@@ -3,6 +3,7 @@ import { showPicture } from '../../canvas/commands/cards'
 import { expandPicture } from '../../canvas/commands/expand'
 import { useBusy, useEditor, useOpen, useScene } from '../../canvas/editor'
 import type { Open } from '../../canvas/open'
+import { usePicture } from '../../editors/use-picture'
 import { activeIndexIn, shownAssets } from '../../model/flow/values'
 import type { Id } from '../../model/types'
 import { describeProgress } from '../../runs/progress'
@@ -36,6 +37,8 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const isNear = useIsNear({ ...node, width })
   const { size, hasSheet, onDrawn } = useArrival(node, own, shown.length === 1, isNear)
   const shape = useLast(size)
+  // The card may go by the size that its node tells; who works on the picture needs the measured one.
+  usePicture(hasActions ? own : undefined)
   const status = usePictureStatus(node, own !== undefined)
   const isBusy = useBusy(node) === 'waiting'
   const [backdrop, setBackdrop] = useState<Backdrop>('grid')
