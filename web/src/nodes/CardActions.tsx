@@ -24,7 +24,7 @@ interface Props {
 }
 
 /** On screen, as long as the longest of them are. */
-const longest = 420
+const longest = 470
 
 /** What can be done with the medium on a selected card, below it. */
 export function CardActions(props: Props) {

@@ -219,7 +219,7 @@ test('marked places are edited without a call that plans', async () => {
   await button('局部修改').click()
   await page.locator('.picture-points').click({ position: { x: 60, y: 40 } })
   await page.getByRole('button', { name: '编辑标记 1：白瓷碗' }).waitFor()
-  await page.getByRole('textbox', { name: '标记 1 修改要求' }).fill('换成青瓷')
+  await page.keyboard.type('换成青瓷')
   await page.keyboard.press('Enter')
   await button('确认生成').click()
   await page.getByText('已完成 1 个任务').waitFor()
