@@ -67,7 +67,7 @@ test('a picture is enlarged in its frame, and an order that was left is not plac
   await page.locator('.expand-frame').waitFor({ state: 'detached' })
   await expect.poll(async () => (await stored()).nodes.length).toBe(1)
 
-  await page.locator('.face').click()
+  // The picture is selected again.
   await button('扩图').click()
   const side = button('右')
   await side.focus()

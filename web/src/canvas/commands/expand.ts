@@ -4,6 +4,7 @@ import { updateNode } from '../../model/graph/edit'
 import {
   applyExpandResult,
   createExpandNode,
+  expandSource,
   isUntouchedExpansion,
   keepExpandTask,
 } from '../../model/graph/expansions'
@@ -62,10 +63,13 @@ function setClosed(graph: Dataflow, nodeId: Id, isClosed: boolean): Dataflow {
 /** Leaves the frame. A node that was made for it and never used goes, and the view from before comes back. */
 export function closeExpansion(editor: Editor, nodeId: Id, viewBefore?: View): void {
   const { viewport } = editor
-  const node = indexOf(graphNow(editor)).nodes.get(nodeId)
+  const before = graphNow(editor)
+  const node = indexOf(before).nodes.get(nodeId)
   editor.close(nodeId)
   if (viewBefore && node && isUntouchedExpansion(node)) {
+    const source = expandSource(before, nodeId)
     editor.edit(graph => removeItems(graph, [nodeId]), unrecorded)
+    if (source) editor.select([source.from.nodeId])
     viewport.move(viewBefore)
   } else {
     editor.edit(graph => setClosed(graph, nodeId, true), unrecorded)
