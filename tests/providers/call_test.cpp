@@ -110,7 +110,7 @@ TEST(UpstreamCall, ThatWasNeverSentIsARefusal)
     for (const char* address : {"http://127.0.0.1:1", "http://nobody.invalid"}) {
         const UpstreamRoute route = make_route(address);
         EXPECT_EQ(refusal_of([&] { post_upstream_json(route.base, Json(1), route); }),
-            "400 UPSTREAM_REJECTED 无法连接 AI 服务，此次未发送收费请求，请检查网络和 接口地址");
+            "400 UPSTREAM_REJECTED 无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址");
         EXPECT_EQ(refusal_of([&] { get_upstream_json(route.base, route); }),
             "502  任务暂时无法查询，请稍后恢复原任务");
     }
