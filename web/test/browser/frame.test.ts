@@ -129,6 +129,19 @@ describe('settings tabs', () => {
   })
 })
 
+test('the form for the shared folder does not scroll sideways', async () => {
+  await playShell({ answers: {} })
+  await page.goto(addressOf('/settings?tab=shared-library'))
+  const row = page.locator('div', { has: page.getByRole('button', { name: '选择目录' }) })
+  const scrolled = await row.evaluateAll(rows =>
+    rows.filter(element => {
+      element.scrollLeft = 20
+      return element.scrollLeft > 0
+    }),
+  )
+  expect(scrolled).toEqual([])
+})
+
 test('after an update the page says what is new, once', async () => {
   const state = {
     enabled: true,
