@@ -74,6 +74,7 @@ std::optional<Json> begin(AppState& state, const Json& record, std::optional<Run
     load_edit_canvas(lock, canvas_id);
     auto stored = find_job_record(lock, canvas_id, "outpaint", get_json_str(record, "requestId"));
     if (!stored) {
+        require_room_for_order(state);
         running.emplace(state, canvas_job_key(record));
         write_new_job_record(lock, "outpaint", record);
         return std::nullopt;
@@ -190,7 +191,6 @@ http::Response handle_outpaint_submit(AppState& state, const http::Request& requ
 {
     const Order order = check_order(state, request.path("id"), request.json());
     if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
-    require_room_for_order(state);
     std::optional<RunningSubmission> running;
     if (const auto stored = begin(state, order.record, running))
         return http::json(202, {{"task", view(*stored)}});

@@ -153,12 +153,12 @@ Json submit(AppState& state, const Json& reserved, const http::Request& request)
     const Order order = make_order(get_json_member(reserved, "source"), read_source(state, reserved));
     const Json snapshot = build_route_snapshot(route, require_str_field(reserved, "modelId"));
     if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
-    require_room_for_order(state);
 
     bool is_ours = false;
     const Json job = change_job_record(state, "jobs", reserved, [&](const Json& stored) -> Json {
         is_ours = !has(stored, "submissionStartedAt") && !has_ended(stored);
         if (!is_ours) return Json::object();
+        require_room_for_order(state);
         return {{"context", order.context.json()}, {"status", job_status::running},
             {"submissionStartedAt", format_now_rfc3339()}, {"providerRef", snapshot}};
     });

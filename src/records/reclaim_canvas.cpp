@@ -1,7 +1,7 @@
 #include "records/reclaim_canvas.h"
 
 #include <algorithm>
-#include <set>
+#include <map>
 
 #include "base/error.h"
 #include "records/canvases.h"
@@ -69,14 +69,17 @@ Json read_cleanup_list(const std::filesystem::path& path)
 /// work was deleted.
 void add_journal_files(const AppState& state, const GenerationIds& ids, Json& paths)
 {
-    std::set<std::string> keys;
-    for (const JournalFacts& facts : list_journal_facts(state, data_names::journals)) {
-        if (ids.contains(facts.generation_id)) keys.insert(facts.path.stem());
-    }
-    if (keys.empty()) return;
+    // Few journals still have files beside them, so only those are asked which work they belong to.
+    std::map<std::string, bool> is_theirs;
     for (const std::string& name : DataFolder(data_path(state, data_names::journals)).names()) {
-        if (name.ends_with(".bin") && keys.contains(name.substr(0, name.find('.'))))
-            paths.push_back((std::filesystem::path(data_names::journals) / name).native());
+        if (!name.ends_with(".bin")) continue;
+        const auto [journal, is_new] = is_theirs.try_emplace(name.substr(0, name.find('.')));
+        if (is_new) {
+            const auto facts
+                = find_journal_facts(state, data_path(state, data_names::journal(journal->first)));
+            journal->second = facts && ids.contains(facts->generation_id);
+        }
+        if (journal->second) paths.push_back(std::string(data_names::journals) + "/" + name);
     }
 }
 

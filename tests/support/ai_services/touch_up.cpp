@@ -177,7 +177,8 @@ GreyImage find_subject(const Image& picture)
     if (marked_share(subject) < 0.01 || marked_share(subject) > 0.6) mark_oval(subject);
     blur(subject, 1);
 
-    Image alpha(size.width, size.height, 255);
+    // Opaque, as what cannot be seen has no colour once it is scaled.
+    Image alpha(size.width, size.height, 0x000000ff);
     for (std::size_t i = 0; i < subject.values.size(); ++i) alpha.bytes()[i * 4] = subject.values[i];
     alpha = resample(alpha, picture.width(), picture.height(), Filter::triangle);
     GreyImage result(picture.width(), picture.height());

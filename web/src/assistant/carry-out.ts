@@ -125,6 +125,7 @@ export async function carryOut(
       },
       async runNode(id) {
         hasOrdered = true
+        state.setState({ nodeId: id })
         const result = await editor.runner.run(id, signal)
         if (result.ok) mark('done', isStep(runStepId(ids.indexOf(id))))
         return result

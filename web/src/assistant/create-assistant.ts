@@ -17,6 +17,7 @@ export function createAssistant(editor: Editor): Assistant {
     isNewTopic: false,
     approval: null,
     progress: '',
+    nodeId: null,
     failure: null,
     skippedId: null,
     heardId: null,

@@ -52,6 +52,8 @@ export interface AssistantState {
   approval: Approval | null
   /** What the turn under way does; empty when there is none. */
   progress: string
+  /** The node that the turn runs, or ran last. */
+  nodeId: Id | null
   /** `retry` is the turn that can be tried again. */
   failure: { text: string; retry?: Turn } | null
   /** The answer whose questions the user does not want to hear. */

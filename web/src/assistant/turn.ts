@@ -42,7 +42,7 @@ async function work(
   act: (task: Task) => Promise<void>,
 ): Promise<void> {
   if (state.getState().progress) return
-  state.setState({ progress, failure: null })
+  state.setState({ progress, nodeId: null, failure: null })
   const run = async ({ signal }: { signal: AbortSignal }) => {
     const task: Task = { signal }
     try {

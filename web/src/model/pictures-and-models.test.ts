@@ -39,7 +39,7 @@ test('resolutions and prices of a model', () => {
   expect(
     imagePrice({ ...model, imagePricesYuan: { '2K': 0.2 }, pricePerImageYuanMin: 1 }, '4K'),
   ).toBeNull()
-  expect(imagePrice({ ...model, pricePerImageYuanMin: 1 }, '4K')).toBe(1)
+  expect(imagePrice({ ...model, imagePricesYuan: {}, pricePerImageYuanMin: 1 }, '4K')).toBe(1)
 })
 
 test('models that only enlarge, or do one kind of edit', () => {
@@ -53,6 +53,7 @@ test('models that only enlarge, or do one kind of edit', () => {
     expect(isEnhanceModel(adai(id))).toBe(true)
   for (const id of ['132', 'adai-32', 'fun320']) expect(isEnhanceModel(adai(id))).toBe(false)
   expect(isSpecialEditModel({ id: 'x', label: '', protocol: 'fal-ai-clarity' })).toBe(true)
+  expect(isSpecialEditModel({ id: 'x', providerProtocol: 'dashscope-image-inpaint' })).toBe(true)
   expect(isSpecialEditModel({ id: 'x', label: '', protocol: 'openai-v1-images-generations' })).toBe(
     false,
   )

@@ -1,5 +1,6 @@
 import { copySelection, pasteCopied } from '../canvas/commands/clipboard'
 import { takeBackPoint } from '../canvas/commands/cutout'
+import { closeExpansion } from '../canvas/commands/expand'
 import { importFiles } from '../canvas/commands/import'
 import {
   align,
@@ -23,6 +24,9 @@ export interface HeldKeys {
 const barButtons =
   '.ai-editor > .bar:not(.assistant) button:not([aria-expanded="true"][aria-haspopup])'
 
+/** Fields for what is wanted at the mark in hand, or of what a cut-out keeps. */
+const pointWords = '.mark-row.is-current textarea, .order-words input'
+
 const sides: Readonly<Record<string, Side>> = {
   ArrowLeft: 'left',
   ArrowRight: 'right',
@@ -31,9 +35,12 @@ const sides: Readonly<Record<string, Side>> = {
 }
 
 /** Ends what the user is in the middle of; the first thing that there is. */
-function leave({ gestures, state, select, close }: Editor): void {
+function leave(editor: Editor): void {
+  const { gestures, state, select, close } = editor
   if (gestures.cancel()) return
-  if (state.getState().open) close()
+  const { open } = state.getState()
+  if (open?.what === 'expand') closeExpansion(editor, open.id, open.viewBefore)
+  else if (open) close()
   else select([])
 }
 
@@ -69,6 +76,15 @@ function deleteCurrent(editor: Editor): void {
   else if (open.current) open.remove(open.current)
 }
 
+/** While places are set on a picture, Tab leads from there to the words for them. */
+function writeAtPoint({ state }: Editor, { target }: KeyboardEvent): boolean {
+  const isElsewhere = target instanceof Element && target.closest('button:not([data-point]), a')
+  if (state.getState().open?.what !== 'points' || isElsewhere) return false
+  const field = document.querySelector<HTMLElement>(pointWords)
+  field?.focus()
+  return field !== null
+}
+
 /** Everything that changes the canvas. False for a key that means nothing here. */
 function editByKey(editor: Editor, event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase()
@@ -85,6 +101,7 @@ function editByKey(editor: Editor, event: KeyboardEvent): boolean {
   if (event.key === 'Delete' || event.key === 'Backspace') {
     if (!event.repeat) deleteCurrent(editor)
   } else if (event.key === 'F2') renameSelectedGroup(editor)
+  else if (event.key === 'Tab') return writeAtPoint(editor, event)
   else return arrow(editor, event.key)
   return true
 }

@@ -10,7 +10,8 @@ interface Props extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, 'name'>, N
 }
 
 /** A name on a button; a click turns it into a field. */
-export function EditableName({ name, onRename, missing, label, maxLength, ...rest }: Props) {
+export function EditableName(props: Props) {
+  const { name, onRename, missing, standard, label, maxLength, ...rest } = props
   const [isOpen, setOpen] = useState(false)
   const button = useRef<HTMLButtonElement>(null)
   const refocus = useRef(false)
@@ -24,7 +25,7 @@ export function EditableName({ name, onRename, missing, label, maxLength, ...res
     refocus.current = byKey
     setOpen(false)
   }
-  return <NameField {...{ name, onRename, missing, label, maxLength }} onClose={close} />
+  return <NameField {...{ name, onRename, missing, standard, label, maxLength }} onClose={close} />
 }
 
 function NameField({

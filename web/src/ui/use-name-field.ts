@@ -8,6 +8,8 @@ export interface NameOptions {
   onRename: (name: string) => string | null | Promise<string | null>
   /** What Enter says to an empty field; without it an empty name is as good as none typed. */
   missing?: string
+  /** What an empty field stands for. */
+  standard?: string
 }
 
 interface Options extends NameOptions {
@@ -16,14 +18,14 @@ interface Options extends NameOptions {
 }
 
 /** The field that stands in the place of a name: Enter and leaving it keep what was typed, Escape does not. */
-export function useNameField({ name, onRename, missing, onClose }: Options) {
+export function useNameField({ name, onRename, missing, standard, onClose }: Options) {
   const [saving, setSaving] = useState<string | null>(null)
   const [error, setError] = useState('')
   const byKey = useRef(false)
 
   const rename = async (text: string) => {
     const isByKey = byKey.current
-    const next = text.trim()
+    const next = text.trim() || standard
     if (!next || next === name) return onClose(isByKey)
     setSaving(text)
     setError('')
@@ -55,7 +57,11 @@ export function useNameField({ name, onRename, missing, onClose }: Options) {
     onKeyDown(event: React.KeyboardEvent) {
       event.stopPropagation()
       if (isComposing(event)) return
-      if (event.key === 'Enter') leave(true)
+      if (event.key === 'Enter') {
+        // Or it would press the button that takes the place of the field, and open it again.
+        event.preventDefault()
+        leave(true)
+      }
       if (event.key === 'Escape' && saving === null) {
         draft.discard()
         onClose(true)

@@ -65,6 +65,10 @@ test('a purchase that failed is tried again under the same number', async () => 
   expect(other.sku).toBe('m')
   expect(other.requestId).not.toBe(first.requestId)
 
+  // Whoever looks at the balance in between still buys the same.
+  await button('刷新').click()
+  await page.getByText('暂时无法连接计费网关').waitFor({ state: 'hidden' })
+
   const order = { orderId: 'o-1', qrCodeUrl: 'https://pay', expiresAt: Date.now() + 300_000 }
   answers['topup-orders'] = order
   answers['topup-orders/o-1'] = { status: 'pending', totalPoints: 3700 }

@@ -240,6 +240,14 @@ test('stopping keeps the request of the node that was ordered', async () => {
   await expect.poll(() => orders).toBe(1)
   await page.getByRole('complementary').getByRole('button', { name: '停止等待' }).click()
   await page.getByText('已停止等待。已提交的任务可在节点中查询，后续步骤未执行。').waitFor()
+  // From afar the way back leads to the node.
+  const width = async () => (await page.locator('.card').first().boundingBox())?.width ?? 0
+  const near = await width()
+  await page.mouse.move(700, 200)
+  for (let step = 0; step < 10; step++) await page.mouse.wheel(0, 100)
+  await expect.poll(width).toBeLessThan(near / 2)
+  await button('定位').click()
+  await expect.poll(width).toBeGreaterThan(near * 0.9)
   await expect.poll(() => played.graph.nodes[0].status).toBe('queued')
   expect(played.graph.nodes[0].data?.requestId).toBeTruthy()
   await expect.poll(() => stored()[1].plan?.steps.at(-1)?.status).toBe('stopped')

@@ -61,11 +61,15 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 
 test('a picture is enlarged in its frame, and an order that was left is not placed again', async () => {
   await open(graphWithPicture())
-  await page.locator('.face').click()
-  await button('扩图').click()
-  await page.keyboard.press('Escape')
-  await page.locator('.expand-frame').waitFor({ state: 'detached' })
-  await expect.poll(async () => (await stored()).nodes.length).toBe(1)
+  for (const isBeside of [false, true]) {
+    await page.locator('.face').click()
+    await button('扩图').click()
+    await page.locator('.expand-frame').waitFor()
+    if (isBeside) await page.mouse.click(1300, 300)
+    await page.keyboard.press('Escape')
+    await page.locator('.expand-frame').waitFor({ state: 'detached' })
+    await expect.poll(async () => (await stored()).nodes.length).toBe(1)
+  }
 
   await page.locator('.face').click()
   await button('扩图').click()

@@ -22,7 +22,7 @@ const rows: NodeKind[] = [
 ]
 
 const ffmpeg = (source: string, ...output: string[]) =>
-  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', source, ...output])
+  execFileSync('ffmpeg', ['-y', '-v', 'error', '-f', 'lavfi', '-i', source, ...output])
 
 export const picture = join(import.meta.dirname, '../pictures/mount1.jpg')
 

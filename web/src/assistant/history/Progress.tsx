@@ -1,4 +1,7 @@
 import { LoaderCircle } from 'lucide-react'
+import { focusNodes } from '../../canvas/view-commands'
+import { indexOf } from '../../model/flow/graph-index'
+import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Icon } from '../../ui/Icon'
@@ -15,6 +18,7 @@ export function Progress() {
       <p className="assistant-status" role="status">
         <Icon of={LoaderCircle} className="spin" />
         <span className="clip">{progress}</span>
+        <FindNode />
       </p>
     )
   }
@@ -22,7 +26,17 @@ export function Progress() {
   return (
     <div className="assistant-status">
       <ErrorLine>{failure.text}</ErrorLine>
+      <FindNode />
       {failure.retry && <Button onClick={() => retry(assistant)}>重试</Button>}
     </div>
   )
+}
+
+/** The way to the node that the turn runs or has stopped at. */
+function FindNode() {
+  const { editor } = useAssistant()
+  const nodeId = useAssistantState(now => now.nodeId)
+  const isThere = useSession(editor.session, ({ graph }) => indexOf(graph).nodes.has(nodeId ?? ''))
+  if (!nodeId || !isThere) return null
+  return <Button onClick={() => focusNodes(editor, [nodeId])}>定位</Button>
 }

@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Download, Eye, EyeOff, GripVertical } from 'lucide-react'
 import { messageOf } from '../../api/request'
 import { useEditor } from '../../canvas/editor'
-import { moveLayerTo, stepLayer, topFirst } from '../../model/edits/layers'
+import { layerName, moveLayerTo, stepLayer, topFirst } from '../../model/edits/layers'
 import type { ImageLayer } from '../../model/types'
 import { readFile } from '../../runs/picture-files'
 import { IconButton } from '../../ui/Button'
@@ -65,8 +65,9 @@ export function LayerList({ layers, onChange, onError }: Props) {
                 label={`重命名图层 ${name}`}
                 name={name}
                 maxLength={120}
-                onRename={renamed => {
-                  set(layer, { name: renamed })
+                standard={layerName('', layer)}
+                onRename={typed => {
+                  set(layer, { name: layerName(typed, layer) })
                   return null
                 }}
               >

@@ -4,6 +4,10 @@ import type { ImageLayer } from '../types'
 export const topFirst = (layers: readonly ImageLayer[]): ImageLayer[] =>
   layers.toSorted((a, b) => b.order - a.order)
 
+/** What a layer is called after its name was typed. Names become file names, so signs that these cannot hold go. */
+export const layerName = (typed: string, { order }: ImageLayer): string =>
+  typed.replace(/[\\/:*?"<>|\p{Cc}]/gu, '').trim() || `图层 ${order}`
+
 const renumbered = (fromTop: readonly ImageLayer[]): ImageLayer[] =>
   fromTop.map((layer, i) => ({ ...layer, order: fromTop.length - 1 - i }))
 

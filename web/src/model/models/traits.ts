@@ -18,22 +18,27 @@ export function nodeResolution(node: DataflowNode, model: ModelEntry): string {
   return wanted || model.defaultResolution || ''
 }
 
-/** Yuan for one picture, or null when no price is known. */
+/** Yuan for one picture, or null when no price is known. Every listed model has a table, which may be empty. */
 export function imagePrice(model: ModelEntry, resolution: string): number | null {
-  if (model.imagePricesYuan) return model.imagePricesYuan[resolution] ?? null
-  return model.pricePerImageYuanMin ?? null
+  const { imagePricesYuan: prices = {}, pricePerImageYuanMin: least } = model
+  return (Object.keys(prices).length > 0 ? prices[resolution] : least) ?? null
 }
 
+/** Lists of models differ in what they call it. */
+const protocolOf = ({ protocol, providerProtocol }: ModelEntry) =>
+  protocol ?? providerProtocol ?? ''
+
 /** Models that only enlarge a picture. */
-export function isEnhanceModel({ id, protocol, upstreamModelId }: ModelEntry): boolean {
+export function isEnhanceModel(model: ModelEntry): boolean {
+  const protocol = protocolOf(model)
   if (protocol === 'dashscope-image-super-resolution') return true
-  const upstream = upstreamModelId || id
+  const upstream = model.upstreamModelId || model.id
   return protocol === 'adai-v3-async-image' && /^((adai-)?fun-?)?32$/i.test(upstream)
 }
 
 /** Models that do one kind of edit and take no free request. */
 export function isSpecialEditModel(model: ModelEntry): boolean {
-  const { protocol = '' } = model
+  const protocol = protocolOf(model)
   return (
     isEnhanceModel(model) ||
     protocol === 'dashscope-image-inpaint' ||

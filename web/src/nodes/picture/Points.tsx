@@ -39,6 +39,7 @@ export function Points({ node, assetId, picture, setting }: Props) {
           key={id}
           type="button"
           className={classes('num', setting?.current === id && 'is-current')}
+          data-point=""
           style={{ left: `${(x / picture.width) * 100}%`, top: `${(y / picture.height) * 100}%` }}
           aria-label={isCutout ? `移除抠图点 ${i + 1}` : `标记 ${i + 1}：${label ?? ''}`}
           onClick={() => (isCutout ? setting.remove(id) : tasks.mark?.(node.id, assetId, id))}

@@ -22,8 +22,8 @@ interface Props {
 
 /** The hosted account, which can pay for calls in place of the user's own connections. */
 export function AccountTab({ request, heading }: Props) {
-  const wallet = useWallet(request)
   const actions = useActions()
+  const wallet = useWallet(request, actions.clearError)
   const { session } = wallet
 
   /** Sends a change and shows the account as it is afterwards. */

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import {
   type PaymentChannel,
   type PointPack,
@@ -32,9 +32,9 @@ export function Topup({ request, wallet, summary, actions }: Props) {
   return (
     <>
       {summary.unit === 'points' ? (
-        <BuyPoints packs={wallet.packs} isBusy={isBusy} summary={summary} place={place} />
+        <BuyPoints wallet={wallet} isBusy={isBusy} summary={summary} place={place} />
       ) : (
-        <AddMoney channels={summary.channels ?? []} isBusy={isBusy} place={place} />
+        <AddMoney wallet={wallet} channels={summary.channels ?? []} isBusy={isBusy} place={place} />
       )}
       {order && (
         <OrderDialog
@@ -56,22 +56,22 @@ export function Topup({ request, wallet, summary, actions }: Props) {
 type Place = (body: object, about: Pick<OpenOrder, 'title' | 'totalBefore'>) => Promise<boolean>
 
 interface BuyPointsProps {
-  packs?: PointPack[]
+  wallet: Wallet
   isBusy: boolean
   summary: WalletSummary
   place: Place
 }
 
-function BuyPoints({ packs = [], isBusy, summary, place }: BuyPointsProps) {
-  const [chosen, setChosen] = useState<string>()
-  /** Sent again with the same pack until an order has come about, so that none is made twice. */
-  const attempt = useRef<{ sku: string; requestId: string }>(undefined)
-  const pack = packs.find(({ sku }) => sku === chosen) ?? packs[0]
+function BuyPoints({ wallet, isBusy, summary, place }: BuyPointsProps) {
+  const { packs = [], choices, choose } = wallet
+  const pack = packs.find(({ sku }) => sku === choices.sku) ?? packs[0]
 
   const buy = async ({ sku, price }: PointPack) => {
-    if (attempt.current?.sku !== sku) attempt.current = { sku, requestId: newId() }
+    const last = choices.attempt
+    const attempt = last?.sku === sku ? last : { sku, requestId: newId() }
+    choose({ attempt })
     const about = { title: `支付宝即刻收 · ¥${price}`, totalBefore: summary.totalPoints ?? 0 }
-    if (await place(attempt.current, about)) attempt.current = undefined
+    if (await place(attempt, about)) choose({ attempt: undefined })
   }
 
   return (
@@ -79,7 +79,7 @@ function BuyPoints({ packs = [], isBusy, summary, place }: BuyPointsProps) {
       title="购买积分"
       options={packs.map(({ sku, name, price }) => ({ value: sku, label: `${name} · ¥${price}` }))}
       value={pack?.sku}
-      onChange={setChosen}
+      onChange={sku => choose({ sku })}
     >
       {pack ? (
         <Button kind="seal" busy={isBusy} onClick={() => buy(pack)}>
@@ -96,15 +96,15 @@ const channelLabels: Record<PaymentChannel, string> = { wechat: '微信支付', 
 const amounts = [1000, 5000, 10000, 20000]
 
 interface AddMoneyProps {
+  wallet: Wallet
   channels: PaymentChannel[]
   isBusy: boolean
   place: Place
 }
 
-function AddMoney({ channels, isBusy, place }: AddMoneyProps) {
-  const [amountCents, setAmount] = useState(5000)
-  const [chosen, setChosen] = useState<PaymentChannel>()
-  const channel = channels.find(offered => offered === chosen) ?? channels[0]
+function AddMoney({ wallet: { choices, choose }, channels, isBusy, place }: AddMoneyProps) {
+  const { amountCents } = choices
+  const channel = channels.find(offered => offered === choices.channel) ?? channels[0]
   const price = `¥${amountCents / 100}`
   return (
     <>
@@ -112,13 +112,13 @@ function AddMoney({ channels, isBusy, place }: AddMoneyProps) {
         title="账户充值"
         options={amounts.map(cents => ({ value: String(cents), label: `${cents / 100} 元` }))}
         value={String(amountCents)}
-        onChange={value => setAmount(Number(value))}
+        onChange={value => choose({ amountCents: Number(value) })}
       />
       <Choice
         title="支付方式"
         options={channels.map(value => ({ value, label: channelLabels[value] ?? value }))}
         value={channel}
-        onChange={value => setChosen(value as PaymentChannel)}
+        onChange={value => choose({ channel: value as PaymentChannel })}
       >
         {channel ? (
           <Button

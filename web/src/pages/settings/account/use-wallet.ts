@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import {
   type HostedSession,
   type LedgerPage,
+  type PaymentChannel,
   type PointPack,
   readBilling,
   type WalletSummary,
@@ -17,7 +18,18 @@ interface Shown {
   error?: string
 }
 
+/** What the user wants to buy. It stays when the account is read again. */
+interface Choices {
+  sku?: string
+  channel?: PaymentChannel
+  amountCents: number
+  /** Sent again with the same pack until an order has come about, so that none is made twice. */
+  attempt?: { sku: string; requestId: string }
+}
+
 export interface Wallet extends Shown {
+  choices: Choices
+  choose: (part: Partial<Choices>) => void
   /** Of the ledger. */
   page: number
   openPage: (page: number) => void
@@ -25,10 +37,12 @@ export interface Wallet extends Shown {
   refresh: () => void
 }
 
-export function useWallet(request: typeof fetch): Wallet {
+/** `onRead` is called whenever the account is read again. */
+export function useWallet(request: typeof fetch, onRead: () => void): Wallet {
   // A new object reads again, also when the page stays the same.
   const [wanted, setWanted] = useState({ page: 1 })
   const [shown, setShown] = useState<Shown>({})
+  const [choices, setChoices] = useState<Choices>({ amountCents: 5000 })
 
   useEffect(() => {
     const control = new AbortController()
@@ -54,11 +68,13 @@ export function useWallet(request: typeof fetch): Wallet {
       read<LedgerPage>(`ledger?page=${wanted.page}`).then(ledger => show({ ledger }), fail)
     }
     setShown({})
+    onRead()
     readAll().catch(fail)
     return () => control.abort()
-  }, [request, wanted])
+  }, [request, onRead, wanted])
 
   const openPage = useCallback((page: number) => setWanted({ page }), [])
   const refresh = useCallback(() => setWanted({ page: 1 }), [])
-  return { ...shown, page: wanted.page, openPage, refresh }
+  const choose = (part: Partial<Choices>) => setChoices(last => ({ ...last, ...part }))
+  return { ...shown, page: wanted.page, openPage, refresh, choices, choose }
 }
