@@ -1,6 +1,6 @@
 #include "store/data_move.h"
-#include "store/data_folder.h"
 
+#include <map>
 #include <vector>
 
 #include <sys/stat.h>
@@ -34,27 +34,51 @@ void make_folder(const fs::path& folder)
         InternalError(std::error_code(errno, std::generic_category())));
 }
 
+/// Films may have several names. They are counted and copied once.
+class SharedFiles {
+public:
+    /// The `place` that was given for another name of the same file; empty when there was none.
+    fs::path find_earlier(const fs::path& name, const fs::path& place)
+    {
+        struct stat status;
+        if (::lstat(name.c_str(), &status) != 0 || status.st_nlink < 2) return {};
+        const auto [known, is_new] = places_.try_emplace({status.st_dev, status.st_ino}, place);
+        return is_new ? fs::path() : known->second;
+    }
+
+private:
+    std::map<std::pair<dev_t, ino_t>, fs::path> places_;
+};
+
 std::uint64_t count_bytes(const fs::path& folder)
 {
     std::uint64_t bytes = 0;
+    SharedFiles shared;
     std::error_code failure;
     for (fs::recursive_directory_iterator entry(folder, failure), end; !failure && entry != end;
          entry.increment(failure)) {
         std::error_code unreadable; // the copy itself says what is wrong with it
         const std::uintmax_t size = entry->is_regular_file(unreadable) ? entry->file_size(unreadable) : 0;
-        if (!unreadable) bytes += size;
+        if (!unreadable && shared.find_earlier(entry->path(), entry->path()).empty()) bytes += size;
     }
     return bytes;
 }
 
-void copy_data_file(const fs::path& source, const fs::path& target)
+/// False when the file was copied under another name.
+bool copy_data_file(const fs::path& source, const fs::path& target, SharedFiles& shared)
 {
     std::error_code failure;
+    if (const fs::path earlier = shared.find_earlier(source, target); !earlier.empty()) {
+        fs::create_hard_link(earlier, target, failure);
+        if (!failure) return false;
+        failure.clear(); // not every disk knows several names
+    }
     fs::copy_file(source, target, failure);
     check(failure);
     const auto time = fs::last_write_time(source, failure);
     if (!failure) fs::last_write_time(target, time, failure);
     check(failure);
+    return true;
 }
 
 void move_folder(const fs::path& source, const fs::path& target)
@@ -103,6 +127,7 @@ void migrate_data_root(const fs::path& source, const fs::path& target, const Cop
 {
     const std::uint64_t all = progress ? count_bytes(source) : 0;
     std::uint64_t copied = 0;
+    SharedFiles shared;
     std::vector<std::pair<fs::path, fs::path>> folders{{source, target}};
     while (!folders.empty()) {
         const auto [from, to] = std::move(folders.back());
@@ -119,8 +144,7 @@ void migrate_data_root(const fs::path& source, const fs::path& target, const Cop
                 folders.emplace_back(entry->path(), copy);
                 continue;
             }
-            copy_data_file(entry->path(), copy);
-            if (all == 0) continue;
+            if (!copy_data_file(entry->path(), copy, shared) || all == 0) continue;
             copied += fs::file_size(copy);
             progress(std::min(1.0, static_cast<double>(copied) / static_cast<double>(all)));
         }

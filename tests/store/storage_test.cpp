@@ -105,6 +105,7 @@ TEST(DataMove, CopiesEverythingAtTheNextStart)
     Json settings = start(folder.path());
     put_file(folder / "data/app-data.json", "{}");
     put_file(folder / "data/ai-canvases/a/assets/b.png", "png");
+    fs::create_hard_link(folder / "data/ai-canvases/a/assets/b.png", folder / "data/second-name.png");
     settings["pendingDataRoot"] = folder / "my.data";
     fs::create_directories(folder / "my.data");
     write_json_file(folder / "storage.json", settings);
@@ -115,7 +116,8 @@ TEST(DataMove, CopiesEverythingAtTheNextStart)
     EXPECT_EQ(file_text(folder / "my.data/ai-canvases/a/assets/b.png"), "png");
     EXPECT_EQ(file_text(folder / "data/app-data.json"), "{}");
 
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "my.data"), {}), 2);
+    EXPECT_EQ(fs::hard_link_count(folder / "my.data/second-name.png"), 2);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "my.data"), {}), 3);
 }
 
 TEST(DataMove, AfterAFailureTheProgramStartsWhereTheDataIs)
