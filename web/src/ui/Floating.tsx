@@ -54,7 +54,9 @@ export function Floating({
     let frame = 0
     const place = () => {
       const edges = button.getBoundingClientRect()
-      const size = { width: window.innerWidth, height: window.innerHeight }
+      // Without the scroll bars of the window.
+      const { clientWidth: width, clientHeight: height } = document.documentElement
+      const size = { width, height }
       if (hasLeft(edges, size)) return close.current()
       const content = panel.scrollHeight + panel.offsetHeight - panel.clientHeight
       const options = { minWidth, preferAbove, alignEnd, maxHeight, side }

@@ -21,9 +21,7 @@ export function useModalLayer(
     const layer = ref.current
     if (!open || !layer) return
     before.current = document.activeElement
-    const stopScrolling = layers.length === 0
-    const overflow = document.body.style.overflow
-    if (stopScrolling) document.body.style.overflow = 'hidden'
+    const startScrolling = layers.length === 0 ? stopScrolling() : undefined
     layers.push(layer)
     if (!layer.contains(before.current)) {
       ;(layer.querySelector<HTMLElement>('[data-initial-focus]') ?? layer).focus()
@@ -39,7 +37,7 @@ export function useModalLayer(
     return () => {
       document.removeEventListener('keydown', fallen)
       layers.splice(layers.indexOf(layer), 1)
-      if (stopScrolling) document.body.style.overflow = overflow
+      startScrolling?.()
     }
   }, [ref, open])
 
@@ -56,6 +54,15 @@ export function useModalLayer(
     if (ref.current) handleKey(event.nativeEvent, ref.current, close.current)
     event.stopPropagation()
   }
+}
+
+/** Holds the page where it is, also sideways: it keeps the room that its scroll bar gives up. */
+function stopScrolling(): () => void {
+  const { style } = document.body
+  const { overflow, paddingRight } = style
+  const scrollBar = window.innerWidth - document.documentElement.clientWidth
+  Object.assign(style, { overflow: 'hidden', paddingRight: `${scrollBar}px` })
+  return () => Object.assign(style, { overflow, paddingRight })
 }
 
 function handleKey(event: KeyboardEvent, layer: HTMLElement, close: () => void): void {

@@ -113,6 +113,13 @@ describe('dialog', () => {
     expect(await page.evaluate(() => document.body.style.overflow)).toBe('')
   })
 
+  test('is never wider than the window', async () => {
+    await page.addStyleTag({ content: '.modal { width: 3000px }' })
+    await part('面板').getByRole('button', { name: '简单面板' }).click()
+    const place = await page.getByRole('dialog').boundingBox()
+    expect(place).toMatchObject({ x: 24, width: 1440 - 2 * 24 })
+  })
+
   test('closes by a press beside it', async () => {
     for (const name of ['编辑面板', '简单面板']) {
       await part('面板').getByRole('button', { name }).click()

@@ -119,6 +119,27 @@ describe('settings tabs', () => {
     await emit('desktop-update', { ...idle, phase: 'downloading', percent: 41.6 })
     await page.getByRole('button', { name: '下载更新 42%' }).waitFor()
   })
+
+  test('the update button only leads to its tab where updates are not possible', async () => {
+    await playShell({ answers: { updateInfo: { enabled: false, version: '1.2', phase: 'idle' } } })
+    await page.goto(addressOf('/settings?tab=a'))
+    await page.getByRole('button', { name: '检查更新' }).click()
+    await page.getByText('请在安装版中检查更新').waitFor()
+    expect(await sent()).not.toContainEqual(['desktop_command', { action: 'checkForUpdates' }])
+  })
+})
+
+test('the form for the shared folder does not scroll sideways', async () => {
+  await playShell({ answers: {} })
+  await page.goto(addressOf('/settings?tab=shared-library'))
+  const row = page.locator('div', { has: page.getByRole('button', { name: '选择目录' }) })
+  const scrolled = await row.evaluateAll(rows =>
+    rows.filter(element => {
+      element.scrollLeft = 20
+      return element.scrollLeft > 0
+    }),
+  )
+  expect(scrolled).toEqual([])
 })
 
 test('after an update the page says what is new, once', async () => {

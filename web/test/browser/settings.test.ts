@@ -120,6 +120,13 @@ describe('models', () => {
     await button(/^Nano Banana \d/).click()
   })
 
+  test('stand beside their series, also of the last one in a low window', async () => {
+    await page.setViewportSize({ width: 1100, height: 300 })
+    await button(/^GPT \d/).click()
+    await button('GPT-5.2 主备 API').waitFor()
+    expect((await page.getByPlaceholder('搜索模型').boundingBox())?.y).toBeGreaterThan(0)
+  })
+
   test('lose their last connection and go off in one request', async () => {
     await button('Nano Banana 主备 API').click()
     const panel = page.getByRole('dialog')

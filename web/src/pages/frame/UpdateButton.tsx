@@ -16,7 +16,8 @@ export function UpdateButton() {
         : '检查更新'
   const open = () => {
     router.push(settingsAddress('updates'))
-    if (!busy) run('check')
+    // A program that was not installed cannot update itself; the tab says so.
+    if (!busy && state?.enabled !== false) run('check')
   }
   return (
     <Button className="num" onClick={open}>
