@@ -49,10 +49,10 @@ Target choose_target(NativeState& native, const std::string& name)
 /// A file that appears in its place when it is whole, and not at all when it never is.
 class ExportedFile {
 public:
-    explicit ExportedFile(Target target)
+    explicit ExportedFile(Target target, mode_t rights = 0666)
         : target_(std::move(target))
         , temporary_(target_.path.parent_path() / ("download-" + new_uuid()))
-        , file_(::open(temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666))
+        , file_(::open(temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, rights))
     {
     }
     ~ExportedFile()
@@ -130,7 +130,10 @@ void export_content(NativeState& native, const Json& request, std::string_view b
 
     std::string type = get_json_str(request, "mimeType");
     if (type.empty()) type = "application/octet-stream";
-    ExportedFile file(choose_target(native, sanitize_export_file_name(name, {{"content-type", type}})));
+    // Exported settings hold the keys of the user's services.
+    const mode_t rights = type.starts_with("application/json") ? 0600 : 0666;
+    ExportedFile file(
+        choose_target(native, sanitize_export_file_name(name, {{"content-type", type}})), rights);
     decode(base64, [&](std::string_view bytes) { file.write(bytes); });
     file.finish();
 }

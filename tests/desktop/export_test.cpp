@@ -82,6 +82,13 @@ TEST_F(ExportTest, ContentOfThePageLandsUnderAFreeName)
     EXPECT_EQ(app.active_requests, 0u);
 }
 
+TEST_F(ExportTest, SettingsWithTheirKeysAreForTheUserAlone)
+{
+    save({{"base64", ""}, {"filename", "设置.json"}, {"mimeType", "application/json"}}, base64_encode("{}"));
+    EXPECT_EQ(
+        fs::status(exports / "设置.json").permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
 TEST_F(ExportTest, ContentThatIsNoneIsRefused)
 {
     const std::string piece(4 << 20, 'A');
