@@ -27,11 +27,13 @@ export function useModalLayer(
       ;(layer.querySelector<HTMLElement>('[data-initial-focus]') ?? layer).focus()
     }
 
-    // Keys arrive here when the focused control was taken away and the focus fell out of the dialog.
+    // Keys arrive here when the focused control was taken away or disabled and the focus fell out of the dialog.
     const fallen = (event: KeyboardEvent) => {
-      if (layers.at(-1) === layer && !layer.contains(event.target as Node)) {
-        handleKey(event, layer, close.current)
-      }
+      if (layers.at(-1) !== layer || layer.contains(event.target as Node)) return
+      if (event.target !== document.body) return handleKey(event, layer, close.current)
+      // Pressed again inside, for the shortcuts that the dialog has.
+      layer.focus()
+      if (!layer.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
     }
     document.addEventListener('keydown', fallen)
     return () => {
