@@ -27,22 +27,20 @@ interface Props {
 export function InlineCrop({ url, scale, onClose, onSave }: Props) {
   const root = useRef<HTMLDivElement>(null)
   const [image, setImage] = useState<HTMLImageElement>()
-  const [frame, setFrame] = useState<Box>({ x: 0, y: 0, width: 0, height: 0 })
+  /** As it was drawn; missing while it is the largest of its shape. */
+  const [drawn, setDrawn] = useState<Box>()
   const [shape, setShape] = useState({ id: original, isTurned: false })
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const picture = image && { width: image.naturalWidth, height: image.naturalHeight }
   const ratio = picture && ratioOf(shape.id, shape.isTurned, picture)
+  const frame = drawn ?? (picture && centredFrame(picture, ratio))
 
   useEffect(() => {
     root.current?.focus()
     let isOpen = true
     loadImage(url, '无法载入图像').then(
-      loaded => {
-        if (!isOpen) return
-        setImage(loaded)
-        setFrame(centredFrame({ width: loaded.naturalWidth, height: loaded.naturalHeight }))
-      },
+      loaded => isOpen && setImage(loaded),
       reason => isOpen && setError(messageOf(reason, '无法载入图像')),
     )
     return () => {
@@ -52,14 +50,14 @@ export function InlineCrop({ url, scale, onClose, onSave }: Props) {
 
   const reshape = (next: typeof shape) => {
     setShape(next)
-    if (picture) setFrame(centredFrame(picture, ratioOf(next.id, next.isTurned, picture)))
+    setDrawn(undefined)
     // The next Enter confirms, where the control that was used would take it.
     root.current?.focus()
   }
   const confirm = async () => {
-    if (!image || !picture || isBusy) return
+    if (!image || !frame || isBusy) return
     const { x, y, width, height } = frame
-    if (width === picture.width && height === picture.height) return onClose()
+    if (width === image.naturalWidth && height === image.naturalHeight) return onClose()
     setBusy(true)
     setError('')
     try {
@@ -96,7 +94,9 @@ export function InlineCrop({ url, scale, onClose, onSave }: Props) {
         else if (event.key === 'Enter' && !isOnButton) confirm()
       }}
     >
-      {picture && <CropFrame picture={picture} frame={frame} ratio={ratio} onChange={setFrame} />}
+      {picture && frame && (
+        <CropFrame picture={picture} frame={frame} ratio={ratio} onChange={setDrawn} />
+      )}
       <div className="bar">
         <RatioTools
           label="裁剪比例"

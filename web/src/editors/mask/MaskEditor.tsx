@@ -111,6 +111,7 @@ export function MaskEditor({ node, sourceId }: EditorProps<'mask'>) {
     draw: layer => mask && film.draw(layer, mask),
     press(point, event, layer) {
       if (!mask || isBusy) return undefined
+      setError('')
       const joining = joiningOf(event)
       if (tool === 'wand') {
         takeAlike(point, joining)

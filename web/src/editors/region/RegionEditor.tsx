@@ -12,7 +12,7 @@ import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Slider } from '../../ui/Slider'
 import { CropFrame } from '../crop/CropFrame'
-import { RatioTools } from '../crop/RatioTools'
+import { type FrameShape, RatioTools } from '../crop/RatioTools'
 import { free, ratioOf } from '../crop/ratios'
 import { Order } from '../room/Order'
 import { Room } from '../room/Room'
@@ -29,16 +29,22 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
   const url = editor.assetUrl(sourceId)
   const [surface] = useState(createSurface)
   const [image, setImage] = useState<HTMLImageElement>()
-  const [region, setRegion] = useState<Box>()
-  const [shape, setShape] = useState({ id: free, isTurned: false })
+  /** As it was drawn; missing while nobody has moved it. */
+  const [drawn, setDrawn] = useState<Box>()
+  /** Once one was picked. */
+  const [picked, setPicked] = useState<FrameShape>()
   const [feather, setFeather] = useState(() => readLocalEdit(node).featherPercent)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const picture = image && { width: image.naturalWidth, height: image.naturalHeight }
+  const shape = picked ?? { id: free, isTurned: false }
   const ratio = picture && ratioOf(shape.id, shape.isTurned, picture)
 
   // The node as it was opened: what arrives meanwhile must not move the frame.
   const [opened] = useState(node)
+  const undrawn = () =>
+    picture && (picked ? centredFrame(picture, ratio) : firstRegion(opened, sourceId, picture))
+  const region = drawn ?? undrawn()
   useEffect(() => {
     let isOpen = true
     const show = (loaded: HTMLImageElement) => {
@@ -47,9 +53,7 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
       if (size.width * size.height > maxPixels) {
         throw new Error('图像超过 2400 万像素，请先缩小图像')
       }
-      if (!isOpen) return
-      setImage(loaded)
-      setRegion(firstRegion(opened, sourceId, size))
+      if (isOpen) setImage(loaded)
     }
     loadImage(url, '无法载入原图')
       .then(show)
@@ -57,11 +61,11 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
     return () => {
       isOpen = false
     }
-  }, [url, opened, sourceId])
+  }, [url])
 
-  const reshape = (next: typeof shape) => {
-    setShape(next)
-    if (picture) setRegion(centredFrame(picture, ratioOf(next.id, next.isTurned, picture)))
+  const reshape = (next: FrameShape) => {
+    setPicked(next)
+    setDrawn(undefined)
   }
   const close = () => {
     if (!isBusy) editor.close(node.id)
@@ -103,7 +107,7 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
       {task && region && (
         <PictureSurface surface={surface} task={task} url={url}>
           <div className="region">
-            <CropFrame picture={task.picture} frame={region} ratio={ratio} onChange={setRegion} />
+            <CropFrame picture={task.picture} frame={region} ratio={ratio} onChange={setDrawn} />
           </div>
         </PictureSurface>
       )}
