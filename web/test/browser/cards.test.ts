@@ -74,11 +74,37 @@ async function open(kind: NodeKind, fields: Partial<DataflowNode>): Promise<void
   await page.locator('.card').waitFor()
 }
 
+test('a crop keeps the shape that was picked while its picture was loading', async () => {
+  const assetId = picture('tin1')
+  const data = { sourceWidth: 960, sourceHeight: 720 }
+  let load = () => {}
+  const loading = new Promise<void>(resolve => {
+    load = resolve
+  })
+  // The card itself shows a thumbnail.
+  await page.route(/assets\/tin1$/, async route => {
+    await loading
+    await route.fallback()
+  })
+  await open('image-display', { assetId, assetIds: [assetId], data })
+  await page.locator('.face').click()
+  await page.getByRole('button', { name: '裁剪' }).click()
+  await page.getByRole('combobox', { name: '裁剪比例' }).click()
+  await page.getByRole('option', { name: '1:1', exact: true }).click()
+  load()
+  const size = await page.getByRole('group', { name: '原位裁剪图像' }).locator('output').innerText()
+  const [width, height] = size.split(' × ')
+  expect(width).toBe(height)
+})
+
 test('a crop becomes the next version of its picture, and all pictures can be looked at', async () => {
   const assetIds = ['tin1', 'mount1', 'sea1'].map(picture)
   await open('image-display', { assetId: assetIds[0], assetIds, activeIndex: 1 })
+  await page.getByTitle('单击展开图像牌堆').click()
+  await page.locator('.spread').nth(2).waitFor()
+  await page.keyboard.press('Escape')
+  await page.locator('.spread').first().waitFor({ state: 'detached' })
   const face = page.locator('.face')
-  await face.click()
   await page.getByRole('button', { name: '裁剪' }).click()
   const crop = page.getByRole('group', { name: '原位裁剪图像' })
   await crop.locator('output').waitFor()

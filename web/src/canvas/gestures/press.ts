@@ -107,8 +107,9 @@ function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: E
     return
   }
   const isPicture = wasSelected && selection.size === 1 && target.closest('[data-picture]') !== null
+  const spreads = isPicture || target.closest('[data-spreads]') !== null
   const onClick = () => {
-    if (isPicture) spreadStack(editor, pressedId)
+    if (spreads) spreadStack(editor, pressedId)
   }
   gestures.start(press, moveGesture(editor, press, moved, onClick))
 }

@@ -28,7 +28,7 @@ export function Caption({ node, title, count, assetId, size, status, onStep }: P
   return (
     <figcaption className="caption">
       {count > 1 ? (
-        <span className="count num" title={isOpenable}>
+        <span className="count num" title={isOpenable} data-spreads={count > 2 || undefined}>
           <Icon of={Layers} />
           {count}
         </span>
