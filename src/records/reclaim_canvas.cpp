@@ -73,7 +73,7 @@ void add_journal_files(const AppState& state, const GenerationIds& ids, Json& pa
                 = find_journal_facts(state, data_path(state, data_names::journal(journal->first)));
             journal->second = facts && ids.contains(facts->generation_id);
         }
-        if (journal->second) paths.push_back(std::string(data_names::journals) + "/" + name);
+        if (journal->second) paths.push_back((std::filesystem::path(data_names::journals) / name).native());
     }
 }
 
