@@ -202,7 +202,7 @@ describe('what ends a request', () => {
       'a dropped connection',
       'kept',
       { '/api/generate': broken, '/api/generate/recover': missing },
-      '操作失败，请重试',
+      '连接已中断，请稍后查询已提交的任务',
     ],
     [
       'forgotten by the server',
