@@ -280,6 +280,14 @@ test('after a reload the old request is asked for, whatever became of the model'
   expect(canvas.result().data?.generationElapsedMs).toBe(999_995)
 })
 
+test('a result that still cannot be downloaded when it is asked for may be let go of', async () => {
+  const missing = { ...done, pendingDownloadCount: 1, deliveredCount: 0 }
+  const canvas = await openCanvas(graphOf([waiting()]), { '/api/generate/recover': missing })
+  expect(await runToEnd(canvas.runner.run('n'))).toMatchObject({ ok: false })
+  expect(canvas.node().data).toMatchObject({ requestId: 'old', outcomeUnknown: true })
+  expect(canvas.calls()).not.toContain('/api/generate')
+})
+
 test.each([
   ['the canvas cannot be stored', '节点尚未保存，已停止提交'],
   ['a picture cannot be read', '接入图像无法读取，请重新关联'],
