@@ -34,6 +34,12 @@ export function readCanvas(
   return requestJson(request, addressOf(id), undefined, '无法打开画布')
 }
 
+/** What to do when a canvas cannot be stored, by the status of the answer; 0 when none came. */
+const unsavedBecause: Readonly<Record<number, string>> = {
+  0: '软件没有响应，请确认它仍在运行',
+  404: '画布已不存在，请复制需要保留的文字',
+}
+
 /** Stores a canvas whose state was changed since it was read. Answers the stored canvas. */
 export async function saveCanvas(
   request: typeof fetch,
@@ -47,6 +53,8 @@ export async function saveCanvas(
       const message = '画布已有新版本，请先复制需要保留的修改，再重新打开'
       throw new StaleRevisionError(message, 409, error.body)
     }
+    const told = error instanceof RequestError && unsavedBecause[error.status]
+    if (told) throw new RequestError(told, error.status, error.body)
     throw error
   })
   if (!answer.canvas?.state) throw new RequestError('画布保存失败', 200)

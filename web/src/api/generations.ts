@@ -35,13 +35,17 @@ export interface GenerationProgress {
   message?: string
 }
 
+/** Nobody knows whether the order has arrived, so it must not be placed again. */
+const noAnswer = '连接已中断，请稍后查询已提交的任务'
+
 /** Orders a generation. It costs money: the request id in the form must be saved before. */
 export function postGeneration(
   request: typeof fetch,
   form: FormData,
   signal?: AbortSignal,
 ): Promise<GenerationAnswer> {
-  return requestLongJson(request, '/api/generate', { method: 'POST', body: form, signal })
+  const order = { method: 'POST', body: form, signal }
+  return requestLongJson(request, '/api/generate', order, noAnswer)
 }
 
 /** Asks how an ordered generation stands. Never orders anything; 404 when there is none. */
@@ -51,7 +55,7 @@ export function recoverGeneration(
   signal?: AbortSignal,
 ): Promise<GenerationAnswer> {
   const body = jsonBody('POST', { clientRequestId: requestId })
-  return requestLongJson(request, '/api/generate/recover', { ...body, signal })
+  return requestLongJson(request, '/api/generate/recover', { ...body, signal }, noAnswer)
 }
 
 export function readProgress(

@@ -202,7 +202,7 @@ describe('what ends a request', () => {
       'a dropped connection',
       'kept',
       { '/api/generate': broken, '/api/generate/recover': missing },
-      '操作失败，请重试',
+      '连接已中断，请稍后查询已提交的任务',
     ],
     [
       'forgotten by the server',
@@ -278,6 +278,14 @@ test('after a reload the old request is asked for, whatever became of the model'
   expect(canvas.sent('/api/generate/recover')).toEqual([{ clientRequestId: 'old' }])
   expect(canvas.node()).toMatchObject({ modelId: 'gone', assetIds: ['r'] })
   expect(canvas.result().data?.generationElapsedMs).toBe(999_995)
+})
+
+test('a result that still cannot be downloaded when it is asked for may be let go of', async () => {
+  const missing = { ...done, pendingDownloadCount: 1, deliveredCount: 0 }
+  const canvas = await openCanvas(graphOf([waiting()]), { '/api/generate/recover': missing })
+  expect(await runToEnd(canvas.runner.run('n'))).toMatchObject({ ok: false })
+  expect(canvas.node().data).toMatchObject({ requestId: 'old', outcomeUnknown: true })
+  expect(canvas.calls()).not.toContain('/api/generate')
 })
 
 test.each([

@@ -64,6 +64,11 @@ export async function waitForGeneration(
       throw new OutcomeUnknown(answer.message || unclear)
     }
     polledForDownloads = answer.state === 'pending' ? 0 : polledForDownloads + 1
+    if (polledForDownloads === 2 && !submit) {
+      // Its address may have expired, and then no question ever brings it.
+      const stillMissing = '结果已生成，但仍然无法下载。可稍后再次查询；重新生成会再次付费。'
+      throw new OutcomeUnknown(stillMissing)
+    }
     if (polledForDownloads === 2) {
       throw new Error('图片已生成，但下载仍未完成。结果已保留，点击“重试”继续获取；不要重新生成。')
     }

@@ -130,8 +130,9 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
         set({ canvasId: saved.id, title: saved.title })
         onCreated?.(saved.id)
         return saved.id
-      } catch {
-        set({ status: '无法创建画布' })
+      } catch (error) {
+        const status = '无法创建画布'
+        set({ status, saveError: { message: messageOf(error, status), conflict: false } })
         return null
       } finally {
         creating = null

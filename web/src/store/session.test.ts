@@ -128,14 +128,18 @@ test('the first edit without a canvas creates one, however quickly the next one 
   expect(get().canvasId).toBe('c')
 })
 
-test('when no canvas can be created the edit stays, and the next one tries again', async () => {
-  const { session, failNext, saves } = server()
-  failNext({ status: 500 })
+test('when no canvas can be created the edit stays, and the next try stores it', async () => {
+  const { session, failNext, saves, get } = server()
+  failNext({ status: 500, error: '磁盘已满' })
   expect(await session.edit(note('a'))).toBe(false)
-  expect(session.state.getState().status).toBe('无法创建画布')
+  expect(get().status).toBe('无法创建画布')
+  expect(get().saveError).toEqual({ message: '磁盘已满', conflict: false })
   expect(session.hasUnsavedChanges()).toBe(true)
+  failNext({ status: 500 })
+  expect(await session.retrySave()).toBe(false)
   expect(await session.edit(note('b'))).toBe(true)
   expect(noteIds(saves()[0].body.state.dataflow)).toBe('ab')
+  expect(get().saveError).toBeNull()
 })
 
 test('a failed save is sent again with the next one, or when the user asks', async () => {

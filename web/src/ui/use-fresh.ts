@@ -15,7 +15,13 @@ export function useIsFresh(state: string | boolean): boolean {
   const { until } = change.current
   useEffect(() => {
     if (until === 0) return
-    const timer = setTimeout(renderAgain, until - performance.now())
+    const { current } = change
+    const end = () => {
+      // The timer decides: it counts whole milliseconds and may come just before that time.
+      current.until = 0
+      renderAgain()
+    }
+    const timer = setTimeout(end, until - performance.now())
     return () => clearTimeout(timer)
   }, [until])
   return performance.now() < until

@@ -57,6 +57,16 @@ test('a failed save stays in sight until it is sent again, and leaving asks firs
   expect(questions).toHaveLength(1)
 })
 
+test('a save that fails says why', async () => {
+  await open('/playground/ai-edit?id=c')
+  played.refusals.push(404)
+  await addText()
+  await page.getByText('画布已不存在，请复制需要保留的文字').waitFor()
+  await page.route('**/api/ai-canvases/c', route => route.abort())
+  await page.getByRole('button', { name: '重试保存' }).click()
+  await page.getByText('软件没有响应，请确认它仍在运行').waitFor()
+})
+
 test('a conflict offers no second try', async () => {
   await open('/playground/ai-edit?id=c')
   played.refusals.push(409)

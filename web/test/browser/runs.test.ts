@@ -110,6 +110,19 @@ test('a double click on any state of the button means its first half only', asyn
   await isAt('停止等待')
 })
 
+test('a button that took the place of another works soon, though timers may come early', async () => {
+  await page.addInitScript(() => {
+    const wait = window.setTimeout
+    const early = (run: () => void, time = 0) => wait(run, time - 5)
+    window.setTimeout = early as typeof wait
+  })
+  generation = { state: 'pending' }
+  await open(node('n', 'ai-image-openai', 120, { prompt: '山' }))
+  await card('n').getByRole('button', { name: '运行' }).click()
+  await card('n').getByRole('button', { name: '停止等待' }).click()
+  await card('n').getByRole('button', { name: '查询已有任务' }).click({ timeout: 3000 })
+})
+
 test('an order of which nobody knows the outcome is placed anew only after a warning', async () => {
   generation = { state: 'pending', outcomeUnknown: true, message: '请核对原请求' }
   await open(node('n', 'ai-image-openai', 120, { prompt: '山' }))

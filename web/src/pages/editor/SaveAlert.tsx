@@ -21,9 +21,12 @@ export function SaveAlert({ session }: { session: CanvasSession }) {
       <Icon of={CircleAlert} />
       {error.conflict ? error.message : '修改尚未保存'}
       {!error.conflict && (
-        <Button kind="outline" busy={isSaving} title={error.message} onClick={retry}>
-          {isSaving ? '保存中…' : '重试保存'}
-        </Button>
+        <>
+          <small>{error.message}</small>
+          <Button kind="outline" busy={isSaving} onClick={retry}>
+            {isSaving ? '保存中…' : '重试保存'}
+          </Button>
+        </>
       )}
     </div>
   )
