@@ -177,10 +177,7 @@ Json list_unplaced(AppState& state, const std::string& canvas_id)
     const SharedJson canvas = load_edit_canvas(state, canvas_id);
     const Json& layers = get_json_array(get_json_member(*canvas, "state"), "items");
     for (const Json& record : list_job_records(state, canvas_id, "outpaint")) {
-        const std::string& id = get_json_str(record, "requestId");
-        const bool placed = std::ranges::any_of(
-            layers, [&](const Json& layer) { return get_json_member(layer, "id") == id; });
-        if (!placed) tasks.push_back(view(record));
+        if (!find_by_id(layers, get_json_str(record, "requestId"))) tasks.push_back(view(record));
     }
     return tasks;
 }

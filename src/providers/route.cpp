@@ -68,11 +68,9 @@ const Json* find_stored_connection(const EffectiveSettings& settings, const Json
 
 const Json& find_model(const EffectiveSettings& settings, std::string_view id)
 {
-    const Json& models = settings.models();
-    const auto model
-        = std::ranges::find_if(models, [&](const Json& each) { return get_json_str(each, "id") == id; });
     static const Json none;
-    return model == models.end() ? none : *model;
+    const Json* const model = find_by_id(settings.models(), id);
+    return model ? *model : none;
 }
 
 bool has_scheme(std::string_view address)

@@ -52,13 +52,7 @@ void remove_edited_sounds(const AppState& state, std::string_view canvas_id)
 /// Files of works whose records are gone or about to go. Empty when there is no list.
 Json read_cleanup_list(const std::filesystem::path& path)
 {
-    Json list;
-    try {
-        list = read_json_guarded(path);
-    } catch (const InternalError& error) {
-        if (is_not_found_error(error)) return Json::array();
-        throw;
-    }
+    Json list = read_json_if_there(path).value_or(Json::array());
     if (!list.is_array() || !std::ranges::all_of(list, &Json::is_string)) {
         throw bad_request_error("画布资产回收记录无效，已保留等待核对");
     }
@@ -79,7 +73,7 @@ void add_journal_files(const AppState& state, const GenerationIds& ids, Json& pa
                 = find_journal_facts(state, data_path(state, data_names::journal(journal->first)));
             journal->second = facts && ids.contains(facts->generation_id);
         }
-        if (journal->second) paths.push_back(std::string(data_names::journals) + "/" + name);
+        if (journal->second) paths.push_back((std::filesystem::path(data_names::journals) / name).native());
     }
 }
 

@@ -15,16 +15,6 @@ namespace {
 /// Never the id of a run of the program, so that the journal counts as begun by an earlier one.
 constexpr const char* legacy_instance = "legacy";
 
-std::optional<Json> read_if_there(const std::filesystem::path& path)
-{
-    try {
-        return read_json_guarded(path);
-    } catch (const InternalError& error) {
-        if (is_not_found_error(error)) return std::nullopt;
-        throw;
-    }
-}
-
 std::string generation_id_of(const Json& entry)
 {
     for (const char* key : {"generationId", "plannedGenerationId"}) {
@@ -102,7 +92,7 @@ std::optional<Json> import_legacy_h3_task(
     AppState& state, std::string_view user_id, const std::function<bool(const Json&)>& fits)
 {
     const DataLock lock(state);
-    const auto list = read_if_there(data_path(state, data_names::older_video_tasks));
+    const auto list = read_json_if_there(data_path(state, data_names::older_video_tasks));
     if (!list) return std::nullopt;
     const Json& entries = get_json_array(*list, "tasks");
     const auto entry = std::ranges::find_if(entries, [&](const Json& candidate) {
@@ -111,7 +101,7 @@ std::optional<Json> import_legacy_h3_task(
     if (entry == entries.end()) return std::nullopt;
 
     const auto path = resolve_journal_path(state, user_id, require_str_field(*entry, "id"));
-    if (auto journal = read_if_there(path)) return journal;
+    if (auto journal = read_json_if_there(path)) return journal;
 
     if (find_local_user_id(*load_app_data(lock)) != user_id) throw ApiError(404, "恢复任务不存在");
     Json journal = build_journal(*entry, user_id, generation_id_of(*entry), *load_works(lock));

@@ -9,7 +9,8 @@ namespace fs = std::filesystem;
 /// The program on data of an older version, as the settings page sees it.
 TEST(OlderSettings, KeepTheirModelsAddressesAndKeys)
 {
-    const TemporaryFolder profile;
+    const TemporaryFolder folder;
+    const std::filesystem::path profile = folder / "profile";
     put_file(profile / "data/app-data.json", R"({
         "modelConfigs":[
             {"id":"gpt-image-2","label":"GPT Image 2","mediaKind":"image","protocol":"openai-v1-images-generations"},
@@ -24,11 +25,11 @@ TEST(OlderSettings, KeepTheirModelsAddressesAndKeys)
 
     std::string answer;
     {
-        const support::Server server(profile.path());
+        const support::Server server(profile);
         answer = server.get("/api/admin/v2/settings").body;
         EXPECT_EQ(server.get("/api/admin/v2/settings").body, answer);
     }
-    const support::Server restarted(profile.path());
+    const support::Server restarted(profile);
     EXPECT_EQ(restarted.get("/api/admin/v2/settings").body, answer);
 
     const Json options = parse_json(restarted.get("/api/model-options").body);
@@ -51,10 +52,11 @@ TEST(OlderSettings, KeepTheirModelsAddressesAndKeys)
 
 TEST(OlderSettings, AnUnusableShapeIsNeverOverwritten)
 {
-    const TemporaryFolder profile;
+    const TemporaryFolder folder;
+    const std::filesystem::path profile = folder / "profile";
     const std::string stored = R"({ "modelConfigs": {} })";
     put_file(profile / "data/app-data.json", stored);
-    support::Server server(profile.path());
+    support::Server server(profile);
     const http::Answer answer = server.get("/api/admin/v2/settings");
     EXPECT_EQ(answer.status, 500);
     EXPECT_EQ(answer.body, R"({"error":"本机数据无法读取或保存，请检查数据文件及权限"})");
