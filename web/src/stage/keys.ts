@@ -131,6 +131,8 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
     if (event.defaultPrevented || isComposing(event) || !isForCanvas(event)) return
     if (event.key === 'Escape') return leave(editor)
     if (takesKeys(event.target)) return
+    // The browser would mark the words of every bar, and copy them in place of the cards.
+    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') event.preventDefault()
     if (event.key === ' ') {
       // On a button the key presses it.
       if (event.target instanceof Element && event.target.closest('button, a')) return

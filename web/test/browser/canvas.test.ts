@@ -200,6 +200,45 @@ test('things are picked, moved, copied, deleted and brought back', async () => {
   expect(page.problems).toEqual([])
 })
 
+test('with a hundred cards selected the canvas stays in sight, its tools in reach, and cards are copied', async () => {
+  const nodes = Array.from({ length: 100 }, (_, index) =>
+    at(index + 1, 'text-display', {
+      x: (index % 10) * 300,
+      y: Math.floor(index / 10) * 260,
+      width: 240,
+      prompt: '茶',
+    }),
+  )
+  const id = await open({ nodes, links: [] })
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  await page.waitForTimeout(400)
+  await page.keyboard.press('Control+a')
+  expect(await page.evaluate(() => String(getSelection())), 'no bar is marked').toBe('')
+
+  // Words marked in the assistant's bar are let go by the next press on the stage.
+  await page.evaluate(() => {
+    const words = document.querySelector('.assistant')
+    if (words) getSelection()?.selectAllChildren(words)
+  })
+  await page.mouse.move(1400, 770)
+  await page.mouse.down()
+  await page.mouse.move(90, 20, { steps: 4 })
+  await page.mouse.up()
+  await expect.poll(() => page.locator('.card.is-selected').count()).toBe(100)
+  const assistant = await page.getByRole('complementary', { name: '画布助手' }).boundingBox()
+  expect(assistant?.height).toBeLessThan(300)
+  await page.keyboard.press('Control+c')
+  await page.keyboard.press('Control+v')
+  await expect.poll(() => page.locator('.card').count()).toBe(200)
+  await page.getByRole('button', { name: '成组', exact: true }).click()
+  expect((await stored(id)).groups?.[0].memberIds).toHaveLength(100)
+
+  // From afar there is little room for the name, yet it is seen while it is written.
+  await page.keyboard.press('F2')
+  const name = await page.getByRole('textbox', { name: '分组名称' }).boundingBox()
+  expect(name?.height).toBeGreaterThan(12)
+})
+
 test('notes and groups are written on, and move as one', async () => {
   const id = await open({ nodes: [at(1, 'text-display', { height: 210 })], links: [] })
   await page.getByRole('button', { name: '展开侧栏' }).hover()

@@ -34,6 +34,8 @@ export function pressStage(editor: Editor, press: PointerEvent, isSpaceHeld: boo
   const isEmpty = target === viewport.stage
   const mayEdit = editor.isEditable()
   viewport.interrupt()
+  // Words marked in a panel would be copied in place of the cards.
+  if (!isOnControl(target, press)) window.getSelection()?.removeAllRanges()
 
   const isPrimary = press.button === 0
   const isOnlyToLookAt = isEmpty && !mayEdit

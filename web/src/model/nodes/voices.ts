@@ -38,6 +38,16 @@ function voiceOf(node: DataflowNode): Voice | undefined {
   return { id, name: dataText(node, 'voiceName') || id, type }
 }
 
+/** Voices as the service lists them, with the names their user gave them, which the service does not know. */
+export function withKnownNames(listed: readonly Voice[], known: readonly Voice[]): Voice[] {
+  const names = new Map(known.map(({ id, name }) => [id, name]))
+  return listed.map(voice =>
+    voice.name && voice.name !== voice.id
+      ? voice
+      : { ...voice, name: names.get(voice.id) ?? voice.name },
+  )
+}
+
 /** All voices a node may choose: built in, listed by the service, and in use on the canvas. */
 export function offeredVoices(
   graph: Dataflow,

@@ -67,7 +67,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   }
   const toggle = () => {
     if (fault) return
-    if (video.current?.paused) video.current.play()
+    // A start that a second click takes back is no fault; faults of the film come as events.
+    if (video.current?.paused) video.current.play().catch(() => {})
     else video.current?.pause()
   }
   const open = (what: Open<'film' | 'clip'>) => {

@@ -6,7 +6,7 @@ import { useEditor } from '../../canvas/editor'
 import { listedVoices } from '../../editors/voice/listed-voices'
 import { serviceModelId } from '../../model/models/services'
 import { dataNumber, dataText } from '../../model/nodes/node-data'
-import { defaultVoiceId, offeredVoices, type Voice } from '../../model/nodes/voices'
+import { defaultVoiceId, offeredVoices, type Voice, withKnownNames } from '../../model/nodes/voices'
 import type { DataflowNode } from '../../model/types'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
@@ -42,7 +42,7 @@ export function VoiceSettings({ node, isEditable }: { node: DataflowNode; isEdit
       const canvasId = await session.ensureCanvas()
       if (!canvasId) throw new Error('请先保存画布')
       const found = await listVoices(request, canvasId, modelId)
-      listedVoices.setState({ [modelId ?? '']: found })
+      listedVoices.setState({ [modelId ?? '']: withKnownNames(found, voices) })
     } catch (failure) {
       setError(messageOf(failure, '音色列表刷新失败'))
     }

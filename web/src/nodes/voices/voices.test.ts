@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import { checkSample } from '../../editors/voice/sample'
-import { defaultVoiceId, offeredVoices, systemVoices, type Voice } from '../../model/nodes/voices'
+import {
+  defaultVoiceId,
+  offeredVoices,
+  systemVoices,
+  type Voice,
+  withKnownNames,
+} from '../../model/nodes/voices'
 import { graphOf, node } from '../../model/sample-graph'
 
 test('voices of the service and of other nodes join the built-in ones', () => {
@@ -19,6 +25,18 @@ test('voices of the service and of other nodes join the built-in ones', () => {
   expect(nameOf(defaultVoiceId), 'a custom voice takes no system voice away').toBe('温暖闺蜜')
   expect(nameOf('mine')).toBe('我的音色')
   expect(voices.at(-1)).toEqual({ id: 'typed', name: 'typed', type: 'custom' })
+})
+
+test('a voice made here keeps its name when the service lists it by its id', () => {
+  const custom = (id: string, name: string): Voice => ({ id, name, type: 'custom' })
+  const listed = [custom('a', 'a'), custom('b', ''), custom('c', '服务里的名字'), custom('d', 'd')]
+  const known = [custom('a', '我的音色'), custom('b', '旁白'), custom('c', '旧名字')]
+  expect(withKnownNames(listed, known).map(({ name }) => name)).toEqual([
+    '我的音色',
+    '旁白',
+    '服务里的名字',
+    'd',
+  ])
 })
 
 const file = (name: string, size = 1) => new File([new Uint8Array(size)], name)

@@ -114,6 +114,7 @@ interface BarProps {
 function FloatingBar({ label, around, children }: BarProps) {
   const { viewport, scene, items } = useEditor()
   const bar = useRef<HTMLDivElement>(null)
+  const panel = useEditorState(state => state.panel)
 
   useLayoutEffect(() => {
     const ids = new Set(around)
@@ -127,16 +128,22 @@ function FloatingBar({ label, around, children }: BarProps) {
       const { current } = bar
       const zoomBar = current?.parentElement?.querySelector<HTMLElement>('.zoom-bar')
       if (!current || !bounds || !zoomBar) return
-      const { x, y } = placeBelow(
-        boxOnScreen(bounds, viewport.shown),
-        { width: current.offsetWidth, height: current.offsetHeight },
-        viewport.size,
+      const { width, height } = viewport.size
+      const bars = [
         {
           x: zoomBar.offsetLeft,
           y: zoomBar.offsetTop,
           width: zoomBar.offsetWidth,
           height: zoomBar.offsetHeight,
         },
+      ]
+      // The assistant lies below the stage, or beside it.
+      if (panel && !panel.widened) bars.push(panel)
+      const { x, y } = placeBelow(
+        boxOnScreen(bounds, viewport.shown),
+        { width: current.offsetWidth, height: current.offsetHeight },
+        { width: panel?.widened ? panel.x : width, height },
+        bars,
       )
       current.style.translate = `${Math.round(x)}px ${Math.round(y)}px`
     }
@@ -150,7 +157,7 @@ function FloatingBar({ label, around, children }: BarProps) {
       stopFollowing()
       unsubscribe()
     }
-  }, [around, viewport, scene, items])
+  }, [around, viewport, scene, items, panel])
 
   return (
     <div ref={bar} className="bar selection-bar" role="toolbar" aria-label={label}>
