@@ -126,6 +126,9 @@ ApiError make_not_found_error(std::string message)
 ApiError make_local_data_error(const std::exception& error)
 {
     std::cerr << "本机数据操作失败: " + describe_for_log(error) + "\n";
+    const auto* const failure = dynamic_cast<const InternalError*>(&error);
+    if (failure && (failure->code() == std::errc::no_space_on_device || failure->code().value() == EDQUOT))
+        return {500, "磁盘空间不足，本机数据无法保存，请清理磁盘后重试"};
     return {500, "本机数据无法读取或保存，请检查数据文件及权限"};
 }
 

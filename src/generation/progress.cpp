@@ -39,5 +39,7 @@ http::Response handle_generate_progress(AppState& state, const http::Request& re
         const auto message = explain_interrupted_journal(*whole);
         if (message) return http::json(200, {{"phase", "unknown"}, {"message", *message}});
     }
-    return http::json(200, {{"phase", phase_of(*journal)}});
+    Json progress{{"phase", phase_of(*journal)}};
+    if (journal->is_unwritten) progress["message"] = "结果暂存在内存中，请清理磁盘空间，不要退出软件";
+    return http::json(200, progress);
 }

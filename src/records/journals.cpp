@@ -222,6 +222,7 @@ JournalFacts describe_unwritten(const std::filesystem::path& path, const Json& j
     JournalFacts facts = describe(path, journal);
     facts.pending_job = true;
     facts.interrupted = false;
+    facts.is_unwritten = true;
     return facts;
 }
 

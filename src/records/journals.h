@@ -152,6 +152,7 @@ struct JournalFacts {
     bool has_tasks = false;
     bool has_outputs = false;
     bool has_undelivered = false;
+    bool is_unwritten = false; // the disk does not take it: it is in memory only
 };
 
 /// The facts of one journal, read again only when its file has changed. Nothing when there is none.

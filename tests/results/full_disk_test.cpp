@@ -40,6 +40,9 @@ TEST(FullDisk, KeepsWhatWasPaidUntilItCanBeWritten)
     EXPECT_EQ(waiting["outcomeUnknown"], false);
     EXPECT_THAT(get_json_str(waiting, "message"), HasSubstr("磁盘"));
     EXPECT_EQ(pending_jobs(), 1);
+    EXPECT_THAT(studio.server->get("/api/generate/progress?clientRequestId=r1").body, HasSubstr("不要退出"));
+    EXPECT_THAT(
+        studio.server->send("POST", "/api/ai-canvases", Json::object()).body, HasSubstr("磁盘空间不足"));
     EXPECT_EQ(studio.journal("r1")["outputs"], Json::array());
 
     const http::Answer refused = studio.generate({{"clientRequestId", "r2"}});

@@ -81,7 +81,7 @@ export function describeProgress(progress?: GenerationProgress): {
     case 'completed':
       return { label: '正在保存图像' }
     case 'download-pending':
-      return { label: '等待恢复下载' }
+      return { label: '等待恢复下载', detail: progress.message }
     case 'downloading': {
       const { receivedBytes = 0, totalBytes, bytesPerSecond = 0 } = progress
       const part = downloadedPart(progress)
