@@ -80,7 +80,7 @@ std::string describe_for_log(const std::exception& error);
 ApiError bad_request_error(std::string message);
 ApiError make_not_found_error(std::string message);
 
-/// Status 500 with one fixed message; the error itself goes to standard error only.
+/// Status 500 with a fixed message, or that the disk is full; the error itself goes to standard error only.
 ApiError make_local_data_error(const std::exception& error);
 
 /// Status 400 with the whole text of the error. What only the log tells goes to standard error.

@@ -40,6 +40,7 @@ http::Response handle_generate_progress(AppState& state, const http::Request& re
         if (message) return http::json(200, {{"phase", "unknown"}, {"message", *message}});
     }
     Json progress{{"phase", phase_of(*journal)}};
-    if (journal->is_unwritten) progress["message"] = "结果暂存在内存中，请清理磁盘空间，不要退出软件";
+    if (journal->is_unwritten)
+        progress["message"] = "磁盘暂时无法写入，结果保留在内存中；请检查磁盘空间，不要退出软件";
     return http::json(200, progress);
 }
