@@ -12,7 +12,7 @@
 
 namespace {
 
-/// As long as a frame is shown at most, so that one begins in it.
+/// As long as a frame is shown, so that one begins in it.
 constexpr double longest_frame = 0.1;
 
 }
@@ -36,5 +36,5 @@ std::optional<std::string> take_hdr_frame(
         {"-ss", decimal_text(from), "-i", film.path, "-t", decimal_text(shown - from + 0.001), "-an", "-vf",
             colours + "scale=iw*sar:ih", "-update", "1", "-y", output});
     run_ffmpeg(*tool, arguments, cancelled);
-    return read_file(output);
+    return identify_file(output) ? std::optional(read_file(output)) : std::nullopt;
 }
