@@ -66,7 +66,7 @@ export function FolderForm({ request, actions, onSaved }: Props) {
               <TextField
                 {...control}
                 data-initial-focus
-                placeholder="\\NAS\Lumetra-Shared"
+                placeholder="/mnt/nas/lumetra"
                 value={form.sharedLibraryRoot}
                 onChange={event => change({ sharedLibraryRoot: event.target.value })}
               />
