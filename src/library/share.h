@@ -2,17 +2,14 @@
 
 #include <atomic>
 #include <chrono>
-#include <future>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
-#include <thread>
 #include <type_traits>
 #include <unordered_map>
-#include <utility>
 #include <vector>
-
-#include "library/failures.h"
 
 /// Folders on network shares can hang: a call to one does not return for minutes, and nothing can end it. So
 /// whoever works on one does it in steps, and gives up a step as soon as nothing moves in it any more.
@@ -43,21 +40,19 @@ public:
     template <class Step>
     auto run(Step step)
     {
-        check_not_hanging();
-        const auto progress = std::make_shared<Progress>();
-        auto answer = start(std::move(step), progress);
-        while (answer.wait_until(progress->last_move() + patience.load()) != std::future_status::ready) {
-            if (Progress::Clock::now() >= progress->last_move() + patience.load()) give_up(progress);
+        using Result = std::invoke_result_t<Step&, const std::shared_ptr<Progress>&>;
+        if constexpr (std::is_void_v<Result>) {
+            wait_for(std::move(step));
+        } else {
+            const auto result = std::make_shared<std::optional<Result>>();
+            wait_for(
+                [result, step = std::move(step)](const auto& progress) { result->emplace(step(progress)); });
+            return std::move(**result);
         }
-        return answer.get();
     }
 
-    /// For work that nobody waits for.
-    template <class Step>
-    void begin(Step step)
-    {
-        start(std::move(step), std::make_shared<Progress>());
-    }
+    /// For a step that nobody waits for.
+    void begin(std::function<void(const std::shared_ptr<Progress>&)> step);
 
     /// How long nothing may move.
     std::atomic<std::chrono::milliseconds> patience{std::chrono::seconds(5)};
@@ -69,24 +64,7 @@ public:
     std::atomic_flag was_looked_at;
 
 private:
-    template <class Step>
-    static auto start(Step step, std::shared_ptr<Progress> progress)
-    {
-        using Result = std::invoke_result_t<Step&, const std::shared_ptr<Progress>&>;
-        std::packaged_task<Result()> task([step = std::move(step), progress = std::move(progress)]() mutable {
-            try {
-                return step(progress);
-            } catch (const ApiError&) {
-                throw;
-            } catch (const InternalError& error) {
-                throw describe_library_failure(error);
-            }
-        });
-        std::future<Result> answer = task.get_future();
-        std::thread(std::move(task)).detach();
-        return answer;
-    }
-
+    void wait_for(std::function<void(const std::shared_ptr<Progress>&)> step);
     void check_not_hanging();
     [[noreturn]] void give_up(const std::shared_ptr<Progress>& progress);
 
