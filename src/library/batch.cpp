@@ -118,19 +118,31 @@ void tag_item(const SharedFolder& items, Item item, const BatchRequest& batch)
     replace_item(items, item, ItemState::live);
 }
 
+/// Machines that change an item at once may leave it under both names, where the file system cannot tell
+/// them. The record at the other name is an old state of it then.
+bool is_old_state(const SharedFolder& items, const Item& item, ItemState state)
+{
+    try {
+        return read_item(items, item.id, state).publisher == item.publisher;
+    } catch (const ApiError&) {
+        return false;
+    }
+}
+
 /// Deletes or restores.
 void move_item(const SharedFolder& items, Item item, ItemState from)
 {
     const ApiError target_exists = refusal("changed", "目标位置已有同名记录，未覆盖");
-    const std::string source = item_file_name(item.id, from);
-    const std::string target
-        = item_file_name(item.id, from == ItemState::live ? ItemState::deleted : ItemState::live);
-    if (items.size_of(target)) throw target_exists;
+    const ItemState to = from == ItemState::live ? ItemState::deleted : ItemState::live;
+    const std::string source = item_file_name(item.id, from), target = item_file_name(item.id, to);
+    const bool is_taken = items.size_of(target).has_value();
+    if (is_taken && !is_old_state(items, item, to)) throw target_exists;
     bump_item_updated_at(item);
     item.can_delete = false;
     replace_item(items, item, from);
     try {
-        need_library_file([&] { items.rename(source, target); });
+        need_library_file(
+            [&] { is_taken ? items.rename_over(source, target) : items.rename(source, target); });
     } catch (const InternalError& error) {
         if (error.code() == std::errc::file_exists) throw target_exists;
         throw;

@@ -36,11 +36,6 @@ bool rename_with_flag(int folder, const std::string& from, const std::string& to
     return false;
 }
 
-void rename_over(int folder, const std::string& from, const std::string& to)
-{
-    if (::renameat(folder, from.c_str(), folder, to.c_str()) != 0) throw_last_error();
-}
-
 }
 
 SharedFolder::SharedFolder(const fs::path& path, std::shared_ptr<Progress> progress)
@@ -113,7 +108,7 @@ std::string SharedFolder::read(const std::string& name, std::uint64_t most_bytes
 
 void SharedFolder::write(const std::string& name, std::string_view bytes) const
 {
-    write_and_place(name, bytes, [&](const std::string& written) { rename_over(*folder_, written, name); });
+    write_and_place(name, bytes, [&](const std::string& written) { rename_over(written, name); });
 }
 
 void SharedFolder::replace(const std::string& name, std::string_view bytes) const
@@ -124,7 +119,7 @@ void SharedFolder::replace(const std::string& name, std::string_view bytes) cons
             return;
         }
         if (!size_of(name)) throw InternalError(std::make_error_code(std::errc::no_such_file_or_directory));
-        rename_over(*folder_, written, name);
+        rename_over(written, name);
     });
 }
 
@@ -157,7 +152,13 @@ void SharedFolder::write_and_place(const std::string& name, std::string_view byt
 void SharedFolder::rename(const std::string& from, const std::string& to) const
 {
     progress_->moved();
-    if (!rename_with_flag(*folder_, from, to, RENAME_NOREPLACE)) rename_over(*folder_, from, to);
+    if (!rename_with_flag(*folder_, from, to, RENAME_NOREPLACE)) rename_over(from, to);
+}
+
+void SharedFolder::rename_over(const std::string& from, const std::string& to) const
+{
+    progress_->moved();
+    if (::renameat(*folder_, from.c_str(), *folder_, to.c_str()) != 0) throw_last_error();
 }
 
 void SharedFolder::remove(const std::string& name) const

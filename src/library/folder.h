@@ -46,6 +46,7 @@ public:
 
     /// Never over a file that another machine has put there meanwhile, where the file system can tell.
     void rename(const std::string& from, const std::string& to) const;
+    void rename_over(const std::string& from, const std::string& to) const;
 
     void remove(const std::string& name) const;
 
