@@ -35,6 +35,7 @@ const dialog = () => page.getByRole('dialog')
 const openLibrary = () => page.getByRole('button', { name: '共享资源库' }).click()
 const openCanvas = async (title: string) => {
   await page.getByRole('link', { name: `打开画布 ${title}` }).click()
+  await page.locator('.card').first().waitFor()
   await page.getByRole('button', { name: '适应全部对象' }).click()
 }
 const titlesIn = async ({ request }: Program, query = '') => {
