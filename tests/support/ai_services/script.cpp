@@ -44,6 +44,11 @@ http::Response get_requests(AppState& state, const http::Request&)
     return http::json(200, {{"requests", state.shared<Script>().requests()}});
 }
 
+http::Response get_last_order(AppState& state, const http::Request&)
+{
+    return http::json(200, state.shared<Script>().last_order());
+}
+
 http::Response forget_all(AppState& state, const http::Request&)
 {
     state.shared<Script>().forget();
@@ -85,6 +90,14 @@ Json Script::requests()
     return requests_;
 }
 
+Json Script::last_order()
+{
+    const std::lock_guard lock(mutex_);
+    const auto last = std::find_if(
+        requests_.rbegin(), requests_.rend(), [](const Json& request) { return request["method"] != "GET"; });
+    return last == requests_.rend() ? Json() : *last;
+}
+
 void Script::forget()
 {
     const std::lock_guard lock(mutex_);
@@ -97,6 +110,7 @@ std::vector<http::Route> control_routes()
     return {
         {"POST", "/control/answers", post_answer},
         {"GET", "/control/requests", get_requests},
+        {"GET", "/control/requests/last-order", get_last_order},
         {"DELETE", "/control", forget_all},
     };
 }

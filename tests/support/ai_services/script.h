@@ -11,10 +11,12 @@
 /// What tests have told the stand-in to answer, and what it has received. Kept in AppState::shared.
 ///
 ///   POST   /control/answers   queues {"path", "status", "headers", "json" | "text" | "base64",
-///                             "delayMs", "breaksOff", "times"}; all are optional. It answers the next
-///                             request to that path (any, without one) in place of the protocol.
+///                             "delayMs", "breaksOff", "times", "isStrict"}; all are optional. It answers
+///                             the next request to that path (any, without one) in place of the protocol;
+///                             a strict one only what the real service would take.
 ///   GET    /control/requests  {"requests": [{"method", "target", "headers", "json" | "text" | "base64"
 ///                             | "parts": [{"name", "fileName", "contentType", "text" | "base64"}]}]}
+///   GET    /control/requests/last-order   the last of them that was no question
 ///   DELETE /control           forgets all answers and requests
 class Script {
 public:
@@ -24,6 +26,7 @@ public:
 
     void record(Json request);
     Json requests();
+    Json last_order();
     void forget();
 
 private:
