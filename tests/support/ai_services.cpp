@@ -78,7 +78,7 @@ int main(int count, char** values)
         const auto queued = state.shared<Script>().take(request.path());
         if (queued && !queued->value("isStrict", false)) return play(*queued);
         if (auto refusal = refuse(description)) return std::move(*refusal);
-        if (queued) return play(*queued);
+        if (queued && has_rules(description)) return play(*queued);
         http::Request copy
             = support::make_request(request.method(), request.target(), request.headers(), body);
         return router.handle(state, copy);

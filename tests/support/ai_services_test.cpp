@@ -85,7 +85,7 @@ TEST(AiServices, RefuseWhatTheRealOnesRefuse)
         const char* async = nullptr;
     } cases[] = {
         {openai_path, bearer, openai({{"size", "1024x1024"}}), 200, "b64_json"},
-        {openai_path, "x-api-key", openai({}), 401, "invalid_api_key"},
+        {openai_path, "x-api-key", openai(Json::object()), 401, "invalid_api_key"},
         {openai_path, bearer, openai({{"response_format", "b64_json"}}), 400, "unknown_parameter"},
         {openai_path, bearer, openai({{"size", "4096x3072"}}), 400, "\"param\":\"size\""},
         {openai_path, bearer, openai({{"size", "3840x2880"}}), 400, "\"param\":\"size\""},

@@ -35,8 +35,10 @@ http::Response query(AppState& state, const http::Request& request)
 
 std::vector<http::Route> flux2()
 {
-    return {
-        {"POST", "/v1/{model}", order},
-        {"GET", "/v1/get_result", query},
-    };
+    std::vector<http::Route> routes{{"GET", "/v1/get_result", query}};
+    for (const char* path : {"/v1/flux-2-pro", "/v1/flux-2-max", "/v1/flux-2-flex", "/v1/flux-2-klein-4b",
+             "/v1/flux-2-klein-9b"}) {
+        routes.push_back({"POST", path, order});
+    }
+    return routes;
 }

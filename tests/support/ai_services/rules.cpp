@@ -216,3 +216,8 @@ std::optional<http::Response> refuse(const Json& request)
         return make_refusal(get_json_str(service, "refusals"), fault);
     }
 }
+
+bool has_rules(const Json& request)
+{
+    return !find_service(request).is_null();
+}

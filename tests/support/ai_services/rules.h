@@ -28,5 +28,8 @@
 /// `types`, `bytes`, `dataUrl`, `pixels`, `sides`, `shape`, `alpha`, `transparent`, `sameSizeAs`.
 
 /// The answer of the real service when it does not take the request, which describe_request gives; nothing
-/// when it does.
+/// when it does, or when no rule tells.
 std::optional<http::Response> refuse(const Json& request);
+
+/// Whether there are rules for such a request.
+bool has_rules(const Json& request);
