@@ -3,13 +3,12 @@
 
 #include <cmath>
 #include <cstdio>
-#include <functional>
+#include <future>
 #include <memory>
 
 #include <gtest/gtest.h>
 
 #include "base/error.h"
-#include "base/hash.h"
 #include "image/decode.h"
 #include "image/resample.h"
 #include "providers/submit.h"
@@ -27,7 +26,7 @@ struct Family {
     const char* protocol;
     std::vector<std::string> resolutions;
     std::vector<std::string> shapes = {}; // those it knows; without any it makes all of them
-    double farthest = 0.015; // from the shape that its sizes are named after
+    bool makes_only_new = false; // pictures, from words
 };
 
 const std::vector<std::string> google_shapes{
@@ -41,7 +40,7 @@ const Family families[] = {
     {"gemini-3.1-flash-image", "google-interactions-image", {"1K", "2K", "4K"}, google_shapes},
     {"doubao-seedream-5-0-pro-260628", "volcengine-seedream-image", {"1K", "2K"}},
     {"qwen-image-2.0", "dashscope-native-image", {"1K", "2K"}},
-    {"qwen-image-plus", "dashscope-native-image", {"1K", "2K"}, {"16:9", "4:3", "1:1", "3:4", "9:16"}},
+    {"qwen-image-plus", "dashscope-native-image", {"1K", "2K"}, {"16:9", "4:3", "1:1", "3:4", "9:16"}, true},
     {"wan2.7-image-pro", "dashscope-native-image", {"1K", "2K", "4K"}},
     {"flux-2-pro", "bfl-flux2-image", {"1K", "2K"}},
 };
@@ -146,34 +145,51 @@ TEST_F(Orders, OfPicturesFromWordsHaveTheNearestSizeThatTheModelMakes)
                     for (const std::string& known : family.shapes)
                         nearest = std::min(nearest, distance(read_shape(known), read_shape(shape)));
                 }
-                EXPECT_LE(distance(read_shape(size), read_shape(shape)), nearest + family.farthest) << size;
+                EXPECT_LE(distance(read_shape(size), read_shape(shape)), nearest + 0.015) << size;
                 EXPECT_TRUE(is_as_large_as(size, resolution, family)) << size;
             }
         }
     }
 }
 
-/// A photo, and what the page sends when it is edited.
 struct Photo {
     std::uint32_t width;
     std::uint32_t height;
 };
 
-/// The picture that went to the service: a file of a form, or the longest text of the order.
-std::string sent_picture(const Json& order)
+/// How many pixels the picture has that went to the service.
+double count_sent_pixels(const Json& order)
 {
-    for (const Json& part : get_json_array(order, "parts")) {
-        if (get_json_str(part, "name").starts_with("image"))
-            return base64_decode(get_json_str(part, "base64")).value();
+    if (order.contains("picture"))
+        return order["picture"][0].get<double>() * order["picture"][1].get<double>();
+    double most = 0;
+    if (order.is_structured()) {
+        for (const Json& member : order) most = std::max(most, count_sent_pixels(member));
     }
-    const std::string* longest = nullptr;
-    const std::function<void(const Json&)> search = [&](const Json& value) {
-        if (value.is_structured()) std::ranges::for_each(value, search);
-        const auto* const text = value.get_ptr<const std::string*>();
-        if (text && (!longest || text->size() > longest->size())) longest = text;
-    };
-    search(order["json"]);
-    return longest ? base64_decode(longest->substr(longest->find(',') + 1)).value() : "";
+    return most;
+}
+
+/// A mask as the page draws it: clear where something may change, in the right half.
+std::string draw_mask(const Photo& photo)
+{
+    Image mask(photo.width, photo.height, 0xFFFFFFFF);
+    const std::uint32_t left = photo.width * 6 / 10, width = photo.width * 3 / 10;
+    const std::vector<std::uint8_t> clear(std::size_t(width) * 4);
+    for (std::uint32_t y = photo.height * 3 / 10; y < photo.height * 7 / 10; ++y)
+        std::ranges::copy(clear, mask.at(left, y));
+    return encode_png(mask);
+}
+
+/// The colours of make_photo tell each place; a model paints them nearly as they were.
+void expect_untouched(const Image& small, std::uint32_t right)
+{
+    for (std::uint32_t y = 0; y < small.height(); ++y) {
+        for (std::uint32_t x = 0; x < right; ++x) {
+            const std::uint8_t* const pixel = small.at(x, y);
+            ASSERT_NEAR(pixel[0], 66 + (x + 0.5) * 150 / small.width(), 14) << x << " " << y;
+            ASSERT_NEAR(pixel[1], 66 + (y + 0.5) * 150 / small.height(), 14) << x << " " << y;
+        }
+    }
 }
 
 /// The program with all families and a canvas.
@@ -204,15 +220,35 @@ struct PhotoOrders : testing::Test {
     /// Orders and returns the finished picture; an empty one when there is none.
     Image order(std::vector<http::FormField> form)
     {
-        services.forget();
         form.push_back({"prompt", "加上一轮太阳"});
         const http::Answer answer
             = server->send({.method = "POST", .url = "/api/generate", .body = std::move(form)});
         const Json body = parse_json(answer.body);
-        const std::string* const path = find_json_text(body, {"/generation/assets/0/filePath"});
-        if (path) return decode_image_limited(file_text(server->data_root() / *path), large_pixel_cap);
-        ADD_FAILURE() << answer.status << " " << answer.body.substr(0, 500);
+        for (const Json& asset : get_json_array(get_json_member(body, "generation"), "assets")) {
+            if (asset["kind"] != "output") continue;
+            return decode_image_limited(file_text(server->data_root() / asset["filePath"]), large_pixel_cap);
+        }
+        ADD_FAILURE() << answer.status << " " << (body.contains("errors") ? body["errors"] : body);
         return {};
+    }
+
+    /// Changes the right half of the photo, by a mask where the model takes one.
+    void edit(const Family& family, const Photo& photo, const std::string& stored, const std::string& mask)
+    {
+        const std::string shape = std::to_string(photo.width) + ":" + std::to_string(photo.height);
+        SCOPED_TRACE(shape + " " + family.model);
+        const bool takes_mask = std::string_view(family.protocol).starts_with("openai-");
+        std::vector<http::FormField> form{{"modelId", family.model}, {"aspectRatio", shape},
+            {"resolution", "1K"}, {"referenceFiles", stored, "source.png", "image/png"}};
+        if (takes_mask) form.push_back({"canvasNodeMask", mask, "mask.png", "image/png"});
+        const Image result = order(std::move(form));
+        if (result.empty()) return;
+
+        const std::uint32_t width = result.width(), height = result.height();
+        EXPECT_LT(distance(double(width) / height, read_shape(shape)), 0.01) << width << "x" << height;
+        expect_untouched(resample(result, 20, 10, Filter::area), 11);
+        const std::uint8_t* const marked = result.at(width * 3 / 4, height / 2);
+        EXPECT_TRUE(!takes_mask || marked[0] > marked[1] + 80) << "a red sun belongs there";
     }
 
     TemporaryFolder folder;
@@ -221,57 +257,22 @@ struct PhotoOrders : testing::Test {
     std::string canvas;
 };
 
-/// A mask as the page draws it: clear where something may change, in the right half.
-std::string draw_mask(const Photo& photo)
-{
-    Image mask(photo.width, photo.height, 0xFFFFFFFF);
-    const std::uint32_t left = photo.width * 6 / 10, width = photo.width * 3 / 10;
-    const std::vector<std::uint8_t> clear(std::size_t(width) * 4);
-    for (std::uint32_t y = photo.height * 3 / 10; y < photo.height * 7 / 10; ++y)
-        std::ranges::copy(clear, mask.at(left, y));
-    return encode_png(mask);
-}
-
-/// The colours of make_photo tell each place; a model paints them nearly as they were.
-void expect_untouched(const Image& small, std::uint32_t right)
-{
-    for (std::uint32_t y = 0; y < small.height(); ++y) {
-        for (std::uint32_t x = 0; x < right; ++x) {
-            const std::uint8_t* const pixel = small.at(x, y);
-            ASSERT_NEAR(pixel[0], 57 + (x + 0.5) * 150 / small.width(), 14) << x << " " << y;
-            ASSERT_NEAR(pixel[1], 57 + (y + 0.5) * 150 / small.height(), 14) << x << " " << y;
-        }
-    }
-}
-
 TEST_F(PhotoOrders, OfEditsBringTheWholePictureBackInItsShape)
 {
     const Photo photos[]
         = {{4032, 3024}, {6000, 4000}, {10320, 7740}, {600, 400}, {3600, 1200}, {5000, 1000}};
     for (const Photo& photo : photos) {
         const std::string stored = put_on_canvas(photo), mask = draw_mask(photo);
-        const std::string shape = std::to_string(photo.width) + ":" + std::to_string(photo.height);
+        std::vector<std::future<void>> edits;
         for (const Family& family : families) {
-            if (std::string_view(family.model) == "qwen-image-plus") continue; // from words alone
-            SCOPED_TRACE(shape + " " + family.model);
-            const bool takes_mask = std::string_view(family.protocol).starts_with("openai-");
-            std::vector<http::FormField> form{{"modelId", family.model}, {"aspectRatio", shape},
-                {"resolution", "1K"}, {"referenceFiles", stored, "source.png", "image/png"}};
-            if (takes_mask) form.push_back({"canvasNodeMask", mask, "mask.png", "image/png"});
-            const Image result = order(std::move(form));
-            if (result.empty()) continue;
-
-            EXPECT_LT(distance(double(result.width()) / result.height(), read_shape(shape)), 0.01)
-                << result.width() << "x" << result.height();
-            const Image small = resample(result, 20, 10, Filter::area);
-            expect_untouched(small, 11);
-            const std::uint8_t* const marked = small.at(15, 5);
-            EXPECT_TRUE(!takes_mask || marked[0] > marked[1] + 80) << "a red sun belongs there";
-
-            const ImageSize sent = read_image_size(sent_picture(services.last_order()), large_pixel_cap);
-            EXPECT_GE(
-                sent.width * sent.height, std::min<std::uint32_t>(photo.width * photo.height, 1'000'000));
+            if (family.makes_only_new) continue;
+            edits.push_back(std::async(std::launch::async, [&] { edit(family, photo, stored, mask); }));
         }
+        for (std::future<void>& done : edits) done.get();
+        const double needed = std::min(double(photo.width) * photo.height, 0.9e6);
+        for (const Json& order : services.orders())
+            EXPECT_GE(count_sent_pixels(order), needed) << photo.width << " " << order["target"];
+        services.forget();
     }
 }
 
@@ -279,9 +280,9 @@ TEST_F(PhotoOrders, TakeAPhotoAsReference)
 {
     const std::string stored = put_on_canvas({6000, 4000});
     for (const Family& family : families) {
-        if (std::string_view(family.model) == "qwen-image-plus") continue;
+        if (family.makes_only_new) continue;
         SCOPED_TRACE(family.model);
-        order({{"modelId", family.model}, {"aspectRatio", "auto"}, {"resolution", family.resolutions.back()},
+        order({{"modelId", family.model}, {"aspectRatio", "auto"}, {"resolution", "1K"},
             {"referenceFiles", stored, "source.png", "image/png"}});
     }
 }

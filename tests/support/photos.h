@@ -24,14 +24,14 @@ inline std::string make_photo(std::uint32_t width, std::uint32_t height)
         std::uint8_t* pixel = photo.row(y);
         for (std::uint32_t x = 0; x < width; ++x, pixel += 4) {
             random = random * 1664525 + 1013904223;
-            const std::uint32_t grain = random >> 28;
-            pixel[0] = std::uint8_t(50 + x * 150 / width + grain);
-            pixel[1] = std::uint8_t(50 + step * 150 / steps + grain);
-            pixel[2] = std::uint8_t(90 + grain);
+            const auto grain = [&](int shift) { return random >> shift & 31; };
+            pixel[0] = std::uint8_t(50 + x * 150 / width + grain(27));
+            pixel[1] = std::uint8_t(50 + step * 150 / steps + grain(22));
+            pixel[2] = std::uint8_t(90 + grain(17));
             pixel[3] = 255;
         }
     }
-    return encode_jpeg(photo, 90);
+    return encode_jpeg(photo, 85);
 }
 
 }

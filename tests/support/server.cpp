@@ -175,9 +175,14 @@ Json AiServices::requests()
     return parse_json(http::send({.url = origin_ + "/control/requests"}).body).at("requests");
 }
 
+Json AiServices::orders()
+{
+    return parse_json(http::send({.url = origin_ + "/control/orders"}).body).at("orders");
+}
+
 Json AiServices::last_order()
 {
-    return parse_json(http::send({.url = origin_ + "/control/requests/last-order"}).body);
+    return parse_json(http::send({.url = origin_ + "/control/orders?last"}).body).at("orders").at(0);
 }
 
 void AiServices::forget()

@@ -83,7 +83,8 @@ public:
     void answer(const Json& answer);
     /// What has arrived, in order.
     Json requests();
-    /// The last of them that was no question.
+    /// The same without questions, and of each picture only {"picture": [width, height]}.
+    Json orders();
     Json last_order();
     /// Forgets them, and the answers that are queued.
     void forget();

@@ -9,6 +9,7 @@
 
 #include "base/hash.h"
 #include "base/text.h"
+#include "image/decode.h"
 #include "store/state.h"
 #include "support/request.h"
 
@@ -44,9 +45,27 @@ http::Response get_requests(AppState& state, const http::Request&)
     return http::json(200, {{"requests", state.shared<Script>().requests()}});
 }
 
-http::Response get_last_order(AppState& state, const http::Request&)
+/// Pictures give way to their sizes.
+Json shorten(const Json& value)
 {
-    return http::json(200, state.shared<Script>().last_order());
+    if (value.is_structured()) {
+        Json result = value;
+        for (Json& member : result) member = shorten(member);
+        return result;
+    }
+    const auto* const text = value.get_ptr<const std::string*>();
+    if (!text || text->size() < 100) return value;
+    const std::size_t begin = text->starts_with("data:") ? text->find(',') + 1 : 0;
+    const auto bytes = base64_decode(std::string_view(*text).substr(begin));
+    if (!bytes || image_media_type(*bytes).empty()) return value;
+    const ImageSize size = read_image_size(*bytes, UINT64_MAX);
+    return {{"picture", {size.width, size.height}}};
+}
+
+http::Response get_orders(AppState& state, const http::Request& request)
+{
+    const bool only_last = request.query("last").has_value();
+    return http::json(200, {{"orders", shorten(state.shared<Script>().orders(only_last))}});
 }
 
 http::Response forget_all(AppState& state, const http::Request&)
@@ -90,12 +109,16 @@ Json Script::requests()
     return requests_;
 }
 
-Json Script::last_order()
+Json Script::orders(bool only_last)
 {
     const std::lock_guard lock(mutex_);
-    const auto last = std::find_if(
-        requests_.rbegin(), requests_.rend(), [](const Json& request) { return request["method"] != "GET"; });
-    return last == requests_.rend() ? Json() : *last;
+    Json orders = Json::array();
+    for (const Json& request : requests_) {
+        if (request["method"] == "GET") continue;
+        if (only_last) orders.clear();
+        orders.push_back(request);
+    }
+    return orders;
 }
 
 void Script::forget()
@@ -110,7 +133,7 @@ std::vector<http::Route> control_routes()
     return {
         {"POST", "/control/answers", post_answer},
         {"GET", "/control/requests", get_requests},
-        {"GET", "/control/requests/last-order", get_last_order},
+        {"GET", "/control/orders", get_orders},
         {"DELETE", "/control", forget_all},
     };
 }

@@ -16,7 +16,8 @@
 ///                             a strict one only what the real service would take.
 ///   GET    /control/requests  {"requests": [{"method", "target", "headers", "json" | "text" | "base64"
 ///                             | "parts": [{"name", "fileName", "contentType", "text" | "base64"}]}]}
-///   GET    /control/requests/last-order   the last of them that was no question
+///   GET    /control/orders    {"orders": [...]}: the same without questions (GET), and of each picture only
+///                             {"picture": [width, height]}. With "?last" no more than the last one
 ///   DELETE /control           forgets all answers and requests
 class Script {
 public:
@@ -26,7 +27,7 @@ public:
 
     void record(Json request);
     Json requests();
-    Json last_order();
+    Json orders(bool only_last);
     void forget();
 
 private:
