@@ -81,7 +81,7 @@ Json make_settings(const std::string& base_url)
     for (const Provider& provider : providers) {
         connections.push_back(
             {{"id", provider.id}, {"name", provider.name}, {"baseUrl", address_of(provider.id, base_url)},
-                {"apiKey", "demo-key"}, {"authMode", "bearer"}, {"enabled", true}});
+                {"apiKey", std::string(provider.id) + "-key"}, {"authMode", "bearer"}, {"enabled", true}});
     }
     for (Json& model : models) {
         const Provider* const provider = find_provider(model);
