@@ -6,8 +6,8 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "records/canvases.h"
-#include "records/generations.h"
 #include "records/media_types.h"
+#include "records/work_files.h"
 #include "store/data_folder.h"
 #include "store/files.h"
 
@@ -136,6 +136,13 @@ Json add_canvas_asset(AppState& state, const Json& canvas, std::string_view byte
         load_owned_canvas(state, get_json_str(canvas, "id"), get_json_str(canvas, "ownerId"));
     });
     return record;
+}
+
+void remove_canvas_asset(const AppState& state, const Json& record)
+{
+    std::error_code ignored;
+    fs::remove(canvas_asset_path(state, record), ignored);
+    fs::remove(record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), ignored);
 }
 
 Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::string_view asset_id)
