@@ -100,8 +100,9 @@ export function createNodeRunner(options: Options): NodeRunner {
   async function finish(nodeId: Id, results: Omit<FinishedRun, 'now'>): Promise<void> {
     nodeNow(nodeId)
     const finished = { ...results, now: Date.now() }
-    const isStored = await session.edit(graph =>
-      finishRun(graph, nodeId, finished, makeIds(), measures?.()),
+    const isStored = await session.edit(
+      graph => finishRun(graph, nodeId, finished, makeIds(), measures?.()),
+      { record: false },
     )
     if (!isStored) throw new Error('生成结果尚未保存，请重试保存')
   }

@@ -4,7 +4,7 @@ import { messageOf } from '../api/request'
 import { type Board, boardOf, emptyBoard, withBoard } from '../model/board/board'
 import { convertCanvasToDataflow } from '../model/document/convert'
 import { followInputs } from '../model/graph/links'
-import { keepRunState } from '../model/nodes/run-state'
+import { type Step, withChange } from '../model/graph/steps'
 import { reuseEqual } from '../model/reuse'
 import type { CanvasDocument, Dataflow, Id } from '../model/types'
 import type { CanvasSession, CanvasSessionState } from './session'
@@ -54,6 +54,8 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   /** What was changed on the older board since; the server may put results there at any time. */
   let boardEdits: ((board: Board) => Board)[] = []
   let pendingWork = 0
+  /** What the last step was typed in. */
+  let lastTyping: symbol | undefined
   let viewTimer: ReturnType<typeof setTimeout> | undefined
 
   const holder = { saved: () => chain }
@@ -116,8 +118,35 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
 
   function show(graph: Dataflow, stacks: Partial<CanvasSessionState>): Promise<boolean> {
     edits += 1
-    set({ graph: followInputs(graph), ...stacks })
+    set({ graph, ...stacks })
     return save()
+  }
+
+  /** The steps with one more; words that are typed on belong to the step that they began. */
+  function withStep(step: Step, typing?: symbol): Partial<CanvasSessionState> {
+    const { past } = get()
+    const last = past.at(-1)
+    const isSame = last !== undefined && typing !== undefined && typing === lastTyping
+    lastTyping = typing
+    const before = isSame ? past.slice(0, -1) : past.slice(1 - undoSteps)
+    const joined = isSame ? { before: last.before, after: withChange(last.after, step) } : step
+    return { past: [...before, joined], future: [] }
+  }
+
+  /** Takes the last step back that still shows, and makes that a step of the other kind. */
+  function takeBack(from: 'past' | 'future', to: 'past' | 'future'): void {
+    if (!mayEdit()) return
+    lastTyping = undefined
+    const { graph, [to]: others } = get()
+    const steps = [...get()[from]]
+    for (let step = steps.pop(); step; step = steps.pop()) {
+      const changed = withChange(graph, { before: step.after, after: step.before })
+      if (changed === graph) continue
+      const after = followInputs(changed)
+      show(after, { [from]: steps, [to]: [...others, { before: graph, after }] })
+      return
+    }
+    set({ [from]: steps })
   }
 
   function ensureCanvas(): Promise<Id | null> {
@@ -165,12 +194,13 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   return {
     state,
 
-    async edit(change, { record = true } = {}) {
+    async edit(change, { record = true, typing } = {}) {
       if (!mayEdit()) return false
-      const { graph, past } = get()
+      const { graph } = get()
       const changed = change(graph)
       if (changed !== graph) {
-        return show(changed, record ? { past: [...past, graph].slice(-undoSteps), future: [] } : {})
+        const after = followInputs(changed)
+        return show(after, record ? withStep({ before: graph, after }, typing) : {})
       }
       const asOf = edits
       await chain
@@ -181,22 +211,11 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
       if (!mayEdit()) return Promise.resolve(false)
       boardEdits = [...boardEdits, change]
       set({ board: change(get().board) })
-      return show(changeGraph(get().graph), {})
+      return show(followInputs(changeGraph(get().graph)), {})
     },
 
-    undo() {
-      const { graph, past, future } = get()
-      const earlier = past.at(-1)
-      if (!earlier || !mayEdit()) return
-      show(keepRunState(earlier, graph), { past: past.slice(0, -1), future: [...future, graph] })
-    },
-
-    redo() {
-      const { graph, past, future } = get()
-      const later = future.at(-1)
-      if (!later || !mayEdit()) return
-      show(keepRunState(later, graph), { past: [...past, graph], future: future.slice(0, -1) })
-    },
+    undo: () => takeBack('past', 'future'),
+    redo: () => takeBack('future', 'past'),
 
     setView(view) {
       set({ view })

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Board } from '../model/board/board'
 import type { BoardItem } from '../model/document/board-schema'
+import { updateNote } from '../model/graph/notes'
 import type { CanvasDocument, Dataflow } from '../model/types'
 import { createCanvasSession } from './create-session'
 import { type SentCall, scriptedFetch } from './scripted-fetch'
@@ -185,13 +186,14 @@ test('thirty steps can be undone; a new edit clears redo; unrecorded edits are n
   for (let step = 0; step < 31; step++) session.edit(note(String.fromCharCode(97 + step)))
   session.edit(note('-'), { record: false })
   for (let step = 0; step < 40; step++) session.undo()
-  expect(noteIds(get().graph)).toBe('a')
+  expect(noteIds(get().graph)).toBe('a-')
+  session.edit(note('+'), { record: false })
   session.redo()
-  expect(noteIds(get().graph)).toBe('ab')
+  expect(noteIds(get().graph)).toBe('ab-+')
   session.edit(note('z'))
   expect(get().future).toEqual([])
   session.undo()
-  expect(noteIds(get().graph)).toBe('ab')
+  expect(noteIds(get().graph)).toBe('ab-+')
 })
 
 test('undo during a run keeps the paid request', async () => {
@@ -220,13 +222,44 @@ test('undo during a run keeps the paid request', async () => {
   expect(get().graph.nodes[0]).toMatchObject(expected)
   expect(saves().at(-1)?.body.state.dataflow.nodes[0]).toMatchObject(expected)
 
-  const add = (id: string, data = {}) =>
-    session.edit(graph => ({ ...graph, nodes: [...graph.nodes, { ...graph.nodes[0], id, data }] }))
+  const ids = () => get().graph.nodes.map(({ id }) => id)
+  const add = (id: string) =>
+    session.edit(graph => ({
+      ...graph,
+      nodes: [...graph.nodes, { ...graph.nodes[0], id, data: {} }],
+    }))
   add('idle')
-  add('ordered', { requestId: 's' })
+  add('ordered')
+  session.edit(change({ data: { requestId: 's' } }), { record: false })
+  session.edit(change({ x: 9 }))
   session.undo()
   session.undo()
-  expect(get().graph.nodes.map(({ id }) => id)).toEqual(['n', 'ordered'])
+  expect(ids()).toEqual(['n', 'idle', 'ordered'])
+})
+
+test('words typed in one visit of a field are one step, whatever comes in between', async () => {
+  const { session, get } = await opened()
+  session.edit(note('a'))
+  const write = (text: string, typing: symbol) =>
+    session.edit(graph => updateNote(graph, 'a', { text }), { typing })
+  const text = () => get().graph.notes?.[0].text
+  const [first, second] = [Symbol(), Symbol()]
+  write('山', first)
+  session.edit(note('result'), { record: false })
+  write('山水', first)
+  write('山水画', second)
+  session.undo()
+  expect(text()).toBe('山水')
+  session.undo()
+  expect(text()).toBe('a')
+  session.redo()
+  expect([text(), noteIds(get().graph)]).toEqual(['山水', 'aresult'])
+
+  write('海', first)
+  session.edit(note('b'))
+  write('海浪', first)
+  session.undo()
+  expect([text(), noteIds(get().graph)], 'another step came in between').toEqual(['海', 'aresultb'])
 })
 
 test('a canvas that was left and opened again stores nothing of the first visit', async () => {

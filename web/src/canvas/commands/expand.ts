@@ -134,7 +134,7 @@ export async function runExpansion(
     const changed = applyExpandResult(graph, nodeId, { ...made, task, taskText: written })
     isApplied = changed !== graph
     return changed
-  })
+  }, unrecorded)
   // Should the canvas not be saved, it says so itself, and what it had stored leads back to the result.
   if (!isApplied) throw new Error('扩图结果状态尚未保存，请重试')
 }

@@ -77,8 +77,9 @@ export function createPictureEdits(options: Options): PictureEdits {
     signal.throwIfAborted()
     const ids = results.map(() => ({ nodeId: newId(), linkId: newId() }))
     const groupId = newId()
-    const isStored = await session.edit(graph =>
-      deliverEditResult(graph, nodeId, task, results, ids, groupId, Date.now()),
+    const isStored = await session.edit(
+      graph => deliverEditResult(graph, nodeId, task, results, ids, groupId, Date.now()),
+      { record: false },
     )
     if (!isStored) session.setStatus('结果尚未保存，请查询原任务')
   }
