@@ -108,8 +108,9 @@ export function setEditStatus(
   return updateNode(graph, nodeId, node => {
     const text = cutText(error, errorLength) || undefined
     if (node.status === status && node.error === text) return node
-    const took = Math.max(0, now - (dataNumber(node, 'generationStartedAt') ?? now))
-    const data = { generationElapsedMs: status === 'running' ? null : took }
+    const generationStartedAt = dataNumber(node, 'generationStartedAt') ?? task.startedAt ?? now
+    const took = Math.max(0, now - generationStartedAt)
+    const data = { generationStartedAt, generationElapsedMs: status === 'running' ? null : took }
     return withData(node, data, { status, error: text })
   })
 }

@@ -19,15 +19,22 @@ export const runStateKeys = [
 
 const unfinishedStatus = new Set(['running', 'queued', 'error'])
 
+/**
+ * Whether a card still waits for an edit, or lost its result before undo left results alone. Finished ones keep the job
+ * that they came from; an expansion without a result is edited further.
+ */
+export function hasUnfinishedJob(node: DataflowNode): boolean {
+  if (dataText(node, 'imageEditJob') === '') return false
+  const isEmpty = node.kind === 'image-display' && ownAssets(node).length === 0
+  return isEmpty || unfinishedStatus.has(node.status ?? '')
+}
+
 /** A paid order is known by what its node has stored; without it nobody can ask for the result. */
 export function hasRequest(node: DataflowNode): boolean {
   const holdsOrder = (['requestId', 'expandTask', 'localImageTask'] as const).some(
     key => dataText(node, key) !== '',
   )
-  // Finished results keep the job that they came from.
-  const isUnfinishedJob =
-    dataText(node, 'imageEditJob') !== '' && unfinishedStatus.has(node.status ?? '')
-  return holdsOrder || isUnfinishedJob
+  return holdsOrder || hasUnfinishedJob(node)
 }
 
 const workKeys = [
