@@ -3,6 +3,7 @@ import { createCanvas, readCanvas, StaleRevisionError, saveCanvas } from '../api
 import { messageOf } from '../api/request'
 import { type Board, boardOf, emptyBoard, withBoard } from '../model/board/board'
 import { convertCanvasToDataflow } from '../model/document/convert'
+import { haveSameContent } from '../model/document/same'
 import { followInputs } from '../model/graph/links'
 import { type Step, withChange } from '../model/graph/steps'
 import { reuseEqual } from '../model/reuse'
@@ -19,8 +20,14 @@ const undoSteps = 30
 const viewRest = 500
 const empty: Dataflow = { nodes: [], links: [] }
 
-/** The session that holds each canvas of this window, and when its saves so far have ended. */
-const holders = new Map<Id, { saved(): Promise<unknown> }>()
+/** Stands for a session, and keeps nothing of it alive. */
+interface Holder {
+  /** Everything that reads or writes the canvas on the server waits for what was asked for before. */
+  chain: Promise<unknown>
+}
+
+/** Who holds each canvas of this window. */
+const holders = new Map<Id, Holder>()
 
 export function createCanvasSession({ request, onCreated }: Options): CanvasSession {
   const state = createStore<CanvasSessionState>(() => ({
@@ -45,8 +52,9 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
 
   /** The canvas as the server confirmed it last. */
   let saved: CanvasDocument | null = null
-  /** Everything that reads or writes the canvas on the server waits for what was asked for before. */
-  let chain: Promise<unknown> = Promise.resolve()
+  /** What was sent since the last answer. The server may have stored it, although nobody heard of that. */
+  let unheard: { canvas: CanvasDocument; boardEdits: number }[] = []
+  const holder: Holder = { chain: Promise.resolve() }
   let creating: Promise<Id | null> | null = null
   /** The number of local changes, and how many of them the server holds. A save sends all so far. */
   let edits = 0
@@ -58,7 +66,6 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   let lastTyping: symbol | undefined
   let viewTimer: ReturnType<typeof setTimeout> | undefined
 
-  const holder = { saved: () => chain }
   const isTakenOver = () => {
     const { canvasId } = get()
     return canvasId !== null && holders.get(canvasId) !== holder
@@ -66,8 +73,11 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   const mayEdit = () => get().editable && !get().opening && !isTakenOver()
 
   function inTurn<T>(task: () => Promise<T>): Promise<T> {
-    const result = chain.then(task)
-    chain = result.catch(() => undefined)
+    const result = holder.chain.then(task)
+    holder.chain = result.then(
+      () => {},
+      () => {},
+    )
     return result
   }
 
@@ -83,18 +93,43 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     set({ title: canvas.title, graph, background })
   }
 
-  /** Stores a state on top of the saved copy, and takes the answer. */
-  async function send(canvas: CanvasDocument, asOf: number): Promise<void> {
+  /** Whether what another window has stored only says what this one knows. Then its revision is the one to go on from. */
+  function takeRevision(stored: CanvasDocument): boolean {
+    const known = [...(saved ? [{ canvas: saved, boardEdits: 0 }] : []), ...unheard]
+    const same = known.find(({ canvas }) => haveSameContent(canvas, stored))
+    if (!same) return false
+    boardEdits = boardEdits.slice(same.boardEdits)
+    unheard = []
+    saved = stored
+    return true
+  }
+
+  /** Stores the saved copy with a change, and takes the answer. */
+  async function send(
+    change: (canvas: CanvasDocument) => CanvasDocument,
+    asOf: number,
+  ): Promise<void> {
+    if (!saved) return
+    const changed = change(saved)
     const sentEdits = boardEdits.length
-    const sent = sentEdits > 0 ? withBoard(canvas, currentBoard(canvas)) : canvas
-    const answer = await saveCanvas(request, sent)
+    const sent = sentEdits > 0 ? withBoard(changed, currentBoard(changed)) : changed
+    unheard.push({ canvas: sent, boardEdits: sentEdits })
+    let answer: CanvasDocument
+    try {
+      answer = await saveCanvas(request, sent)
+    } catch (error) {
+      const stored = error instanceof StaleRevisionError && error.body.canvas
+      if (stored && takeRevision(stored as CanvasDocument)) return send(change, asOf)
+      throw error
+    }
+    unheard = []
     boardEdits = boardEdits.slice(sentEdits)
     take({ ...answer, state: reuseEqual(sent.state, answer.state) }, edits === asOf)
     storedEdits = asOf
   }
 
-  /** Appends a save of what is shown now. */
-  function save(): Promise<boolean> {
+  /** Appends a save of what is shown now. With `isView` only the view has changed, and is not worth a word. */
+  function save({ isView = false } = {}): Promise<boolean> {
     if (!get().canvasId) ensureCanvas()
     const { graph: dataflow, background, view } = get()
     const asOf = edits
@@ -103,12 +138,13 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
       try {
         // After a conflict the server holds somebody else's changes; sending ours would undo them.
         if (!saved || get().saveError?.conflict) return false
-        await send({ ...saved, state: { ...saved.state, dataflow, background, view } }, asOf)
+        const shown = { dataflow, background, view }
+        await send(canvas => ({ ...canvas, state: { ...canvas.state, ...shown } }), asOf)
         set({ saveError: null })
         return true
       } catch (error) {
         const conflict = error instanceof StaleRevisionError
-        set({ saveError: { message: messageOf(error, '画布保存失败'), conflict } })
+        if (!isView) set({ saveError: { message: messageOf(error, '画布保存失败'), conflict } })
         return false
       } finally {
         set({ pendingSaves: get().pendingSaves - 1 })
@@ -176,7 +212,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     const { view } = get()
     const before = saved?.state.view
     const moved = before?.x !== view.x || before.y !== view.y || before.scale !== view.scale
-    if (saved && mayEdit() && moved) save()
+    if (saved && mayEdit() && moved) save({ isView: true })
   }
 
   async function load(canvasId: Id): Promise<void> {
@@ -186,7 +222,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     const { view, selectedId } = converted.state
     set({ canvasId, editable, view, selectedId, past: [], future: [], saveError: null })
     if (converted === canvas || !editable) return
-    await send(converted, edits).catch(error => {
+    await send(convertCanvasToDataflow, edits).catch(error => {
       set({ status: messageOf(error, '新版节点布局暂未保存') })
     })
   }
@@ -203,7 +239,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
         return show(after, record ? withStep({ before: graph, after }, typing) : {})
       }
       const asOf = edits
-      await chain
+      await holder.chain
       return storedEdits >= asOf
     },
 
@@ -238,7 +274,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
       holders.set(canvasId, holder)
       return inTurn(async () => {
         try {
-          if (before !== holder) await before?.saved()
+          if (before !== holder) await before?.chain
           await load(canvasId)
           return true
         } catch (error) {
@@ -251,7 +287,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     },
 
     ensureCanvas,
-    retrySave: save,
+    retrySave: () => save(),
 
     adopt: call =>
       inTurn(async () => {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Board } from '../model/board/board'
 import type { BoardItem } from '../model/document/board-schema'
 import { updateNote } from '../model/graph/notes'
-import type { CanvasDocument, Dataflow } from '../model/types'
+import type { CanvasDocument, Dataflow, DataflowNode } from '../model/types'
 import { createCanvasSession } from './create-session'
 import { type SentCall, scriptedFetch } from './scripted-fetch'
 
@@ -22,6 +22,7 @@ function server(stored: Partial<CanvasDocument> = {}) {
   } as unknown as CanvasDocument
   const fails: object[] = []
   const gates: Promise<void>[] = []
+  let lost = false
 
   const { request, calls } = scriptedFetch(async ({ method, body }: SentCall) => {
     await gates.shift()
@@ -30,6 +31,10 @@ function server(stored: Partial<CanvasDocument> = {}) {
     if (method === 'PATCH') {
       if (body.revision !== canvas.revision) return { status: 409, canvas }
       canvas = { ...canvas, revision: canvas.revision + 1, state: sorted(body.state) }
+      if (lost) {
+        lost = false
+        throw new TypeError('Failed to fetch')
+      }
     }
     return { canvas, editable: true }
   })
@@ -46,9 +51,14 @@ function server(stored: Partial<CanvasDocument> = {}) {
       return () => release()
     },
     failNext: (answer: object) => fails.push(answer),
-    changeElsewhere: () => {
-      canvas = { ...canvas, revision: canvas.revision + 1 }
+    changeElsewhere: (state: object = {}, fields: Partial<CanvasDocument> = {}) => {
+      const changed = { ...canvas.state, ...state }
+      canvas = { ...canvas, ...fields, revision: canvas.revision + 1, state: changed }
       return canvas
+    },
+    /** The next save is stored, but its answer gets lost. */
+    loseAnswer: () => {
+      lost = true
     },
     saves: () => calls.filter(({ method }) => method === 'PATCH'),
   }
@@ -167,7 +177,7 @@ test('a failed save is sent again with the next one, or when the user asks', asy
 
 test('a conflict ends saving and keeps the local graph', async () => {
   const { session, changeElsewhere, saves, get } = await opened()
-  changeElsewhere()
+  changeElsewhere({ dataflow: note('b')({ nodes: [], links: [] }) })
   expect(await session.edit(note('a'))).toBe(false)
   expect(get().saveError).toEqual({
     message: '画布已有新版本，请先复制需要保留的修改，再重新打开',
@@ -179,6 +189,47 @@ test('a conflict ends saving and keeps the local graph', async () => {
   expect(saves()).toHaveLength(1)
   expect(noteIds(get().graph)).toBe('ab')
   expect(session.hasUnsavedChanges()).toBe(true)
+})
+
+const result = { id: 'r', data: { generationElapsedMs: 5, requestId: null } }
+const arrive = (graph: Dataflow) => ({ ...graph, nodes: [result as unknown as DataflowNode] })
+
+test.each<[string, object, Partial<CanvasDocument>?]>([
+  ['looked somewhere else', { view: { x: 9, y: 9, scale: 2 }, selectedId: 'x' }],
+  ['opened and filled in what was missing', { background: 'dots', objects: [] }],
+  ['named the canvas', {}, { title: '新名' }],
+  [
+    'brought in the same result after another time',
+    { dataflow: { nodes: [{ id: 'r', data: { generationElapsedMs: 7 } }], links: [] } },
+  ],
+])('a second window that %s ends no saving', async (_, state, fields) => {
+  const { session, changeElsewhere, saves, get } = await opened()
+  changeElsewhere(state, fields)
+  expect(await session.edit(arrive, { record: false })).toBe(true)
+  expect(await session.edit(note('a'))).toBe(true)
+  expect(saves().at(-1)?.body).toMatchObject({ revision: 3, title: fields?.title ?? '茶' })
+  expect(get().saveError).toBeNull()
+})
+
+test('saves whose answers got lost do not conflict with themselves', async () => {
+  const { session, loseAnswer, failNext, saves, get } = await opened()
+  loseAnswer()
+  expect(await session.edit(note('a'))).toBe(false)
+  failNext({ status: 500 })
+  expect(await session.edit(note('b'))).toBe(false)
+  expect(await session.retrySave()).toBe(true)
+  expect(noteIds(saves().at(-1)?.body.state.dataflow)).toBe('ab')
+  expect(get().saveError).toBeNull()
+})
+
+test('a view that cannot be saved is dropped without a word', async () => {
+  const { session, changeElsewhere, saves, get } = await opened()
+  changeElsewhere({ dataflow: note('b')({ nodes: [], links: [] }) })
+  session.setView({ x: 1, y: 0, scale: 1 })
+  await vi.advanceTimersByTimeAsync(600)
+  expect(saves()).toHaveLength(1)
+  expect(get().saveError).toBeNull()
+  expect(session.hasUnsavedChanges()).toBe(false)
 })
 
 test('thirty steps can be undone; a new edit clears redo; unrecorded edits are no steps', async () => {
