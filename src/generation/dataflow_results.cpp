@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/error.h"
+#include "base/hash.h"
 #include "base/ids.h"
 #include "generation/binary_response.h"
 #include "generation/handlers.h"
@@ -123,7 +124,8 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
     for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
         const std::string& path = require_str_field(output, "filePath");
         // Windows that wait for the same work get the same assets.
-        const std::string id = uuid_for(canvas_id + path + (outpaint.is_object() ? outpaint.dump() : ""));
+        const std::string words = canvas_id + path + (outpaint.is_object() ? outpaint.dump() : "");
+        const std::string id = parse_uuid(sha256_hex(words).substr(0, 32)).value();
         if (!outpaint.is_object()) {
             answer["assets"].push_back(share_edit_asset(
                 state, *canvas, resolve_asset_file(state, path), require_str_field(output, "mimeType"), id));
