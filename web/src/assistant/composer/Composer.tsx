@@ -140,18 +140,21 @@ function useKeptDraft({ editor, state }: Assistant): void {
   /** A canvas that is only made by the first message has no id yet. */
   const canvasId = useSession(editor.session, now => now.canvasId ?? (now.opening ? null : 'new'))
   const draft = useAssistantState(now => now.draft)
+  const last = useRef(canvasId)
   const kept = useRef<{ canvasId: string; draft: string } | null>(null)
   useEffect(() => {
     if (!canvasId) return
     const before = readDraft(keyOf(canvasId))
     if (before && !state.getState().draft) state.setState({ draft: before })
+    // What was written before the canvas was made has come along.
+    if (last.current === 'new' && canvasId !== 'new') keepDraft(keyOf('new'), '')
+    last.current = canvasId
   }, [canvasId, state])
   const isKept = kept.current?.canvasId === canvasId && kept.current?.draft === draft
   useAutosave(
     canvasId && !isKept ? draft : null,
     () => {
       if (!canvasId) return
-      if (kept.current?.canvasId === 'new') keepDraft(keyOf('new'), '')
       kept.current = { canvasId, draft }
       keepDraft(keyOf(canvasId), draft)
     },
