@@ -12,6 +12,7 @@ import {
   deliverEditResult,
   setEditStatus,
 } from '../../model/graph/edit-results'
+import { removeItems } from '../../model/graph/remove'
 import { idFor, newId } from '../../model/new-id'
 import { dataText } from '../../model/nodes/node-data'
 import type { Dataflow, Id } from '../../model/types'
@@ -132,7 +133,10 @@ export function createPictureEdits(options: Options): PictureEdits {
     const ids = { nodeId: newId(), linkId: newId() }
     const storing = begin(ids.nodeId, task, graph => change(graph, ids), false)
     if (indexOf(now().graph).nodes.has(ids.nodeId)) reveal(ids.nodeId)
-    return storing
+    if (await storing) return true
+    // Nothing was ordered; whoever asked for it says so, and tries again.
+    session.edit(graph => removeItems(graph, [ids.nodeId]), { record: false })
+    return false
   }
 
   const start: PictureEdits['start'] = (sourceNodeId, task) =>
