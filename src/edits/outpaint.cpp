@@ -125,7 +125,8 @@ std::string fetch_raw_result(AppState& state, const Json& canvas, Json& record)
             state, "outpaint", record, {{"status", job_status::failed}, {"message", task.failure}});
     }
     if (!task.picture.empty() && task.picture != stored) {
-        const Json id = save_edit_asset(state, canvas, task.picture, "image/png")["id"];
+        const std::string_view type = image_media_type(task.picture);
+        const Json id = save_edit_asset(state, canvas, task.picture, type)["id"];
         record = change_job_record(state, "outpaint", record, {{"rawResultAssetId", id}});
     }
     return std::move(task.picture);

@@ -91,8 +91,9 @@ Picture align_outpaint(std::string_view source, const std::string& result, const
 Picture finish_outpaint(AppState& state, const Json& canvas, const std::string& result, const Json& outpaint)
 {
     const EditAsset source = read_edit_asset(state, canvas, require_str_field(outpaint, "sourceAssetId"));
-    const std::string& mode = get_json_str(outpaint, "mode");
-    if (mode != "adopt-raw" && mode != "preview-raw") return align_outpaint(source.bytes, result, outpaint);
+    if (get_json_str(outpaint, "mode") != "preview-raw") {
+        return align_outpaint(source.bytes, result, outpaint);
+    }
     const PictureSlot slot({result});
     const Image picture = decode_image_limited(result, large_pixel_cap);
     return {encode_png(picture), {picture.width(), picture.height()}};
@@ -121,9 +122,14 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
     Json answer{{"assets", Json::array()}};
     for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
         const std::string& path = require_str_field(output, "filePath");
-        if (!outpaint.is_object()) {
-            answer["assets"].push_back(share_edit_asset(
-                state, *canvas, resolve_asset_file(state, path), require_str_field(output, "mimeType")));
+        if (!outpaint.is_object() || mode == "adopt-raw") {
+            const std::string& type = require_str_field(output, "mimeType");
+            answer["assets"].push_back(
+                share_edit_asset(state, *canvas, resolve_asset_file(state, path), type));
+            if (!outpaint.is_object()) continue;
+            const ImageSize size = read_image_size(read_asset_file(state, path), large_pixel_cap);
+            answer["width"] = size.width;
+            answer["height"] = size.height;
             continue;
         }
         Picture picture = finish_outpaint(state, *canvas, read_asset_file(state, path), outpaint);

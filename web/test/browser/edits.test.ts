@@ -125,7 +125,9 @@ async function openFailedEdit(mode: EditMode, modelId: RegExp, maskAssetId = '')
   }
   const ids = { nodeId: resultId, linkId: id(3) }
   const waiting = createEditResultNode(graphWithPicture(), pictureId, task, ids)
-  await open(setEditStatus(waiting, resultId, task, 'error', 2, '生成失败'))
+  await open(
+    setEditStatus(waiting, resultId, task, 'error', 2, { error: '生成失败', isOver: true }),
+  )
   await button('适应全部对象').click()
   await button('重新生成').click()
 }

@@ -15,6 +15,7 @@ export const runStateKeys = [
   'expandTask',
   'localImageTask',
   'localImageTaskMaskAssetId',
+  'transcriptOrder',
 ] as const
 
 /** Paid results that wait on their node until the user adopts them. */
@@ -29,12 +30,14 @@ const unfinishedStatus = new Set(['running', 'queued', 'error'])
 
 /** A paid order is known by what its node has stored; without it nobody can ask for the result. */
 function hasRequest(node: DataflowNode): boolean {
-  const holdsOrder = (['requestId', 'expandTask', 'localImageTask'] as const).some(
-    key => dataText(node, key) !== '',
-  )
-  // Finished results keep the job that they came from.
+  const holdsOrder = (
+    ['requestId', 'expandTask', 'localImageTask', 'transcriptOrder'] as const
+  ).some(key => dataText(node, key) !== '')
+  // Finished results keep the job that they came from, and cards whose order is over the one to order again.
   const isUnfinishedJob =
-    dataText(node, 'imageEditJob') !== '' && unfinishedStatus.has(node.status ?? '')
+    dataText(node, 'imageEditJob') !== '' &&
+    dataText(node, 'generationRequestId') !== '' &&
+    unfinishedStatus.has(node.status ?? '')
   return holdsOrder || isUnfinishedJob
 }
 

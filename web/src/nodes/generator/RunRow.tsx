@@ -37,7 +37,13 @@ export function RunRow({
   const run = () => runNode(editor, node.id)
   const mayOrderAgain = busy === 'ordered' && node.data?.outcomeUnknown === true
   const resting =
-    node.status === 'stale' ? '输入已更新' : node.status === 'ready' ? '结果已保存' : '手动运行'
+    busy === 'ordered'
+      ? '已停止等待'
+      : node.status === 'stale'
+        ? '输入已更新'
+        : node.status === 'ready'
+          ? '结果已保存'
+          : '手动运行'
   return (
     <>
       {node.status === 'queued' && !progress ? (
@@ -73,7 +79,7 @@ export function RunRow({
           </Button>
         )}
         {busy === 'ordered' && (
-          <Button kind={kind} disabled={!mayRun} held={isFresh} onClick={run}>
+          <Button kind="seal" disabled={!mayRun} held={isFresh} onClick={run}>
             查询已有任务
           </Button>
         )}

@@ -46,9 +46,7 @@ function Source({ node, isEditable, assetId }: CardProps & { assetId: Id }) {
             {size.width} × {size.height}
           </span>
         )}
-        {open && (
-          <Button onClick={open}>{dataText(node, 'expandTask') ? '查询结果' : '调整范围'}</Button>
-        )}
+        {open && <Button onClick={open}>调整范围</Button>}
       </figcaption>
     </figure>
   )
