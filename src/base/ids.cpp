@@ -40,6 +40,11 @@ std::string new_uuid()
     return hyphenate(to_hex(bytes));
 }
 
+std::string uuid_for(std::string_view words)
+{
+    return hyphenate(sha256_hex(words).substr(0, 32));
+}
+
 bool is_uuid_text(std::string_view text)
 {
     if (text.size() != 36) return false;

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/error.h"
+#include "base/ids.h"
 #include "generation/binary_response.h"
 #include "generation/handlers.h"
 #include "image/decode.h"
@@ -122,10 +123,12 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
     Json answer{{"assets", Json::array()}};
     for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
         const std::string& path = require_str_field(output, "filePath");
+        // Windows that wait for the same work get the same assets.
+        const std::string id = uuid_for(canvas_id + path + (outpaint.is_object() ? outpaint.dump() : ""));
         if (!outpaint.is_object() || mode == "adopt-raw") {
             const std::string& type = require_str_field(output, "mimeType");
             answer["assets"].push_back(
-                share_edit_asset(state, *canvas, resolve_asset_file(state, path), type));
+                share_edit_asset(state, *canvas, resolve_asset_file(state, path), type, id));
             if (!outpaint.is_object()) continue;
             const ImageSize size = read_image_size(read_asset_file(state, path), large_pixel_cap);
             answer["width"] = size.width;
@@ -136,7 +139,7 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
         if (mode == "preview" || mode == "preview-raw") return preview_response(std::move(picture));
         answer["width"] = picture.size.width;
         answer["height"] = picture.size.height;
-        answer["assets"].push_back(save_edit_asset(state, *canvas, picture.png, "image/png"));
+        answer["assets"].push_back(save_edit_asset(state, *canvas, picture.png, "image/png", id));
     }
     return http::json(200, answer);
 }

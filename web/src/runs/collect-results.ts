@@ -1,4 +1,4 @@
-import { uploadAsset } from '../api/assets'
+import { uploadMade } from '../api/assets'
 import { type OutpaintDescriptor, type TakenResults, takeResults } from '../api/generations'
 import { RequestError } from '../api/request'
 import type { Id } from '../model/types'
@@ -57,7 +57,8 @@ export async function collectResults(
     const edited = tools.assetUrl(id)
     const { image } = await tools.stitchLocalEdit(source, edited, cropRect, featherPercent)
     const file = new File([image], 'local-edit-stitched.png', { type: 'image/png' })
-    whole.push((await uploadAsset(tools.request, canvasId, file)).assetId)
+    const place = JSON.stringify([cropRect, featherPercent])
+    whole.push(await uploadMade(tools.request, canvasId, file, id, sourceAssetId, place))
   }
   return whole
 }

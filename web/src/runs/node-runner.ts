@@ -5,7 +5,7 @@ import { speak } from '../api/media'
 import { indexOf } from '../model/flow/graph-index'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
-import { updateNode } from '../model/graph/edit'
+import { resultIds, updateNode } from '../model/graph/edit'
 import {
   type BegunRun,
   beginRun,
@@ -84,7 +84,6 @@ export function createNodeRunner(options: Options): NodeRunner {
   const { session, work, catalog, request, isEditable, measures, pixels = inBrowser } = options
   const progress = createProgressFeed(request)
   const graphNow = () => session.state.getState().graph
-  const makeIds = () => ({ nodeId: newId(), linkId: newId() })
 
   function nodeNow(nodeId: Id): DataflowNode {
     const node = indexOf(graphNow()).nodes.get(nodeId)
@@ -101,9 +100,10 @@ export function createNodeRunner(options: Options): NodeRunner {
     const known = dataText(nodeNow(nodeId), 'requestId')
     const begun = { requestId: known || newId(), now: Date.now(), ...order }
     run.isSent = known !== ''
-    const storing = session.edit(graph => beginRun(graph, nodeId, begun, makeIds(), measures?.()), {
-      record: false,
-    })
+    const storing = session.edit(
+      graph => beginRun(graph, nodeId, begun, resultIds(graph, begun.requestId), measures?.()),
+      { record: false },
+    )
     run.requestId = dataText(nodeNow(nodeId), 'requestId')
     if (!(await storing)) throw new Error('节点尚未保存，已停止提交')
     run.signal.throwIfAborted()
@@ -111,19 +111,21 @@ export function createNodeRunner(options: Options): NodeRunner {
 
   async function finish(
     nodeId: Id,
+    { requestId }: Run,
     { prompt, region }: OrderFrame,
     results: Omit<FinishedRun, 'now' | 'prompt'>,
   ): Promise<void> {
     nodeNow(nodeId)
     const finished = { ...results, prompt, now: Date.now() }
-    const isStored = await session.edit(graph => {
-      const placed = region
-        ? updateNode(graph, region.nodeId, node =>
-            withPlacedResults(node, region, results.assetIds),
-          )
-        : graph
-      return finishRun(placed, nodeId, finished, makeIds(), measures?.())
-    })
+    const place = (node: DataflowNode) =>
+      region ? withPlacedResults(node, region, results.assetIds) : node
+    const isStored = await session.edit(
+      graph => {
+        const placed = region ? updateNode(graph, region.nodeId, place) : graph
+        return finishRun(placed, nodeId, finished, resultIds(graph, requestId), measures?.())
+      },
+      { record: false },
+    )
     if (!isStored) throw new Error('生成结果尚未保存，请重试保存')
   }
 
@@ -169,7 +171,7 @@ export function createNodeRunner(options: Options): NodeRunner {
       const modelLabel = generation.modelName || model?.label || model?.id || ''
       const failure = kind === 'image' ? missingText(generation, assetIds.length) : undefined
       const generationId = generation.id
-      await finish(node.id, frame, { assetIds, generationId, modelLabel, failure })
+      await finish(node.id, run, frame, { assetIds, generationId, modelLabel, failure })
     } finally {
       unwatch?.()
     }
@@ -186,7 +188,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     const order = { nodeId: node.id, requestId: run.requestId, modelId }
     const ask = () => speak(request, canvasId, order, run.signal)
     const assetId = await waitForSpeech(ask, run.signal)
-    await finish(node.id, frame, { assetIds: [assetId], modelLabel: '' })
+    await finish(node.id, run, frame, { assetIds: [assetId], modelLabel: '' })
   }
 
   async function make(nodeId: Id, run: Run): Promise<void> {

@@ -53,7 +53,7 @@ export async function transcribeCard(
       const transcript = await waitForSpeech(ask, signal)
       const place = (node: DataflowNode) =>
         withData(node, { transcriptOrder: null }, { transcript })
-      const isStored = await changeNode(editor, nodeId, place, 'transcript')
+      const isStored = await changeNode(editor, nodeId, place, 'transcript', unrecorded)
       editor.notify(isStored ? '转写已保存，可从文字端口输出' : '转写尚未保存，请重试保存')
     } catch (error) {
       if (signal.aborted) return

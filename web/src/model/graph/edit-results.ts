@@ -130,8 +130,10 @@ export function setEditStatus(
   return updateNode(graph, nodeId, node => {
     const text = cutText(error, errorLength) || undefined
     if (node.status === status && node.error === text && !isOver) return node
-    const took = Math.max(0, now - (dataNumber(node, 'generationStartedAt') ?? now))
+    const generationStartedAt = dataNumber(node, 'generationStartedAt') ?? task.startedAt ?? now
+    const took = Math.max(0, now - generationStartedAt)
     const data = {
+      generationStartedAt,
       generationElapsedMs: status === 'running' ? null : took,
       ...(isOver && { generationRequestId: null }),
     }

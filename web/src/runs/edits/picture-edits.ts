@@ -2,6 +2,7 @@ import { canvasAssetUrl } from '../../api/assets'
 import { messageOf } from '../../api/request'
 import { type EditTask, editTaskOf, expandTaskOf } from '../../model/edits/tasks'
 import { indexOf } from '../../model/flow/graph-index'
+import { resultIds } from '../../model/graph/edit'
 import {
   awaitsEdit,
   backfillEditModelLabels,
@@ -11,7 +12,7 @@ import {
   deliverEditResult,
   setEditStatus,
 } from '../../model/graph/edit-results'
-import { newId } from '../../model/new-id'
+import { idFor, newId } from '../../model/new-id'
 import { dataText } from '../../model/nodes/node-data'
 import type { Dataflow, Id } from '../../model/types'
 import type { CanvasSession } from '../../store/session'
@@ -83,10 +84,13 @@ export function createPictureEdits(options: Options): PictureEdits {
     const generationId = await orderEdit(sources, task, signal, order)
     const results = await takeEdited(sources, task, generationId, signal)
     signal.throwIfAborted()
-    const ids = results.map(() => ({ nodeId: newId(), linkId: newId() }))
-    const groupId = newId()
-    const isStored = await session.edit(graph =>
-      deliverEditResult(graph, nodeId, task, results, ids, groupId, Date.now()),
+    const isStored = await session.edit(
+      graph => {
+        const ids = results.map((_, i) => resultIds(graph, task.requestId, i))
+        const groupId = idFor(task.requestId, 'group')
+        return deliverEditResult(graph, nodeId, task, results, ids, groupId, Date.now())
+      },
+      { record: false },
     )
     const [{ fault }] = results
     if (!isStored) session.setStatus('结果尚未保存，请查询原任务')
