@@ -126,7 +126,8 @@ std::string fetch_raw_result(AppState& state, const Json& canvas, Json& record)
     }
     if (!task.picture.empty() && task.picture != stored) {
         const std::string_view type = image_media_type(task.picture);
-        const Json id = save_edit_asset(state, canvas, task.picture, type)["id"];
+        // What is no picture yet is fetched again.
+        const Json id = save_edit_asset(state, canvas, task.picture, type.empty() ? "image/png" : type)["id"];
         record = change_job_record(state, "outpaint", record, {{"rawResultAssetId", id}});
     }
     return std::move(task.picture);

@@ -14,7 +14,7 @@ export interface MaskWork {
   findSelected(mask: Blob): Promise<Box>
 }
 
-/** A stored mask as the service of a model reads it: most want it clear where they may paint. */
+/** A stored mask as the service of a model reads it: Wanx as it is, all others clear where they may paint. */
 export async function maskFile(
   work: Pick<MaskWork, 'workOnPicture'>,
   { providerProtocol }: Pick<ModelEntry, 'providerProtocol'>,
@@ -22,8 +22,8 @@ export async function maskFile(
   size: Size,
   signal?: AbortSignal,
 ): Promise<File> {
-  const isRead = providerProtocol === 'dashscope-image-edit'
-  const drawn = isRead ? mask : await work.workOnPicture('makeNativeMask', [mask, size], signal)
+  const isWanx = providerProtocol?.startsWith('dashscope-image-')
+  const drawn = isWanx ? mask : await work.workOnPicture('makeNativeMask', [mask, size], signal)
   return pngFile(drawn, 'mask.png')
 }
 

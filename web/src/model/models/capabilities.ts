@@ -81,6 +81,7 @@ export function capabilityProfile(model: ModelEntry): ModelCapabilityProfile {
     case 'adai-v3-async-image':
       return { ...nothing, imageEdit: true, referenceLimit: 3 }
     case 'dashscope-image-edit':
+    case 'dashscope-image-inpaint':
       return { ...both, nativeMask: true }
     case 'volcengine-seedream-image':
       return seedream(key)
