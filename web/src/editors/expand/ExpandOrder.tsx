@@ -58,9 +58,11 @@ export function ExpandOrder(props: Props) {
   const isTooLarge = width * height > maxPixels
   const refusal = !model
     ? '请选择支持扩图的图片模型'
-    : isTooLarge
-      ? '目标尺寸过大，请缩小范围'
-      : presetError || actions.error
+    : picture.width * picture.height >= maxPixels
+      ? '图片过大，没有可扩展的范围，请先缩小图片'
+      : isTooLarge
+        ? '目标尺寸过大，请缩小范围'
+        : presetError || actions.error
   const choose = (value: string) => {
     try {
       onLayout(choosePreset(layout, picture, value === free ? undefined : value))

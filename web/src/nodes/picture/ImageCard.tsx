@@ -49,7 +49,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
 
   const height = shape ? (width * shape.height) / shape.width : (width * 9) / 16
   const box = { x: node.x, y: node.y, width, height }
-  const title = isExpand ? '图像展示' : node.title || '未命名素材'
+  const title = isExpand ? '扩图' : node.title || '未命名素材'
   const pair = comparedPair(node, shown, own)
   const isCompared = comparison !== undefined && pair !== undefined
   const direction = isEditable ? stack?.direction : undefined

@@ -206,7 +206,7 @@ test('without its task in the canvas nothing is ordered', async () => {
   expect(await canvas.edits.start(source, task)).toBe(false)
   await rest()
   expect(canvas.sent()).not.toContain('generate')
-  expect(canvas.result()).toMatchObject({ status: 'error', error: '任务尚未保存，未提交生成' })
+  expect(canvas.results(), 'no card that waits for nothing').toEqual([])
   await expect(canvas.edits.start(id(9), task)).rejects.toThrow('原图已移除')
 })
 

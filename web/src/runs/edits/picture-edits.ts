@@ -10,8 +10,10 @@ import {
   createEditResultNode,
   createExpandAgainNode,
   deliverEditResult,
+  forgetEdit,
   setEditStatus,
 } from '../../model/graph/edit-results'
+import { removeItems } from '../../model/graph/remove'
 import { idFor, newId } from '../../model/new-id'
 import { dataText } from '../../model/nodes/node-data'
 import type { Dataflow, Id } from '../../model/types'
@@ -108,13 +110,23 @@ export function createPictureEdits(options: Options): PictureEdits {
       return Promise.resolve(false)
     }
     // Nothing runs between the two lines, and what goes wrong here is for the caller.
-    const changed = change(now().graph)
+    const before = now().graph
+    const changed = change(before)
     const storing = session.edit(() => changed, { record: false })
+    const isNewCard = !indexOf(before).nodes.has(nodeId)
+    const withdraw = (graph: Dataflow) =>
+      isNewCard ? removeItems(graph, [nodeId]) : forgetEdit(graph, nodeId)
 
     const order: OrderState = { isSent: isResumed }
     const wait = async ({ signal, release }: Task) => {
       try {
-        if (!(await storing)) throw new Error(unsaved)
+        const isStored = await storing
+        if (!isStored && !isResumed) {
+          // Whoever ordered it is told so and tries again.
+          session.edit(withdraw, { record: false })
+          return
+        }
+        if (!isStored) throw new Error('画布尚未保存，请稍后查询结果')
         signal.throwIfAborted()
         if (awaitsEdit(now().graph, nodeId, task)) await carryOut(nodeId, task, signal, order)
       } catch (error) {
