@@ -20,15 +20,11 @@ async function requestFor({ session }: Editor, nodeId: Id, recording: Recording)
   const node = indexOf(session.state.getState().graph).nodes.get(nodeId)
   const stored = node && dataText(node, 'transcriptOrder')
   const { requestId: known, ...recorded } = stored ? JSON.parse(stored) : {}
-  if (known && JSON.stringify(recorded) === JSON.stringify(recording)) {
-    return known
-  }
+  if (known && JSON.stringify(recorded) === JSON.stringify(recording)) return known
   const requestId = newId()
   const order = JSON.stringify({ requestId, ...recording })
-  if (!(await session.edit(graph => keepOrder(graph, nodeId, order), unrecorded))) {
-    session.edit(graph => keepOrder(graph, nodeId, null), unrecorded)
-    throw new Error('转写任务尚未保存，未提交')
-  }
+  const isStored = await session.edit(graph => keepOrder(graph, nodeId, order), unrecorded)
+  if (!isStored) throw new Error('转写任务尚未保存，未提交')
   return requestId
 }
 
