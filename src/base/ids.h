@@ -11,10 +11,6 @@ std::string random_bytes(std::size_t count);
 /// A new UUID version 4, lower case with hyphens.
 std::string new_uuid();
 
-/// The UUID that belongs to these words, always the same one: whoever does the same work twice names its
-/// result the same way.
-std::string uuid_for(std::string_view words);
-
 /// True for the form with 36 characters and hyphens, in either case: the form of all stored ids.
 bool is_uuid_text(std::string_view text);
 

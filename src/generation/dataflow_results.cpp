@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/error.h"
+#include "base/hash.h"
 #include "base/ids.h"
 #include "generation/binary_response.h"
 #include "generation/handlers.h"
@@ -12,6 +13,8 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
+#include "records/work_files.h"
+#include "records/work_posters.h"
 #include "retouch/outpaint_align.h"
 #include "retouch/outpaint_frame.h"
 
@@ -124,7 +127,8 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
     for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
         const std::string& path = require_str_field(output, "filePath");
         // Windows that wait for the same work get the same assets.
-        const std::string id = uuid_for(canvas_id + path + (outpaint.is_object() ? outpaint.dump() : ""));
+        const std::string words = canvas_id + path + (outpaint.is_object() ? outpaint.dump() : "");
+        const std::string id = parse_uuid(sha256_hex(words).substr(0, 32)).value();
         if (!outpaint.is_object() || mode == "adopt-raw") {
             const std::string& type = require_str_field(output, "mimeType");
             answer["assets"].push_back(

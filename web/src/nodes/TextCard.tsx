@@ -41,6 +41,7 @@ export function TextCard({ node, isEditable, hasActions }: CardProps) {
       <>
         <div
           className="text-sheet"
+          data-scrolls=""
           tabIndex={isEditable ? 0 : undefined}
           title={isEditable ? '双击输入文本' : undefined}
           onDoubleClick={event => {

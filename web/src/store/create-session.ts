@@ -97,7 +97,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   function takeRevision(stored: CanvasDocument): boolean {
     const known = [...(saved ? [{ canvas: saved, boardEdits: 0 }] : []), ...unheard]
     const same = known.find(({ canvas }) => haveSameContent(canvas, stored))
-    if (!same) return false
+    if (!same || stored.revision === saved?.revision) return false
     boardEdits = boardEdits.slice(same.boardEdits)
     unheard = []
     saved = stored
