@@ -124,6 +124,10 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
     const Json& outpaint = get_json_member(body, "outpaint");
     const std::string& mode = get_json_str(outpaint, "mode");
     Json answer{{"assets", Json::array()}};
+    const auto tell_size = [&](const ImageSize& size) {
+        answer["width"] = size.width;
+        answer["height"] = size.height;
+    };
     for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
         const std::string& path = require_str_field(output, "filePath");
         // Windows that wait for the same work get the same assets.
@@ -133,16 +137,14 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
             const std::string& type = require_str_field(output, "mimeType");
             answer["assets"].push_back(
                 share_edit_asset(state, *canvas, resolve_asset_file(state, path), type, id));
-            if (!outpaint.is_object()) continue;
-            const ImageSize size = read_image_size(read_asset_file(state, path), large_pixel_cap);
-            answer["width"] = size.width;
-            answer["height"] = size.height;
+            if (outpaint.is_object()) {
+                tell_size(read_image_size(read_asset_file(state, path), large_pixel_cap));
+            }
             continue;
         }
         Picture picture = finish_outpaint(state, *canvas, read_asset_file(state, path), outpaint);
         if (mode == "preview" || mode == "preview-raw") return preview_response(std::move(picture));
-        answer["width"] = picture.size.width;
-        answer["height"] = picture.size.height;
+        tell_size(picture.size);
         answer["assets"].push_back(save_edit_asset(state, *canvas, picture.png, "image/png", id));
     }
     return http::json(200, answer);
