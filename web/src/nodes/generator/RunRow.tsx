@@ -39,7 +39,13 @@ export function RunRow({
   const run = () => runNode(editor, node.id)
   const mayOrderAgain = busy === 'ordered' && node.data?.outcomeUnknown === true
   const resting =
-    node.status === 'stale' ? '输入已更新' : node.status === 'ready' ? '结果已保存' : '手动运行'
+    busy === 'ordered'
+      ? '已停止等待'
+      : node.status === 'stale'
+        ? '输入已更新'
+        : node.status === 'ready'
+          ? '结果已保存'
+          : '手动运行'
   return (
     <>
       {node.status === 'queued' && !progress ? (
@@ -72,7 +78,7 @@ export function RunRow({
         {/* One button for all, so that it keeps the focus. */}
         <Button
           key="run"
-          kind={busy === 'waiting' ? 'outline' : kind}
+          kind={busy === 'no' ? kind : busy === 'ordered' ? 'seal' : 'outline'}
           disabled={busy !== 'waiting' && !mayRun}
           held={isFresh}
           onClick={busy === 'waiting' ? () => work.stop(node.id) : run}

@@ -1,7 +1,6 @@
 import { openExpansion } from '../../canvas/commands/expand'
 import { useEditor, useScene } from '../../canvas/editor'
 import { inputAssets, shownAssets } from '../../model/flow/values'
-import { dataText } from '../../model/nodes/node-data'
 import { hasUnfinishedJob } from '../../model/nodes/run-state'
 import type { Id } from '../../model/types'
 import { useGraph } from '../../store/use-session'
@@ -46,9 +45,7 @@ function Source({ node, isEditable, assetId }: CardProps & { assetId: Id }) {
             {size.width} × {size.height}
           </span>
         )}
-        {open && (
-          <Button onClick={open}>{dataText(node, 'expandTask') ? '查询结果' : '调整范围'}</Button>
-        )}
+        {open && <Button onClick={open}>调整范围</Button>}
       </figcaption>
     </figure>
   )

@@ -17,7 +17,7 @@ import { AdoptButton } from './AdoptButton'
 import { useArrival, useLast } from './arrival'
 import { type Backdrop, backgroundOf, isCutOut } from './backdrop'
 import { Caption } from './Caption'
-import { comparedPair } from './comparison'
+import { comparedPair, originalInFrame } from './comparison'
 import { PictureActions } from './PictureActions'
 import { Points } from './Points'
 import { Selected } from './Selected'
@@ -90,6 +90,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
         {isCompared ? (
           <Wipe
             first={<Picture assetId={pair[0]} box={box} alt="图像 1" />}
+            firstBox={originalInFrame(node)}
             second={<Picture assetId={pair[1]} box={box} alt="图像 2" />}
           />
         ) : (
