@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { coordinate, list, number, id as storedId, text, whole } from '../document/schema-values'
+import { CanvasLimits } from '../limits'
 import { isDisplayKind, isImageKind, isRemovedKind, isVideoKind, nodeKinds } from '../nodes/kinds'
 import type { NodeKind } from '../types'
 
@@ -52,7 +53,7 @@ const node = v.strictObject({
   id: name,
   kind: v.picklist(workflowKinds),
   title: v.optional(text(120)),
-  prompt: v.optional(text(7000)),
+  prompt: v.optional(text(CanvasLimits.textLength)),
   modelId: v.optional(name),
   aspectRatio: v.optional(v.picklist(['auto', '1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'])),
   resolution: v.optional(text(50)),
@@ -91,7 +92,9 @@ const several = <T extends v.GenericSchema>(item: T, max: number) =>
   v.optional(list(item, max), () => [])
 
 const shape = v.strictObject({
-  reply: trimmed(4000),
+  reply: trimmed(CanvasLimits.textLength),
+  /** Something that no card can have was replaced, so the user is asked before anything is done. */
+  adjusted: v.optional(v.boolean()),
   questions: several(question, 3),
   plan: v.optional(
     v.strictObject({
