@@ -256,16 +256,21 @@ test('stopping keeps the request of the node that was ordered', async () => {
 
 test('a reply that breaks the contract changes nothing, and can be asked for again', async () => {
   const half = { ...drawing, nodes: [...drawing.nodes, { id: 'x', kind: 'teapot' }] }
-  replies = [half, { ...drawing, run: ['cat', 'dog'] }, '{"reply":"清茶"}']
+  const mute = { ...drawing, nodes: [{ id: 'cat', kind: 'ai-image-openai' }] }
+  replies = [half, mute, '{"reply":"清茶"}']
   await open()
   await choose('对话模式', '直接执行')
   await say('画一只猫')
   await page.getByText('AI 返回的工作流无效，请重新发送').waitFor()
   expect(kinds()).toEqual([])
   await button('重试').click()
-  await page.getByText('工作流只能执行生图、视频和语音节点').waitFor()
+  const fault = '工作流缺少提示词，请补充具体要求'
+  await page.getByText(fault).waitFor()
   expect([orders, kinds()]).toEqual([0, []])
   expect(turns[1].clientRequestId).toBe(turns[0].clientRequestId)
+  await button('重试').click()
+  await page.getByText('清茶', { exact: true }).waitFor()
+  expect(turns[2].messages.at(-1)?.content).toContain(`上一次返回的计划无法执行：${fault}`)
   expect(stored().filter(({ role }) => role === 'user')).toHaveLength(1)
 })
 
