@@ -58,6 +58,7 @@ Fitted fit_quantity(Json value)
 
 void fit_plan_values(Json& plan, const Json& dataflow)
 {
+    if (plan.is_object()) plan.erase("adjusted"); // nobody else may write it
     if (get_json_array(plan, "nodes").empty()) return;
     for (Json& node : plan["nodes"]) {
         const bool is_there = find_by_id(get_json_array(dataflow, "nodes"), get_json_str(node, "id"));

@@ -23,7 +23,7 @@ interface Turn {
   clientRequestId: string
   messages: { role: string; content: string }[]
   imageAssetIds?: string[]
-  workflow?: { focusOnly: boolean; selectedNodeIds: string[] }
+  workflow?: { focusOnly: boolean; selectedNodeIds: string[]; namedNodeIds: string[] }
 }
 
 const service = (id: string) => ({
@@ -228,6 +228,44 @@ test('marked places are edited without a call that plans', async () => {
   expect(edit?.prompt).toMatch(/只修改第 1 张图.*\n标记 1：白瓷碗（\d+,\d+）换成青瓷$/s)
   const [link] = played.graph.links
   expect([link.from.nodeId, link.to]).toEqual([photo.id, { nodeId: edit?.id, portId: 'reference' }])
+})
+
+test('the selected picture goes along when the words speak of it, else only its name', async () => {
+  const photos = [1, 2, 3].map(picture)
+  replies = [{ reply: '清茶一盏' }]
+  await open(photos)
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  const card = page.locator(`[data-id="${photos[2].id}"]`)
+  await card.click({ position: { x: 20, y: 20 } })
+  await say('把这张图换成夜晚')
+  await page.getByText('清茶一盏').waitFor()
+  expect(turns[0].imageAssetIds).toEqual(['p3'])
+  expect(turns[0].workflow).toMatchObject({ selectedNodeIds: [photos[2].id], namedNodeIds: [] })
+
+  // A click into the answer takes the keys away from the card.
+  await page.getByText('清茶一盏').click()
+  await page.keyboard.press('Delete')
+  expect(await card.count()).toBe(1)
+  await say('画一只猫')
+  await expect.poll(() => turns.length).toBe(2)
+  expect(turns[1].imageAssetIds).toBeUndefined()
+  expect(turns[1].workflow).toMatchObject({ selectedNodeIds: [], namedNodeIds: [photos[2].id] })
+})
+
+test('who has no model is led to the settings; a refusal is an answer', async () => {
+  const failures = [
+    { status: 503, json: { error: '声音或对话服务未启用' } },
+    { status: 502, json: { error: '这个我不能画。', code: 'MODEL_REFUSED' } },
+  ]
+  await page.route('**/assistant', route => route.fulfill(failures.shift()))
+  await open()
+  await say('画一只猫')
+  const way = page.getByRole('link', { name: '前往模型设置' })
+  expect(await way.getAttribute('href')).toBe('/settings?tab=models')
+  await button('重试').click()
+  await page.getByText('这个我不能画。').waitFor()
+  await expect.poll(() => stored().at(-1)?.content).toBe('这个我不能画。')
+  expect(await button('重试').count()).toBe(0)
 })
 
 test('stopping keeps the request of the node that was ordered', async () => {
