@@ -1,5 +1,6 @@
 #include <optional>
 
+#include "base/charsets.h"
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -27,7 +28,7 @@ std::string_view upload_type(const UploadedFile& file)
 std::string beginning_of_text(const std::string& bytes)
 {
     // No character has more than four bytes, so what is cut off here does not count.
-    const std::string text = make_valid_utf8(bytes.substr(0, 4 * longest_text + 4));
+    const std::string text = text_of_file(std::string_view(bytes).substr(0, 4 * longest_text + 4));
     return std::string(first_code_points(text, longest_text));
 }
 

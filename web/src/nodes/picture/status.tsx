@@ -1,6 +1,7 @@
 import { useEditor } from '../../canvas/editor'
 import { useElapsed, useProgress } from '../../canvas/use-progress'
 import { indexOf } from '../../model/flow/graph-index'
+import { defaultTitle } from '../../model/nodes/kinds'
 import { dataNumber, dataText } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 import { describeProgress, downloadedPart, elapsedText } from '../../runs/progress'
@@ -66,6 +67,10 @@ export function Elapsed({ node, isRunning }: { node: DataflowNode; isRunning: bo
 function Running({ since }: { since: number }) {
   return <span className="num">已用时 {useElapsed(since)}</span>
 }
+
+/** What an expansion is called, whether it has its result or not. */
+export const expansionTitle = ({ title, kind }: DataflowNode): string =>
+  title && title !== defaultTitle(kind) ? title : '扩图'
 
 /** The model that made a picture, as far as the canvas knows. */
 export function useModelLabel(assetId: string | undefined): string | undefined {

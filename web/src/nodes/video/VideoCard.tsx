@@ -81,10 +81,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     setBusy(true)
     try {
       const frame = await uploadFile(editor, await grabFrame(video.current))
-      const isAdded = await addExtracted(editor, node.id, 'frame', frame.assetId)
-      editor.notify(
-        isAdded ? '当前帧已保存，并已连接图像展示节点' : '当前帧已保存，但未能创建图像展示节点',
-      )
+      const failure = await addExtracted(editor, node.id, 'frame', frame.assetId)
+      editor.notify(failure ? `当前帧已提取，但${failure}` : '当前帧已保存，并已连接图像展示节点')
     } catch (error) {
       editor.notify(messageOf(error, '提取失败'))
     } finally {

@@ -2,6 +2,7 @@ import { canvasAssetUrl } from '../../api/assets'
 import { messageOf } from '../../api/request'
 import { type EditTask, editTaskOf, expandTaskOf } from '../../model/edits/tasks'
 import { indexOf } from '../../model/flow/graph-index'
+import type { Measures } from '../../model/geometry/items'
 import { resultIds } from '../../model/graph/edit'
 import {
   awaitsEdit,
@@ -52,6 +53,8 @@ interface Options {
   work: RunningWork
   request: typeof fetch
   isEditable(): boolean
+  /** The sizes of what is drawn, so that results find a free place. */
+  measures?(): Measures
   /** Brings the card of a new result into sight. */
   reveal(nodeId: Id): void
   /** Work on pixels, which needs a browser. */
@@ -61,7 +64,7 @@ interface Options {
 const unsaved = '任务尚未保存，未提交生成'
 
 export function createPictureEdits(options: Options): PictureEdits {
-  const { session, work, request, isEditable, reveal } = options
+  const { session, work, request, isEditable, measures, reveal } = options
   const { pixels = { workOnPicture, buildOutpaintFrame, measure: measurePicture } } = options
   const now = () => session.state.getState()
   const tools = (canvasId: Id): EditTools => ({
@@ -90,7 +93,8 @@ export function createPictureEdits(options: Options): PictureEdits {
       graph => {
         const ids = results.map((_, i) => resultIds(graph, task.requestId, i))
         const groupId = idFor(task.requestId, 'group')
-        return deliverEditResult(graph, nodeId, task, results, ids, groupId, Date.now())
+        const now = Date.now()
+        return deliverEditResult(graph, nodeId, task, results, ids, groupId, now, measures?.())
       },
       { record: false },
     )
@@ -158,7 +162,7 @@ export function createPictureEdits(options: Options): PictureEdits {
   const start: PictureEdits['start'] = async (nodeId, task) =>
     task.mode === 'expand'
       ? begin(nodeId, task, graph => beginExpansion(graph, nodeId, task), false)
-      : orderNew(task, (graph, ids) => createEditResultNode(graph, nodeId, task, ids))
+      : orderNew(task, (graph, ids) => createEditResultNode(graph, nodeId, task, ids, measures?.()))
 
   async function orderAgain(nodeId: Id, before: EditTask): Promise<boolean> {
     const fresh = { requestId: newId(), startedAt: Date.now() }
@@ -167,7 +171,9 @@ export function createPictureEdits(options: Options): PictureEdits {
       return start(node ? dataText(node, 'editSourceId') : '', { ...before, ...fresh })
     }
     const task = { ...before, ...fresh }
-    return orderNew(task, (graph, ids) => createExpandAgainNode(graph, nodeId, task, ids))
+    return orderNew(task, (graph, ids) =>
+      createExpandAgainNode(graph, nodeId, task, ids, measures?.()),
+    )
   }
 
   return {
