@@ -17,6 +17,7 @@ TEST(Charsets, TextFilesAreReadInTheirOwn)
         {"UTF-16, little end first", "\xFF\xFE\x68\x66\xFE\x96"s, "晨雾"},
         {"UTF-16, big end first", "\xFE\xFF\x66\x68\x96\xFE"s, "晨雾"},
         {"GBK", "\xB3\xBF\xCE\xED tea", "晨雾 tea"},
+        {"GBK that is cut off", "\xB3\xBF\xCE\xED\xB2", "晨雾\uFFFD"},
         {"GB18030 with a character of four bytes", "\xB3\xBF\xCE\xED\x81\x39\xEF\x30", "晨雾㐁"},
         {"one bad byte among letters", "caf\xE9 au lait", "caf\uFFFD au lait"},
         {"one bad byte in Chinese", "晨\xFF雾茶", "晨\uFFFD雾茶"},
