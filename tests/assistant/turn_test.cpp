@@ -57,7 +57,7 @@ TEST_F(AssistantTurn, AnswersWithoutARecordOfWhatItUsed)
 
 TEST_F(AssistantTurn, PicturesTravelAsSquares)
 {
-    const Json wide = put(Image(400, 100, 0xFF0000FF));
+    const Json wide = put(Image(10'000, 2'500, 0xFF0000FF)); // as much as a large camera gives
     ASSERT_EQ(post("assistant", say("看", {{"imageAssetIds", {source, wide}}})).first, 200);
     const Json content = last_order()["input"][0]["content"];
     ASSERT_EQ(content.size(), 3u);
@@ -144,7 +144,7 @@ std::string targets(const Json& requests)
 TEST_F(AssistantTurn, RelaysAreAskedInTheirOwnWay)
 {
     use_models(services.origin(),
-        {{"claude-sonnet-5", "openai-responses"}, {"gpt-5.5-codex", "openai-responses"},
+        {{"deepseek-flash", "openai-responses"}, {"gpt-5.5-codex", "openai-responses"},
             {"painter", "openai-v1-images-generations"}});
     const auto draw = [&](const char* model) {
         services.forget();
@@ -154,13 +154,13 @@ TEST_F(AssistantTurn, RelaysAreAskedInTheirOwnWay)
         EXPECT_EQ(parse_json(get_json_str(answer, "reply"))["run"], Json::array({"picture"}));
     };
     const std::string responses = "/v1/responses\n", chat = "/v1/chat/completions\n";
-    draw("claude-sonnet-5");
+    draw("deepseek-flash");
     EXPECT_EQ(targets(services.requests()), responses + chat);
     const Json order = last_order();
     EXPECT_EQ(order["messages"][0]["role"], "system");
     EXPECT_EQ(order["messages"][1]["content"][1]["type"], "image_url");
     EXPECT_EQ(order["response_format"], Json({{"type", "json_object"}}));
-    draw("claude-sonnet-5");
+    draw("deepseek-flash");
     EXPECT_EQ(targets(services.requests()), chat);
 
     draw("gpt-5.5-codex");

@@ -1,5 +1,5 @@
 // Pictures and films from a chat: the result stands in the text. A stream tells first what is going on. A
-// model called "claude-…" only talks.
+// model called "deepseek-…" only talks.
 
 #include "base/text.h"
 #include "file_store.h"
@@ -56,7 +56,7 @@ http::Response answer(AppState& state, const http::Request& request)
     const Json body = request.json();
     const std::string& model = get_json_str(body, "model");
     const Json& messages = body.at("messages");
-    const std::string result = model.starts_with("claude-")
+    const std::string result = model.starts_with("deepseek-")
         ? talk(get_json_str(messages[0], "content"), messages)
         : make_result(state, model, read_order(body));
     take_time(state, 3);

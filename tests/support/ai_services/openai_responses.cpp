@@ -1,5 +1,5 @@
 // A model that talks, over the Responses API. Two relays have manners of their own, known by the model's
-// name: one serves "claude-…" at chat completions only, one serves "…-codex" only as a stream.
+// name: one serves "deepseek-…" at chat completions only, one serves "…-codex" only as a stream.
 
 #include "base/text.h"
 #include "file_store.h"
@@ -50,7 +50,7 @@ http::Response respond(AppState& state, const http::Request& request)
     const Json order = request.json();
     const std::string& model = get_json_str(order, "model");
     const bool is_streamed = get_json_flag(order, "stream");
-    if (model.starts_with("claude-")) return refuse(500, "not implemented", "convert_request_failed");
+    if (model.starts_with("deepseek-")) return refuse(500, "not implemented", "convert_request_failed");
     if (model.ends_with("-codex") && !is_streamed)
         return refuse(400, "Stream must be set to true", "bad_response_status_code");
 
