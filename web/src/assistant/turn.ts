@@ -8,7 +8,12 @@ import { graphKey, plannedNodes } from '../model/assistant/graph-key'
 import { isSmallTalk } from '../model/assistant/intent'
 import { planSteps, planTitle, quoteCost } from '../model/assistant/plan'
 import { appendTextReferences } from '../model/assistant/references'
-import { isDestructive, parseWorkflowReply, type WorkflowReply } from '../model/assistant/reply'
+import {
+  invalidReply,
+  isDestructive,
+  parseWorkflowReply,
+  type WorkflowReply,
+} from '../model/assistant/reply'
 import type { ModelDefaults } from '../model/models/catalog'
 import { serviceModelId } from '../model/models/services'
 import { newId } from '../model/new-id'
@@ -20,6 +25,9 @@ import type { Approval, Assistant, Turn } from './state'
 
 /** The assistant's work among that of the canvas. */
 const workId = 'assistant'
+
+/** What a model hears of a reply that was none. */
+const brokenContract = '内容不是约定的 JSON，或超出了约定的数量和取值'
 
 const graphNow = ({ editor }: Assistant): Dataflow => editor.session.state.getState().graph
 
@@ -86,6 +94,8 @@ export function takeTurn(
     try {
       await converse(assistant, canvasId, turn, task)
     } catch (error) {
+      const isInvalid = error instanceof Error && error.message === invalidReply
+      if (isInvalid && task.retry) task.retry = { ...turn, fault: brokenContract }
       // A model that does not want to has answered.
       if (!isRefusal(error)) throw error
       await say(assistant, answer(error.message))

@@ -181,10 +181,17 @@ test('pictures and nodes are named, pasted and taken back, eight at most', async
       ),
       letter => letter.charCodeAt(0),
     )
+    const paste = () =>
+      element.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
     data.items.add(new File([pixel], '猫.png', { type: 'image/png' }))
-    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
+    // A picture beside other words is one of them.
+    data.setData('text/plain', '第三季度')
+    paste()
+    data.setData('text/plain', '/home/me/猫.png')
+    paste()
   })
   await expect.poll(() => pictures().count()).toBe(8)
+  expect(played.files.size).toBe(1)
   await field().fill('@照片 7')
   await page.keyboard.press('Enter')
   await page.getByText('一次最多引用 8 张图片').waitFor()
@@ -306,6 +313,7 @@ test('a reply that breaks the contract changes nothing, and can be asked for aga
   await page.getByText(fault).waitFor()
   expect([orders, kinds()]).toEqual([0, []])
   expect(turns[1].clientRequestId).toBe(turns[0].clientRequestId)
+  expect(turns[1].messages.at(-1)?.content).toContain('内容不是约定的 JSON')
   await button('重试').click()
   await page.getByText('清茶', { exact: true }).waitFor()
   expect(turns[2].messages.at(-1)?.content).toContain(`上一次返回的计划无法执行：${fault}`)

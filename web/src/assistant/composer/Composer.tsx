@@ -71,8 +71,7 @@ export function Composer() {
       ref={box}
       className="composer"
       onPaste={event => {
-        // Office programs put a picture beside the words that they copy.
-        if (event.clipboardData.types.includes('text/plain')) event.stopPropagation()
+        if (hasWords(event.clipboardData)) event.stopPropagation()
         else takeFiles(event, event.clipboardData)
       }}
       onDragOver={event => {
@@ -132,6 +131,12 @@ export function Composer() {
       />
     </div>
   )
+}
+
+/** Office programs put a picture beside the words that they copy; beside copied files stand only their names. */
+function hasWords(clipboard: DataTransfer): boolean {
+  const text = clipboard.getData('text/plain')
+  return ![...clipboard.files].every(({ name }) => text === '' || text.includes(name))
 }
 
 /** A field as high as its text, up to a third of the window. */

@@ -151,13 +151,16 @@ const reply = v.pipe(
 const thoughts = /^\s*<think[\s\S]*?<\/think[^>]*>/i
 const fenced = /^```(?:json)?([\s\S]*)```$/i
 
+/** What the program says, too, of a text that holds no plan. */
+export const invalidReply = 'AI 返回的工作流无效，请重新发送'
+
 /** The checked reply with all its lists, also those that the model left out. Throws for everything else. */
 export function parseWorkflowReply(answer: string): WorkflowReply {
   const bare = answer.replace(thoughts, '').trim()
   try {
     return v.parse(reply, JSON.parse(fenced.exec(bare)?.[1] ?? bare), { abortEarly: true })
   } catch (cause) {
-    throw new Error('AI 返回的工作流无效，请重新发送', { cause })
+    throw new Error(invalidReply, { cause })
   }
 }
 
