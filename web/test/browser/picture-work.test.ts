@@ -70,7 +70,7 @@ test('an object is erased where it was selected, and the source stays as it is e
     const refusal = await work('composeErase', [source, wide, mask, size, 0]).catch(String)
     return [
       ...(await read(hard, [0, 0], [19, 10], [20, 10])),
-      ...(await read(soft, [19, 10], [20, 10], [29, 10])),
+      ...(await read(soft, [19, 10], [20, 10], [39, 19])),
       refusal,
     ]
   })
@@ -81,7 +81,7 @@ test('an object is erased where it was selected, and the source stays as it is e
     [0, 0, 250, 255],
     '40×20',
     [200, 0, 0, 255],
-    [179, 0, 26, 255],
+    [195, 0, 7, 255],
     [0, 0, 250, 255],
     'Error: 模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成',
   ])
