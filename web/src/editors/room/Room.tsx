@@ -57,21 +57,22 @@ export function Room({ label, title, status, onClose, onKey, children }: Props) 
  */
 function useKeysForPicture(room: RefObject<HTMLElement | null>): void {
   useEffect(() => {
-    let frame = 0
+    let timer: ReturnType<typeof setTimeout> | undefined
     const takeBack = () => {
-      cancelAnimationFrame(frame)
-      // The press may yet open something, or end in a field.
-      frame = requestAnimationFrame(() => {
+      clearTimeout(timer)
+      // Once the press has done its work: it may open something, or end in a field.
+      timer = setTimeout(() => {
         const held = document.activeElement
         const isControl = held?.matches('button, [type="range"]') && room.current?.contains(held)
         const isOpen = held?.matches('[role="combobox"][aria-expanded="true"]')
         if (isControl && !isOpen) room.current?.focus({ preventScroll: true })
       })
     }
-    document.addEventListener('pointerup', takeBack)
+    // What floats keeps presses to itself.
+    document.addEventListener('pointerup', takeBack, true)
     return () => {
-      document.removeEventListener('pointerup', takeBack)
-      cancelAnimationFrame(frame)
+      document.removeEventListener('pointerup', takeBack, true)
+      clearTimeout(timer)
     }
   }, [room])
 }
