@@ -139,6 +139,8 @@ public:
             generation = commit(made.front(), copies, replaced);
         } catch (const std::exception&) {
             remove_unused(state_, made);
+            // A file that another window has replaced meanwhile cannot be read any more.
+            load_unchanged(DataLock(state_));
             throw;
         }
         remove_unused(state_, replaced);
@@ -185,26 +187,39 @@ private:
         return copies;
     }
 
-    /// Adds the names of the files that the generation had before to `replaced`.
-    Json commit(const std::string& path, const Json& copies, FileNames& replaced) const
+    /// The generation with its `assets`, as the request found it. Throws ApiError when it is no longer that.
+    Json load_unchanged(const DataLock& lock) const
     {
-        const ApiError changed(409, "记录已变更，请刷新后重试");
-        const DataLock lock(state_);
         if (find_local_user_id(*load_app_data(lock)) != user_id_) throw ApiError(404, "局部编辑记录不存在");
         const SharedWorks stored = load_works(lock);
         const std::string& id = get_json_str(base_, "id");
         const Work* const work = stored->find(id, user_id_);
-        if (!work) throw changed;
-        Json generation = work->record();
-        Json files = stored->file_records(id);
-        const auto output = std::ranges::find_if(files, [&](const Json& file) {
+        Json generation = work ? work->record() : Json();
+        if (work) generation["assets"] = stored->file_records(id);
+        if (!work || !json_equal(get_json_member(generation, "localEdit"), base_["localEdit"])
+            || is_public(generation) || find_output(generation["assets"]) == generation["assets"].end()) {
+            throw ApiError(409, "记录已变更，请刷新后重试");
+        }
+        return generation;
+    }
+
+    Json::iterator find_output(Json& files) const
+    {
+        return std::ranges::find_if(files, [&](const Json& file) {
             return json_equal(get_json_member(file, "id"), get_json_member(*output_, "id"))
                 && json_equal(get_json_member(file, "filePath"), get_json_member(*output_, "filePath"));
         });
-        if (!json_equal(get_json_member(generation, "localEdit"), base_["localEdit"]) || is_public(generation)
-            || output == files.end()) {
-            throw changed;
-        }
+    }
+
+    /// Adds the names of the files that the generation had before to `replaced`.
+    Json commit(const std::string& path, const Json& copies, FileNames& replaced) const
+    {
+        const DataLock lock(state_);
+        Json generation = load_unchanged(lock);
+        Json files = std::move(generation["assets"]);
+        generation.erase("assets");
+        const auto output = find_output(files);
+        const std::string& id = get_json_str(base_, "id");
 
         const Json& edit = base_["localEdit"];
         replaced.push_back(get_json_str(*output, "filePath"));
