@@ -15,7 +15,9 @@
 #include "desktop/page_calls.h"
 #include "desktop/release_notes.h"
 #include "desktop/state.h"
+#include "desktop/stay_awake.h"
 #include "desktop/updates.h"
+#include "http/proxy.h"
 #include "server/start.h"
 #include "store/files.h"
 
@@ -82,7 +84,7 @@ WindowSettings make_window(NativeState& native)
         {"development", app.development}, {"origin", app.origin}, {"token", app.session_token}};
     const auto may_load = [&native](const std::string& address) { return allow_navigation(native, address); };
     return {
-        .address = app.origin + "/?desktopToken=" + app.session_token,
+        .address = entry_address(app),
         .script = "window.__LUMETRA__=" + json_value_to_string(connection) + ";",
         .profile = app.app_dir / "web-view",
         .theme = parse_theme(get_json_str(native.appearance.document, "theme")),
@@ -90,6 +92,7 @@ WindowSettings make_window(NativeState& native)
         .on_close = [&native] { on_window_close(native); },
         .on_navigation = may_load,
         .on_new_window = may_load,
+        .on_lost_page = [&app](const std::string& address) { return entry_address(app, address); },
     };
 }
 
@@ -136,8 +139,16 @@ void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstan
         std::thread(serve, std::cref(program)).detach();
         native.shell.open_window(make_window(native));
         if (has_updates) spawn_startup_update_check(native);
+        stay_awake_for_work(native);
         for (const std::string& notice : notices) native.shell.show_error(application::name, notice);
     });
+}
+
+/// An installer has put another version in the place of this one.
+bool is_replaced()
+{
+    std::error_code ignored;
+    return fs::read_symlink("/proc/self/exe", ignored).native().ends_with(" (deleted)");
 }
 
 /// Whoever starts from the menu sees no standard error, so the desktop shows the text as well.
@@ -173,7 +184,13 @@ try {
     }
 
     Shell& shell = open_shell(program);
-    instance.listen([&](std::string activation) { shell.show_window(std::move(activation)); });
+    http::set_desktop_proxy([&shell](const std::string& origin) { return shell.find_proxy(origin); });
+    instance.listen([&](std::string activation) {
+        shell.show_window(std::move(activation));
+        if (!is_replaced()) return;
+        shell.show_notice(
+            "新版本已安装", "当前窗口仍是旧版本。从托盘菜单选择“退出”后重新打开，即可使用新版本。");
+    });
     std::thread([&] {
         try {
             start(arguments, shell, instance);

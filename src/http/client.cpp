@@ -11,6 +11,7 @@
 
 #include "base/number.h"
 #include "base/text.h"
+#include "http/proxy.h"
 
 namespace http {
 
@@ -163,6 +164,7 @@ private:
         const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now()).count();
         set(CURLOPT_URL, call_.url.c_str());
         set(CURLOPT_PROTOCOLS_STR, call_.allow_file ? "http,https,file" : "http,https");
+        set(CURLOPT_PROXY, find_proxy(call_.url).c_str());
         set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(call_.connect_timeout.count()));
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<std::int64_t>(left, 1)));
         if (call_.silence.count() > 0) {
