@@ -18,6 +18,7 @@
 #include "desktop/stay_awake.h"
 #include "desktop/updates.h"
 #include "http/proxy.h"
+#include "server/end.h"
 #include "server/start.h"
 #include "store/files.h"
 
@@ -96,6 +97,16 @@ WindowSettings make_window(NativeState& native)
     };
 }
 
+/// A desktop that shuts down takes the window's connection with it, and GTK would end the program at that
+/// moment. So from now on GTK does nothing any more.
+void leave_desktop(Shell& shell)
+{
+    shell.hide_window();
+    shell.post([] {
+        while (true) ::pause();
+    });
+}
+
 /// Everything between the first sign of life and the open window. Runs beside the main loop, which shows how
 /// far a copy of the data is.
 void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstance& instance)
@@ -116,6 +127,7 @@ void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstan
     auto& program = *new Program(prepare_data(
         app_dir, [&](double done) { shell.show_progress("正在复制画布数据，请勿关闭电脑…", done); }, tell));
     open_server(program, wanted_port(), generate_session_token());
+    end_on_signals(*program.state, [&shell] { leave_desktop(shell); });
     auto& native = *new NativeState{.app = *program.state, .shell = shell};
     native.arguments.assign(arguments.begin() + 1, arguments.end());
     native.update_source = built_in_update_source();

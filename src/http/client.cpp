@@ -11,6 +11,7 @@
 
 #include "base/number.h"
 #include "base/text.h"
+#include "http/orders.h"
 #include "http/proxy.h"
 
 namespace http {
@@ -458,6 +459,8 @@ CallError::CallError(Failure failure, bool head_arrived, std::string log)
 
 Answer send(Call call)
 {
+    std::optional<OrderUnderWay> order;
+    if (call.paid) order.emplace();
     const auto end = Clock::now() + call.timeout;
     for (int hop = 0; hop <= most_redirects; ++hop) {
         Answer answer;
