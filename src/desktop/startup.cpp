@@ -200,8 +200,7 @@ try {
     instance.listen([&](std::string activation) {
         shell.show_window(std::move(activation));
         if (!is_replaced()) return;
-        shell.show_notice(
-            "新版本已安装", "当前窗口仍是旧版本。从托盘菜单选择“退出”后重新打开，即可使用新版本。");
+        shell.show_notice("新版本已安装", "这个窗口仍是旧版本。“退出”后重新打开，即为新版本。");
     });
     std::thread([&] {
         try {

@@ -13,6 +13,9 @@ public:
     OrderUnderWay(const OrderUnderWay&) = delete;
 };
 
+/// How many of them were begun in this run of the program.
+std::uint64_t count_orders();
+
 /// From now on no call that costs money is sent. Returns how many are still under way.
 int stop_orders();
 
