@@ -10,7 +10,7 @@ import { type BoardModel, type BoardModule, suits } from '../model/board/modules
 import { inks, type Pen } from '../model/board/objects'
 import type { BoardItem } from '../model/document/board-schema'
 import type { Box, Id } from '../model/types'
-import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
+import { type BoardJobs, createBoardJobs } from '../runs/board-jobs'
 import { createRunningWork, type RunningWork } from '../runs/running-work'
 import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
@@ -50,7 +50,7 @@ export interface BoardEditor {
   state: StoreApi<BoardState>
   viewport: Viewport
   work: RunningWork
-  jobs: CanvasJobs
+  jobs: BoardJobs
   /** Changes the board as one step, under the rules of `session.editBoard`. */
   edit: CanvasSession['editBoard']
   undo(): void
@@ -110,7 +110,7 @@ export function createBoardEditor(session: CanvasSession, request: typeof fetch)
     state,
     viewport: createViewport(session),
     work,
-    jobs: createCanvasJobs({
+    jobs: createBoardJobs({
       session,
       work,
       request,
@@ -157,7 +157,7 @@ export function createBoardEditor(session: CanvasSession, request: typeof fetch)
       if (get().busy) return
       set({ busy: what })
       try {
-        await session.await(task())
+        await session.countUnsaved(task())
       } catch (error) {
         notify(messageOf(error, failure))
       } finally {

@@ -10,8 +10,8 @@ import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import { type Busy, busyState } from '../model/nodes/run-state'
 import type { Dataflow, DataflowNode, Id, Point } from '../model/types'
-import { type CanvasJobs, createCanvasJobs } from '../runs/canvas-jobs'
-import { createEditJobs, type EditJobs } from '../runs/edits/edit-jobs'
+import { type BoardJobs, createBoardJobs } from '../runs/board-jobs'
+import { createPictureEdits, type PictureEdits } from '../runs/edits/picture-edits'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
 import { createRunningWork, type RunningWork } from '../runs/running-work'
 import { createStitches, type Stitches } from '../runs/stitches'
@@ -65,9 +65,9 @@ export interface Editor {
   work: RunningWork
   runner: NodeRunner
   /** Paid edits of pictures. */
-  jobs: EditJobs
+  edits: PictureEdits
   /** Edits that the server places on the canvas itself. */
-  canvasJobs: CanvasJobs
+  boardJobs: BoardJobs
   /** Edited regions that go back into their pictures. */
   stitches: Stitches
   tasks: PictureTasks
@@ -180,14 +180,14 @@ export function createEditor(options: Options): Editor {
       isEditable,
       measures: measures.state.getState,
     }),
-    jobs: createEditJobs({
+    edits: createPictureEdits({
       session,
       work,
       request,
       isEditable,
       reveal: nodeId => revealNode(editor, nodeId),
     }),
-    canvasJobs: createCanvasJobs({
+    boardJobs: createBoardJobs({
       session,
       work,
       request,

@@ -74,7 +74,7 @@ export function createRunningWork(session: CanvasSession): RunningWork {
       running.set(id, entry)
       task.tell({ phase: 'generating' })
       const working = work(task).finally(release)
-      return isOnlyHere ? session.await(working) : working
+      return isOnlyHere ? session.countUnsaved(working) : working
     },
 
     isWaiting: id => running.has(id),

@@ -95,7 +95,7 @@ export function Detail({ item, request, actions, editor, onDelete, onClose }: Pr
               run('import', () =>
                 isWholeCanvas(item) || !editor
                   ? openAsCanvas()
-                  : editor.session.await(insert(editor)),
+                  : editor.session.countUnsaved(insert(editor)),
               )
             }
           >

@@ -46,8 +46,8 @@ export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEd
   useEffect(() => editor.stitches.follow(), [editor])
   useEffect(() => {
     if (!isOpen) return
-    editor.jobs.resume()
-    editor.canvasJobs.resume()
+    editor.edits.resume()
+    editor.boardJobs.resume()
     resumeExpansion(editor)
     resumeLocalPreviews(editor)
   }, [editor, isOpen])

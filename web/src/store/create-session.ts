@@ -243,7 +243,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
         take({ ...canvas, state: reuseEqual(saved.state, canvas.state) }, isNewest)
       }),
 
-    async await(work) {
+    async countUnsaved(work) {
       pendingWork += 1
       try {
         return await work

@@ -250,7 +250,7 @@ test('a canvas that was left and opened again stores nothing of the first visit'
 test('a file on its way counts as unsaved', async () => {
   const { session } = await opened()
   let arrive = () => {}
-  const upload = session.await(new Promise<void>(resolve => (arrive = resolve)))
+  const upload = session.countUnsaved(new Promise<void>(resolve => (arrive = resolve)))
   expect(session.hasUnsavedChanges()).toBe(true)
   arrive()
   await upload

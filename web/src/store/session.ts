@@ -84,7 +84,7 @@ export interface CanvasSession {
    */
   adopt(call: () => Promise<CanvasDocument | null>): Promise<void>
   /** Counts `work` as unsaved until it settles, such as a file on its way to the canvas. */
-  await<T>(work: Promise<T>): Promise<T>
+  countUnsaved<T>(work: Promise<T>): Promise<T>
   hasUnsavedChanges(): boolean
   /** Saves a view that is still waiting. Call it when the page is left. */
   leave(): void

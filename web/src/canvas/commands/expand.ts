@@ -104,7 +104,7 @@ export async function runExpansion(
   plan: ExpandTask | undefined,
   watch: Watch,
 ): Promise<void> {
-  const { session, jobs } = editor
+  const { session, edits } = editor
   const node = indexOf(graphNow(editor)).nodes.get(nodeId)
   const saved = node && expandTaskOf(node)
   const task = saved ?? plan
@@ -123,7 +123,7 @@ export async function runExpansion(
     isSent = true
   }
   const options = { ...watch, isResumed: isSent, onSend }
-  const made = await makeExpansion(jobs.tools(task.canvasId), task, options).catch(error => {
+  const made = await makeExpansion(edits.tools(task.canvasId), task, options).catch(error => {
     // Nobody works for it, so there is nothing to ask for.
     if (!isSent || error instanceof RequestOver) keep(null)
     throw error

@@ -50,7 +50,7 @@ export async function startLocalPreview(
   task: ImageEditTask,
   isResumed: boolean,
 ): Promise<void> {
-  const { session, work, runner, jobs } = editor
+  const { session, work, runner, edits } = editor
   if (!editor.isEditable() || (isResumed && work.isWaiting(nodeId))) return
   if (work.isWaiting(nodeId)) throw new Error('图片正在处理，请稍后再试')
   const { assetId } = task
@@ -85,7 +85,7 @@ export async function startLocalPreview(
   const wait = async ({ signal, tell }: Task) => {
     const unwatch = runner.progress.watch(task.requestId, tell)
     try {
-      const tools = jobs.tools(task.canvasId)
+      const tools = edits.tools(task.canvasId)
       const generationId = await orderEdit(tools, task, { signal, isResumed, onSend })
       // Marked places are put back into the picture like selected ones.
       const [{ assetId: resultId }] = await takeEdited(

@@ -6,5 +6,5 @@ import type { Editor } from '../editor'
 export async function uploadFile({ session, request }: Editor, file: File): Promise<ImportedFile> {
   const canvasId = await session.ensureCanvas()
   if (!canvasId) throw new Error('请先创建画布')
-  return session.await(uploadAsset(request, canvasId, file))
+  return session.countUnsaved(uploadAsset(request, canvasId, file))
 }

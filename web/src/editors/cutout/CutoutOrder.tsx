@@ -61,7 +61,7 @@ function Cutout({ node, assetId, points = [], finish }: EditorProps<'points'>) {
         cutoutSubject: subject.trim(),
         annotations: points.map(({ x, y }, i) => ({ id: newId(), index: i + 1, x, y, note: '' })),
       }
-      if (!(await editor.jobs.start(node.id, task))) throw new Error(failure)
+      if (!(await editor.edits.start(node.id, task))) throw new Error(failure)
       finish()
     } catch (reason) {
       setError(messageOf(reason, failure))

@@ -72,7 +72,7 @@ export function LayerBench({ node, assetId, picture, mode: wanted }: BenchProps)
         const most = capabilityProfile(choice.model).maxLayers + 1
         const layers = Math.max(2, dataNumber(node, 'layerMaxImages') ?? defaultLayers)
         const ordered = isLayers ? { ...task, layerMaxImages: Math.min(most, layers) } : task
-        if (!(await editor.jobs.start(node.id, ordered))) throw new Error('任务尚未保存，请重试')
+        if (!(await editor.edits.start(node.id, ordered))) throw new Error('任务尚未保存，请重试')
         editor.close(node.id)
       },
       '提交失败',

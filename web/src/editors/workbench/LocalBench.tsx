@@ -94,7 +94,7 @@ export function LocalBench(props: Props) {
         if (!(await drafting.keep())) throw new Error('草稿尚未保存，请重试')
         const ordered = await taskOfDraft(editor, mode, draft, choice.ordered, isPreview)
         if (isPreview) await preview.replace(ordered)
-        else if (!(await editor.jobs.start(node.id, ordered))) {
+        else if (!(await editor.edits.start(node.id, ordered))) {
           throw new Error('任务尚未保存，请重试')
         }
         close()

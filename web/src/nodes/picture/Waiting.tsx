@@ -1,7 +1,7 @@
 import { useEditor } from '../../canvas/editor'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
-import type { JobAction } from '../../runs/edits/edit-jobs'
+import type { EditAction } from '../../runs/edits/picture-edits'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { RegisterMark } from '../../ui/RegisterMark'
@@ -17,10 +17,10 @@ interface Props {
 
 /** The empty sheet on which a picture will appear. */
 export function Waiting({ node, status, isEditable }: Props) {
-  const { jobs } = useEditor()
+  const { edits } = useEditor()
   const { text, detail, isRunning, isLost } = status
   const isFresh = useIsFresh(isRunning)
-  const control = (action: JobAction) => () => jobs.control(node.id, action)
+  const control = (action: EditAction) => () => edits.control(node.id, action)
   return (
     <div className="waiting">
       <RegisterMark />

@@ -1,11 +1,8 @@
-import { useEffect } from 'react'
-import { useStore } from 'zustand'
-import { useEditor } from '../../canvas/editor'
+import { usePicture } from '../../editors/use-picture'
 import type { Size } from '../../model/geometry/box'
 import { isPictureSize } from '../../model/nodes/kinds'
 import { dataNumber } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
-import { measurePicture } from '../../runs/draw'
 
 function storedSize(node: DataflowNode): Size | undefined {
   const width = dataNumber(node, 'sourceWidth') ?? 0
@@ -23,16 +20,7 @@ export function usePictureSize(
   isOnlyOne: boolean,
   isWanted: boolean,
 ): Size | undefined {
-  const editor = useEditor()
-  const loaded = useStore(editor.measures.state, ({ pictures }) => pictures.get(assetId ?? ''))
-  const known = loaded ?? (isOnlyOne ? storedSize(node) : undefined)
-  const mustAsk = isWanted && !known
-
-  useEffect(() => {
-    if (!mustAsk || !assetId) return
-    measurePicture(editor.assetUrl(assetId)).then(size => {
-      if (size) editor.measures.setPicture(assetId, size)
-    })
-  }, [editor, assetId, mustAsk])
-  return known
+  const stored = isOnlyOne ? storedSize(node) : undefined
+  const loaded = usePicture(assetId, isWanted && !stored)
+  return loaded.size ?? stored
 }

@@ -98,7 +98,7 @@ export const menuWords: readonly Word[] = [
   {
     label: ({ node }) => dataText(node, 'imageEditJob') !== '' && '重新生成',
     title: '使用原参数重新生成',
-    act: (editor, { node }) => editor.jobs.control(node.id, 'again'),
+    act: (editor, { node }) => editor.edits.control(node.id, 'again'),
   },
   {
     label: ({ backdrop }) => backdrop && nextBackdrop(backdrop).label,

@@ -1,15 +1,15 @@
-import type { Answer, Jobs, Order } from './worker'
+import type { Answer, Order, Tasks } from './worker'
 import PictureWorker from './worker?worker&inline'
 
 /**
  * Works on a whole picture beside the page, which stays responsive. Each piece of work has a worker of its own: with it
  * goes all memory that the pictures took.
  */
-export function workOnPicture<Job extends keyof Jobs>(
-  job: Job,
-  input: Parameters<Jobs[Job]>,
+export function workOnPicture<Name extends keyof Tasks>(
+  task: Name,
+  input: Parameters<Tasks[Name]>,
   signal?: AbortSignal,
-): ReturnType<Jobs[Job]> {
+): ReturnType<Tasks[Name]> {
   const done = new Promise((resolve, reject) => {
     signal?.throwIfAborted()
     const worker = new PictureWorker()
@@ -31,7 +31,7 @@ export function workOnPicture<Job extends keyof Jobs>(
       end()
       reject(new Error('图片处理失败，请重试'))
     }
-    worker.postMessage({ job, input } satisfies Order)
+    worker.postMessage({ task, input } satisfies Order)
   })
-  return done as ReturnType<Jobs[Job]>
+  return done as ReturnType<Tasks[Name]>
 }

@@ -1,18 +1,18 @@
-import * as all from './jobs'
+import * as all from './tasks'
 
-const jobs = { ...all }
+const tasks = { ...all }
 
-export type Jobs = typeof jobs
+export type Tasks = typeof tasks
 
 export interface Order {
-  job: keyof Jobs
+  task: keyof Tasks
   input: unknown[]
 }
 
 export type Answer = { result: unknown } | { error: string }
 
 addEventListener('message', async ({ data }: MessageEvent<Order>) => {
-  const work = jobs[data.job] as (...input: unknown[]) => Promise<unknown>
+  const work = tasks[data.task] as (...input: unknown[]) => Promise<unknown>
   const answer: Answer = await work(...data.input).then(
     result => ({ result }),
     error => ({ error: error instanceof Error ? error.message : String(error) }),

@@ -3,7 +3,7 @@ import { graphOf, node } from '../model/sample-graph'
 import type { CanvasDocument, Id } from '../model/types'
 import { createCanvasSession } from '../store/create-session'
 import { scriptedFetch } from '../store/scripted-fetch'
-import { createCanvasJobs } from './canvas-jobs'
+import { createBoardJobs } from './board-jobs'
 import { createRunningWork } from './running-work'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -45,7 +45,7 @@ async function openCanvas(answers: Answers) {
   calls.length = 0
   const placed: Id[] = []
   const work = createRunningWork(session)
-  const jobs = createCanvasJobs({ session, work, request, onPlaced: id => placed.push(id) })
+  const jobs = createBoardJobs({ session, work, request, onPlaced: id => placed.push(id) })
   const now = () => session.state.getState()
   return {
     session,

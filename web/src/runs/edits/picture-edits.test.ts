@@ -6,8 +6,8 @@ import type { CanvasDocument, Dataflow, DataflowNode, Id } from '../../model/typ
 import { createCanvasSession } from '../../store/create-session'
 import { scriptedFetch } from '../../store/scripted-fetch'
 import { createRunningWork } from '../running-work'
-import { createEditJobs } from './edit-jobs'
 import type { EditTools } from './forms'
+import { createPictureEdits } from './picture-edits'
 
 beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }))
 afterEach(() => void vi.useRealTimers())
@@ -76,7 +76,7 @@ async function openCanvas(graph: Dataflow, generation: object = done, recovered:
     measure: async () => ({ width: 40, height: 30 }),
   } as unknown as EditTools['pixels']
   const work = createRunningWork(session)
-  const jobs = createEditJobs({
+  const edits = createPictureEdits({
     session,
     work,
     request: send,
@@ -85,7 +85,7 @@ async function openCanvas(graph: Dataflow, generation: object = done, recovered:
     pixels,
   })
   return {
-    jobs,
+    edits,
     drawn,
     failSaves,
     session,
@@ -100,7 +100,7 @@ const rest = () => vi.advanceTimersByTimeAsync(20_000)
 
 test('an edit is stored, ordered once and joined with its source', async () => {
   const canvas = await openCanvas(graphOf([photo]), pending)
-  expect(await canvas.jobs.start(source, task)).toBe(true)
+  expect(await canvas.edits.start(source, task)).toBe(true)
   expect(canvas.result()).toMatchObject({ title: '擦除结果', status: 'running' })
   await rest()
   expect(canvas.sent()).toEqual([
@@ -134,11 +134,11 @@ test('an edit is stored, ordered once and joined with its source', async () => {
 test('without its task in the canvas nothing is ordered', async () => {
   const canvas = await openCanvas(graphOf([photo]))
   canvas.failSaves.push({ status: 500, error: '磁盘已满' })
-  expect(await canvas.jobs.start(source, task)).toBe(false)
+  expect(await canvas.edits.start(source, task)).toBe(false)
   await rest()
   expect(canvas.sent()).not.toContain('generate')
   expect(canvas.result()).toMatchObject({ status: 'error', error: '任务尚未保存，未提交生成' })
-  await expect(canvas.jobs.start(id(9), task)).rejects.toThrow('原图已移除')
+  await expect(canvas.edits.start(id(9), task)).rejects.toThrow('原图已移除')
 })
 
 describe('an order from before', () => {
@@ -149,8 +149,8 @@ describe('an order from before', () => {
 
   test('is only asked for', async () => {
     const canvas = await openCanvas(waiting)
-    canvas.jobs.resume()
-    canvas.jobs.resume()
+    canvas.edits.resume()
+    canvas.edits.resume()
     await rest()
     expect(canvas.sent().filter(name => name === 'recover')).toHaveLength(1)
     expect(canvas.sent()).not.toContain('generate')
@@ -159,18 +159,18 @@ describe('an order from before', () => {
 
   test('can be left, asked for and placed again on a card of its own', async () => {
     const canvas = await openCanvas(waiting, pending, pending)
-    canvas.jobs.resume()
+    canvas.edits.resume()
     await rest()
-    await canvas.jobs.control(id(6), 'stop')
+    await canvas.edits.control(id(6), 'stop')
     expect(canvas.result()).toMatchObject({ status: 'queued' })
     const before = canvas.sent().length
     await rest()
     expect(canvas.sent().slice(before), 'nobody asks any more').not.toContain('recover')
 
-    await canvas.jobs.control(id(6), 'query')
+    await canvas.edits.control(id(6), 'query')
     expect(canvas.result()).toMatchObject({ status: 'running' })
     expect(canvas.sent()).not.toContain('generate')
-    await canvas.jobs.control(id(6), 'again')
+    await canvas.edits.control(id(6), 'again')
     await rest()
     expect(canvas.sent().filter(name => name === 'generate')).toHaveLength(1)
     expect(canvas.results()).toHaveLength(2)
@@ -185,8 +185,8 @@ describe('an order from before', () => {
       { nodeId: id(6), linkId: id(9) },
     )
     const canvas = await openCanvas(foreign)
-    canvas.jobs.resume()
-    await canvas.jobs.control(id(6), 'query')
+    canvas.edits.resume()
+    await canvas.edits.control(id(6), 'query')
     expect(canvas.sent()).toEqual([])
     expect(canvas.session.state.getState().status).toBe('无法继续任务')
   })

@@ -21,20 +21,20 @@ import type { RunningWork, Task } from '../running-work'
 import type { EditTools } from './forms'
 import { orderEdit, takeEdited } from './order'
 
-export type JobAction = 'stop' | 'query' | 'again'
+export type EditAction = 'stop' | 'query' | 'again'
 
 /**
  * The paid edits of pictures on one open canvas. An editor only describes what it wants as an `EditTask`; from then on
  * its result node shows how it goes, and the editor may close.
  */
-export interface EditJobs {
+export interface PictureEdits {
   /**
    * Stores the task in a new node beside its source and orders it. Resolves as soon as it is stored; false when it
    * could not be, and then nothing was ordered. Rejects with a text for the user when there is no place for a result.
    */
   start(sourceNodeId: Id, task: Exclude<EditTask, { mode: 'expand' }>): Promise<boolean>
   /** For a node that holds a task: stops waiting, asks for the result, or orders the same once more. */
-  control(nodeId: Id, action: JobAction): Promise<void>
+  control(nodeId: Id, action: EditAction): Promise<void>
   /** Asks for everything that was under way when the canvas was left. */
   resume(): void
   /** For editors that wait for an order themselves. */
@@ -54,7 +54,7 @@ interface Options {
 
 const unsaved = '任务尚未保存，未提交生成'
 
-export function createEditJobs(options: Options): EditJobs {
+export function createPictureEdits(options: Options): PictureEdits {
   const { session, work, request, isEditable, reveal } = options
   const { pixels = { workOnPicture, buildOutpaintFrame, measure: measurePicture } } = options
   const now = () => session.state.getState()
@@ -127,7 +127,7 @@ export function createEditJobs(options: Options): EditJobs {
     return storing
   }
 
-  const start: EditJobs['start'] = (sourceNodeId, task) =>
+  const start: PictureEdits['start'] = (sourceNodeId, task) =>
     orderNew(task, (graph, ids) => createEditResultNode(graph, sourceNodeId, task, ids))
 
   async function orderAgain(nodeId: Id, before: EditTask): Promise<boolean> {

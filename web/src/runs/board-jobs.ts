@@ -19,7 +19,7 @@ import type { RunningWork } from './running-work'
  * Edits that are reserved on the server and placed there as layers of the older board. What an earlier visit left
  * unfinished is brought in here; nothing is ordered anew and no record is ever removed.
  */
-export interface CanvasJobs {
+export interface BoardJobs {
   /** Takes up everything on this canvas that is not placed yet. */
   resume(): Promise<void>
   /** Waits for one job until its result lies on the canvas. `reply` is what its order was answered with. */
@@ -37,7 +37,7 @@ interface Options {
 const pause = 3000
 const [jobAttempts, outpaintAttempts] = [120, 90]
 
-export function createCanvasJobs({ session, work, request, onPlaced }: Options): CanvasJobs {
+export function createBoardJobs({ session, work, request, onPlaced }: Options): BoardJobs {
   const tell = (message: string) => session.setStatus(message)
 
   /**
@@ -177,7 +177,7 @@ export function createCanvasJobs({ session, work, request, onPlaced }: Options):
     })
   }
 
-  const follow: CanvasJobs['follow'] = (job, reply = {}) =>
+  const follow: BoardJobs['follow'] = (job, reply = {}) =>
     once(job.requestId, '任务恢复失败', (canvasId, signal) =>
       job.provider === 'wanx'
         ? followMaskEdit(canvasId, job, signal)
