@@ -9,7 +9,7 @@
 #include "image/draw.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
-#include "providers/mark_label.h"
+#include "providers/marked_content.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 

@@ -7,6 +7,19 @@
 
 #include "base/json.h"
 
+int hex_value(char digit)
+{
+    static constexpr auto values = [] {
+        std::array<std::int8_t, 256> table;
+        table.fill(-1);
+        for (int i = 0; i < 16; ++i) {
+            table["0123456789abcdef"[i]] = table["0123456789ABCDEF"[i]] = std::int8_t(i);
+        }
+        return table;
+    }();
+    return values[std::uint8_t(digit)];
+}
+
 std::string to_hex(std::string_view bytes)
 {
     static constexpr char digits[] = "0123456789abcdef";
@@ -22,18 +35,9 @@ std::string to_hex(std::string_view bytes)
 
 std::optional<std::string> from_hex(std::string text)
 {
-    // The value of each digit, -1 for every other character.
-    static constexpr auto values = [] {
-        std::array<std::int8_t, 256> table;
-        table.fill(-1);
-        for (int i = 0; i < 16; ++i) {
-            table["0123456789abcdef"[i]] = table["0123456789ABCDEF"[i]] = std::int8_t(i);
-        }
-        return table;
-    }();
     if (text.size() % 2 != 0) return std::nullopt;
     for (std::size_t i = 0; i < text.size(); i += 2) {
-        const int high = values[std::uint8_t(text[i])], low = values[std::uint8_t(text[i + 1])];
+        const int high = hex_value(text[i]), low = hex_value(text[i + 1]);
         if ((high | low) < 0) return std::nullopt;
         text[i / 2] = char(high << 4 | low);
     }

@@ -5,6 +5,9 @@
 #include <string>
 #include <string_view>
 
+/// 0 to 15 for a hexadecimal digit of either case, else -1.
+int hex_value(char digit);
+
 /// Lower-case hexadecimal digits, two per byte.
 std::string to_hex(std::string_view bytes);
 /// The reverse, in either case, without a copy of the text. Nothing when it is something else.

@@ -10,11 +10,6 @@ namespace {
 
 constexpr std::size_t hyphens[] = {8, 13, 18, 23};
 
-bool is_hex_digit(char c)
-{
-    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
-}
-
 std::string hyphenate(std::string digits)
 {
     for (const std::size_t at : hyphens) digits.insert(at, 1, '-');
@@ -45,7 +40,7 @@ bool is_uuid_text(std::string_view text)
     if (text.size() != 36) return false;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const bool hyphen = i == 8 || i == 13 || i == 18 || i == 23;
-        if (hyphen ? text[i] != '-' : !is_hex_digit(text[i])) return false;
+        if (hyphen ? text[i] != '-' : hex_value(text[i]) < 0) return false;
     }
     return true;
 }
@@ -54,7 +49,7 @@ std::optional<std::string> parse_uuid(std::string_view text)
 {
     if (text.size() == 32) {
         for (const char c : text) {
-            if (!is_hex_digit(c)) return std::nullopt;
+            if (hex_value(c) < 0) return std::nullopt;
         }
         return hyphenate(ascii_lower(text));
     }

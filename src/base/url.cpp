@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/hash.h"
 #include "base/text.h"
 #include "base/url_host.h"
 
@@ -98,14 +99,6 @@ bool read_host_and_port(std::string_view text, Url& url)
     if (!host) return false;
     url.host = std::move(*host);
     return true;
-}
-
-int hex_value(char c)
-{
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
 }
 
 }

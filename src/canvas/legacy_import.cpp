@@ -12,6 +12,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
+#include "records/work_files.h"
 #include "store/app_data.h"
 #include "store/files.h"
 

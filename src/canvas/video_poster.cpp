@@ -7,7 +7,7 @@
 
 #include "base/error.h"
 #include "media/tools.h"
-#include "records/generations.h"
+#include "records/work_posters.h"
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "records/generations.h"
 #include "records/jobs.h"
 #include "records/record_lock.h"
+#include "records/work_files.h"
 #include "results/recover.h"
 #include "retouch/blend.h"
 #include "retouch/precision_edit.h"
@@ -180,22 +181,4 @@ http::Response handle_get_canvas_job(AppState& state, const http::Request& reque
     if (get_json_str(job, "status") == job_status::completed)
         return http::json(200, describe_canvas_job(state, job));
     return http::json(200, recover(state, job));
-}
-
-Json describe_canvas_job(AppState& state, const Json& job)
-{
-    Json body{{"job", job}};
-    if (get_json_str(job, "status") == job_status::completed)
-        body["canvas"] = *load_edit_canvas(state, get_json_str(job, "canvasId"));
-    return body;
-}
-
-Json place_edit_result(AppState& state, const Json& job, Json changes)
-{
-    const std::string& asset_id = require_str_field(job, "resultAssetId");
-    const SharedJson before = load_edit_canvas(state, get_json_str(job, "canvasId"));
-    const ImageSize size = read_image_size(read_edit_asset(state, *before, asset_id).bytes, large_pixel_cap);
-    const SharedJson canvas = place_result(state, job, asset_id, size);
-    changes["status"] = job_status::completed;
-    return {{"job", change_job_record(state, "jobs", job, changes)}, {"canvas", *canvas}};
 }

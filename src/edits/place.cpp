@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "base/error.h"
+#include "records/canvas_assets.h"
 #include "records/canvases.h"
+#include "records/jobs.h"
 
 namespace {
 
@@ -112,4 +114,22 @@ SharedJson place_result(AppState& state, const Json& job, const std::string& ass
     changed.push_back(std::move(layer));
     if (!as_unsigned(get_json_member(canvas, "revision"))) canvas["revision"] = 0;
     return save_canvas(lock, std::move(canvas)).value;
+}
+
+Json describe_canvas_job(AppState& state, const Json& job)
+{
+    Json body{{"job", job}};
+    if (get_json_str(job, "status") == job_status::completed)
+        body["canvas"] = *load_edit_canvas(state, get_json_str(job, "canvasId"));
+    return body;
+}
+
+Json place_edit_result(AppState& state, const Json& job, Json changes)
+{
+    const std::string& asset_id = require_str_field(job, "resultAssetId");
+    const SharedJson before = load_edit_canvas(state, get_json_str(job, "canvasId"));
+    const ImageSize size = read_image_size(read_edit_asset(state, *before, asset_id).bytes, large_pixel_cap);
+    const SharedJson canvas = place_result(state, job, asset_id, size);
+    changes["status"] = job_status::completed;
+    return {{"job", change_job_record(state, "jobs", job, changes)}, {"canvas", *canvas}};
 }

@@ -12,3 +12,11 @@
 /// it is there already, nothing changes. Takes the data lock. Returns the canvas. Throws ApiError, 400 for a
 /// canvas that is full; nothing is written then.
 SharedJson place_result(AppState& state, const Json& job, const std::string& asset_id, const ImageSize& size);
+
+/// The body that answers for an edit: {"job"}, and "canvas" once it is completed.
+Json describe_canvas_job(AppState& state, const Json& job);
+
+/// Places the picture that the edit's `resultAssetId` names on the canvas, then completes the edit, with
+/// further `changes` of its record. Everything before has been stored, so this can be called again after each
+/// failure, such as a full canvas. Takes the data lock. Returns the body that answers for the edit.
+Json place_edit_result(AppState& state, const Json& job, Json changes = Json::object());

@@ -7,7 +7,7 @@
 #include "base/describe_failure.h"
 #include "base/error.h"
 #include "base/ids.h"
-#include "records/generations.h"
+#include "records/work_files.h"
 #include "retouch/patch_settings.h"
 #include "store/digests.h"
 #include "store/files.h"

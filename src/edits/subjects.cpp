@@ -10,7 +10,7 @@
 #include "image/decode.h"
 #include "image/picture_slot.h"
 #include "providers/fetch.h"
-#include "providers/mark_label.h"
+#include "providers/marked_content.h"
 #include "retouch/subject_replies.h"
 
 namespace {

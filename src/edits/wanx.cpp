@@ -5,8 +5,8 @@
 
 #include "base/error.h"
 #include "base/time.h"
-#include "edits/complete.h"
 #include "edits/picture_task.h"
+#include "edits/place.h"
 #include "image/decode.h"
 #include "image/draw.h"
 #include "image/encode.h"

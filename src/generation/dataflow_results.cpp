@@ -11,6 +11,8 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
+#include "records/work_files.h"
+#include "records/work_posters.h"
 #include "retouch/outpaint_align.h"
 #include "retouch/outpaint_frame.h"
 

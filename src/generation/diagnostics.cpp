@@ -6,9 +6,9 @@
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
-#include "records/generations.h"
 #include "records/jobs.h"
 #include "records/journals.h"
+#include "records/work_files.h"
 #include "store/data_folder.h"
 
 namespace {

@@ -9,8 +9,8 @@
 #include "image/decode.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
-#include "records/generations.h"
 #include "records/media_types.h"
+#include "records/work_files.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
 

@@ -12,6 +12,7 @@
 #include "records/make_room.h"
 #include "records/media_types.h"
 #include "records/running.h"
+#include "records/work_files.h"
 #include "results/find_journal.h"
 #include "results/recover.h"
 #include "store/data_folder.h"

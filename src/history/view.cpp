@@ -9,15 +9,6 @@ constexpr const char* optional_keys[]
     = {"localEdit", "projectId", "publicCategoryId", "publicCategoryCustomLabel", "publicTitle",
         "publicProjectName", "publicProjectType", "publicDrawingType"};
 
-/// The element of a list whose `id` is this one; null when there is none.
-const Json& find_by_id(const Json& list, const Json& id)
-{
-    static const Json none;
-    const auto found = std::ranges::find_if(
-        list, [&](const Json& element) { return json_equal(get_json_member(element, "id"), id); });
-    return found == list.end() ? none : *found;
-}
-
 Json build_asset_views(Json views)
 {
     std::ranges::stable_sort(views.get_ref<Json::array_t&>(), {},
@@ -35,8 +26,9 @@ Json build_asset_views(Json views)
 Json build_history_entry_view(Json generation, const Works& works, const Json& document)
 {
     generation["assets"] = build_asset_views(works.file_records(get_json_str(generation, "id")));
-    generation["ownerName"] = get_json_member(
-        find_by_id(get_json_array(document, "users"), get_json_member(generation, "userId")), "email");
+    const Json* const user
+        = find_by_id(get_json_array(document, "users"), get_json_str(generation, "userId"));
+    generation["ownerName"] = user ? get_json_member(*user, "email") : Json();
     generation["publicLikeCount"] = 0;
     generation["publicLikedByMe"] = false;
     for (const char* key : optional_keys) generation.emplace(key, nullptr);
@@ -45,8 +37,8 @@ Json build_history_entry_view(Json generation, const Works& works, const Json& d
 
 Json build_canvas_history_entry(const Json& canvas, std::size_t item_count, const Json& document)
 {
-    const Json& project
-        = find_by_id(get_json_array(document, "projects"), get_json_member(canvas, "projectId"));
+    const Json* const project
+        = find_by_id(get_json_array(document, "projects"), get_json_str(canvas, "projectId"));
     const Json& published = get_json_member(canvas, "published");
     const Json& updated = get_json_member(canvas, "updatedAt");
     return {
@@ -73,12 +65,12 @@ Json build_canvas_history_entry(const Json& canvas, std::size_t item_count, cons
         {"publicCategoryId", nullptr},
         {"publicCategoryCustomLabel", nullptr},
         {"publicProjectName",
-            project.is_null() ? get_json_member(canvas, "publicProjectName")
-                              : get_json_member(project, "name")},
+            project ? get_json_member(*project, "name") : get_json_member(canvas, "publicProjectName")},
         // A canvas has this key as soon as anybody has chosen a type for it, if only "none".
         {"publicProjectType",
             canvas.contains("publicProjectType") ? canvas["publicProjectType"]
-                                                 : get_json_member(project, "projectType")},
+                : project                        ? get_json_member(*project, "projectType")
+                                                 : Json()},
         {"publicDrawingType", get_json_member(canvas, "publicDrawingType")},
         {"ownerName", nullptr},
         {"createdAt", get_json_member(canvas, "createdAt")},

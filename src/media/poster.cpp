@@ -9,7 +9,7 @@
 #include "image/decode.h"
 #include "media/ffmpeg.h"
 #include "media/tools.h"
-#include "records/generations.h"
+#include "records/work_posters.h"
 #include "store/digests.h"
 #include "store/files.h"
 

@@ -6,8 +6,8 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "records/canvases.h"
-#include "records/generations.h"
 #include "records/media_types.h"
+#include "records/work_files.h"
 #include "store/data_folder.h"
 #include "store/files.h"
 

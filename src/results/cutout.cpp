@@ -5,7 +5,7 @@
 #include "image/decode.h"
 #include "image/picture_slot.h"
 #include "image/resample.h"
-#include "records/generations.h"
+#include "records/work_files.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include "base/text.h"
 #include "image/decode.h"
 #include "providers/fetch.h"
-#include "records/generations.h"
 #include "records/journals.h"
+#include "records/work_files.h"
 #include "results/progress.h"
 #include "store/data_folder.h"
 

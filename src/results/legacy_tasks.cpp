@@ -4,7 +4,6 @@
 
 #include "base/error.h"
 #include "base/ids.h"
-#include "records/generations.h"
 #include "records/journals.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"

@@ -4,7 +4,8 @@
 
 #include "base/error.h"
 #include "media/poster.h"
-#include "records/generations.h"
+#include "records/work_files.h"
+#include "records/work_posters.h"
 
 std::optional<Json> make_video_poster(AppState& state, const std::string& video_file_path)
 {

@@ -45,23 +45,13 @@ bool is_relay_key(const RelayProvider& relay, std::string_view key)
         && !std::ranges::count(relay.reserved_key_words, purpose);
 }
 
-bool has_control_character(std::string_view text)
-{
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(text[i]);
-        const auto next = static_cast<unsigned char>(i + 1 < text.size() ? text[i + 1] : 0);
-        if (byte < 0x20 || byte == 0x7F || (byte == 0xC2 && next < 0xA0)) return true;
-    }
-    return false;
-}
-
 Entry read_entry(const RelayProvider& relay, const Json& value)
 {
     Entry entry{get_trimmed_str(value, "name"), get_trimmed_str(value, "apiKey"), {}};
     const std::string& name = get_json_str(value, "name");
     if (!is_relay_key(relay, entry.key)) {
         entry.error = "请粘贴完整的 " + relay.key_prefix + " API Key";
-    } else if (count_code_points(name) > longest_name || has_control_character(name)
+    } else if (count_code_points(name) > longest_name || has_control_characters(name)
         || contains_any(ascii_lower(name), {relay.key_prefix, relay.token_prefix})) {
         entry.error = "令牌名称无效，请检查后重试";
     }

@@ -1,6 +1,6 @@
 #include "base/hash.h"
-#include "records/generations.h"
 #include "records/jobs.h"
+#include "records/work_files.h"
 #include "support/edit_api.h"
 #include "support/journals.h"
 

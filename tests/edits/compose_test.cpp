@@ -10,6 +10,7 @@
 #include "image/decode.h"
 #include "image/encode.h"
 #include "records/generations.h"
+#include "records/work_files.h"
 #include "support/app_data.h"
 #include "support/canvas.h"
 #include "support/canvas_api.h"

@@ -1,4 +1,4 @@
-#include "records/generations.h"
+#include "records/work_files.h"
 
 #include <future>
 #include <optional>

@@ -8,7 +8,7 @@
 #include "base/hash.h"
 #include "base/ids.h"
 #include "base/text.h"
-#include "records/generations.h"
+#include "records/work_posters.h"
 #include "support/errors.h"
 #include "support/journals.h"
 

@@ -6,6 +6,7 @@
 #include "image/encode.h"
 #include "records/canvas_assets.h"
 #include "records/jobs.h"
+#include "records/work_posters.h"
 #include "support/journals.h"
 #include "support/refusal.h"
 

@@ -1,9 +1,12 @@
-#include "results/progress.h"
-#include "base/error.h"
 #include "generation/handlers.h"
+
+#include "base/error.h"
+#include "base/hash.h"
+#include "generation/regeneration.h"
 #include "records/journals.h"
 #include "records/running.h"
 #include "results/interrupted.h"
+#include "results/progress.h"
 #include "results/recover.h"
 #include "store/app_data.h"
 
@@ -43,4 +46,25 @@ http::Response handle_generate_progress(AppState& state, const http::Request& re
     if (journal->is_unwritten)
         progress["message"] = "磁盘暂时无法写入，结果保留在内存中；请检查磁盘空间，不要退出软件";
     return http::json(200, progress);
+}
+
+http::Response handle_generate_recover(AppState& state, const http::Request& request)
+{
+    const Json body = request.json();
+    const std::string user_id = ensure_local_user(state);
+    const std::string& request_id = require_str_field(body, "clientRequestId");
+
+    // Asked before the journal is looked for: a request that is under way writes its own at any moment.
+    const bool is_submitting = is_submission_running(state, hash_id_pair(user_id, request_id));
+    auto journal = find_recovery_journal(state, user_id, request_id);
+    if (!journal) {
+        if (!is_submitting) throw ApiError(404, "恢复任务不存在");
+        return json_response_202_if_pending(nothing_delivered_answer({{"requestId", request_id}}));
+    }
+    if (is_refused_regeneration(*journal)) {
+        return http::json(409,
+            {{"error", (*journal)["submissionError"]},
+                {"retryAllowed", is_regeneration_retry_allowed(*journal)}});
+    }
+    return json_response_202_if_pending(recover_generation(state, std::move(*journal)));
 }

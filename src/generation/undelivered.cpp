@@ -8,6 +8,7 @@
 #include "records/history.h"
 #include "records/journals.h"
 #include "records/pending_downloads.h"
+#include "records/work_files.h"
 #include "results/find_journal.h"
 #include "results/recover.h"
 #include "store/app_data.h"

@@ -1,4 +1,4 @@
-#include "providers/mark_label.h"
+#include "providers/marked_content.h"
 
 #include "base/error.h"
 #include "base/text.h"
