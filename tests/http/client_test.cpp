@@ -146,11 +146,11 @@ TEST(Client, HandsOutTheBodyPieceByPiece)
 TEST(Client, EndsACallWhenNothingMovesButNotASlowOne)
 {
     support::Listener slow([](int client) {
-        constexpr std::string_view head = "HTTP/1.1 200 OK\r\nContent-Length: 30\r\n\r\n";
+        constexpr std::string_view head = "HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\n";
         ::send(client, head.data(), head.size(), MSG_NOSIGNAL);
-        for (int i = 0; i < 6; ++i) {
-            std::this_thread::sleep_for(300ms);
-            ::send(client, "12345", 5, MSG_NOSIGNAL);
+        for (int i = 0; i < 3; ++i) {
+            std::this_thread::sleep_for(1300ms);
+            ::send(client, "1", 1, MSG_NOSIGNAL);
         }
     });
     support::Listener silent([](int client) {
@@ -164,8 +164,8 @@ TEST(Client, EndsACallWhenNothingMovesButNotASlowOne)
         received += piece.size();
         return true;
     };
-    http::send({.url = slow.url, .silence = 1s, .on_data = count});
-    EXPECT_EQ(received, 30u);
+    http::send({.url = slow.url, .silence = 2s, .on_data = count});
+    EXPECT_EQ(received, 3u);
     const auto failure = failure_of({.url = silent.url, .silence = 1s});
     ASSERT_TRUE(failure);
     EXPECT_TRUE(failure->timed_out && failure->head_arrived);
