@@ -239,8 +239,20 @@ StagedFile::StagedFile(const fs::path& path, Flush flush)
 StagedFile::StagedFile(const fs::path& path, std::span<const std::string_view> pieces, Flush flush)
     : StagedFile(path, flush)
 {
-    for (const std::string_view piece : pieces) write_all(file_, piece);
+    for (const std::string_view piece : pieces) add(piece);
+    flush_content();
+}
+
+void StagedFile::add(std::string_view piece)
+{
+    write_all(file_, piece);
+    is_flushed_ = false;
+}
+
+void StagedFile::flush_content()
+{
     if (flush_ == Flush::now && ::fsync(file_) != 0) throw_last_error();
+    is_flushed_ = true;
 }
 
 StagedFile::~StagedFile()
@@ -251,6 +263,7 @@ StagedFile::~StagedFile()
 
 FileIdentity StagedFile::commit()
 {
+    if (!is_flushed_) flush_content();
     check_data_path(path_);
     // What replaces a file reaches the disk at once on many systems. What takes a free name does not.
     if (flush_ == Flush::later && ::unlink(path_.c_str()) != 0 && errno != ENOENT) throw_last_error();

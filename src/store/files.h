@@ -75,6 +75,10 @@ enum class Flush { now, later };
 /// others wait for; putting it in its place takes no time.
 class StagedFile {
 public:
+    /// For content that comes piece by piece.
+    explicit StagedFile(const std::filesystem::path& path, Flush flush = Flush::now);
+    void add(std::string_view piece);
+
     /// The content is the pieces, one after another.
     StagedFile(const std::filesystem::path& path, std::span<const std::string_view> pieces,
         Flush flush = Flush::now);
@@ -86,9 +90,10 @@ public:
     FileIdentity commit();
 
 private:
-    StagedFile(const std::filesystem::path& path, Flush flush);
+    void flush_content();
 
     Flush flush_;
+    bool is_flushed_ = false;
     std::filesystem::path path_;
     std::filesystem::path temporary_; // empty once it is in its place
     int file_;

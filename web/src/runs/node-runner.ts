@@ -137,7 +137,10 @@ export function createNodeRunner(options: Options): NodeRunner {
       }
     }
 
-    const unwatch = kind === 'image' ? progress.watch(run.requestId, run.tell) : undefined
+    // Of a film it only tells why the waiting takes long.
+    const tell: typeof run.tell =
+      kind === 'image' ? run.tell : ({ message }) => run.tell({ phase: 'generating', message })
+    const unwatch = progress.watch(run.requestId, tell)
     try {
       const answer = await waitForGeneration(request, run.requestId, signal, submit)
       const { generation, error, errors = [] } = answer
@@ -158,7 +161,7 @@ export function createNodeRunner(options: Options): NodeRunner {
       const failure = kind === 'image' ? missingText(generation, assetIds.length) : undefined
       await finish(node.id, { assetIds, generationId: generation.id, modelLabel, prompt, failure })
     } finally {
-      unwatch?.()
+      unwatch()
     }
   }
 
