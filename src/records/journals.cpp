@@ -292,7 +292,12 @@ void write(
     const DataLock lock(state);
     if (!is_current()) return;
     staged.commit(lock);
-    upsert_call_log(lock, journal);
+    try {
+        upsert_call_log(lock, journal);
+    } catch (const InternalError& error) {
+        // It only counts, and must not hold up what was paid.
+        std::cerr << "无法记录调用：" + describe_for_log(error) + "\n";
+    }
     if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
     if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
     state.shared<UnwrittenJournals>().forget(path);
