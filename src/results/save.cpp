@@ -6,6 +6,7 @@
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
+#include "media/recording.h"
 #include "records/history.h"
 #include "records/journals.h"
 #include "records/media_types.h"
@@ -94,12 +95,23 @@ private:
         return path;
     }
 
+    /// Most films are not read for that.
+    std::optional<std::string> repack(const std::string& fetched) const
+    {
+        const auto file = data_path(state_, fetched);
+        if (!needs_repacking(read_file(file, recording_head))) return std::nullopt;
+        return repack_recording(state_, read_file(file));
+    }
+
     void store_film(Json& output, std::uint64_t index, const std::string& fetched)
     {
         const std::string path = stored_path("videos", index, "mp4");
         std::error_code ignored; // mostly there is none
         std::filesystem::remove(data_path(state_, path), ignored);
-        share_generation_asset(state_, fetched, path);
+        if (const auto whole = repack(fetched))
+            save_generation_asset(state_, path, *whole);
+        else
+            share_generation_asset(state_, fetched, path);
         note_stored(output, path, "video/mp4");
     }
 

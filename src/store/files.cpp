@@ -1,6 +1,7 @@
 #include "store/files.h"
 #include "store/data_folder.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include <dirent.h>
@@ -165,11 +166,11 @@ std::optional<FileIdentity> identify_file(const fs::path& path)
     throw_last_error();
 }
 
-std::string read_file(const fs::path& path)
+std::string read_file(const fs::path& path, std::uint64_t most_bytes)
 {
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     std::string bytes;
-    append_all(file, identify(file).size, bytes);
+    append_all(file, std::min(identify(file).size, most_bytes), bytes);
     return bytes;
 }
 

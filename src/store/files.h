@@ -35,7 +35,8 @@ struct FileIdentity {
 /// Nothing when there is no such file.
 std::optional<FileIdentity> identify_file(const std::filesystem::path& path);
 
-std::string read_file(const std::filesystem::path& path);
+/// The whole file, or no more than its first bytes.
+std::string read_file(const std::filesystem::path& path, std::uint64_t most_bytes = UINT64_MAX);
 
 /// Reads a large file piece by piece. Returns the state that was read.
 FileIdentity read_file_pieces(

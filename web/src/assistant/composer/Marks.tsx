@@ -7,7 +7,7 @@ import { cutText } from '../../model/text'
 import { useGraph, useSession } from '../../store/use-session'
 import { Button, IconButton } from '../../ui/Button'
 import { classes } from '../../ui/classes'
-import { isSendKey } from '../../ui/keys'
+import { isComposing, isSendKey } from '../../ui/keys'
 import { useDraft } from '../../ui/use-draft'
 import {
   changeMark,
@@ -70,8 +70,8 @@ function MarkRow({ mark, number, next, marked, isLast }: RowProps) {
   const { editor, state } = assistant
   const [isNaming, setNaming] = useState(false)
   const isLabelled = useSession(editor.session, ({ runs }) => !runs.has(mark.id))
-  const { text, setText, leave } = useDraft(mark.edit ?? '', (edit, isFirst) =>
-    changeMark(editor, marked, mark.id, { edit }, { record: isFirst }),
+  const { text, setText, leave } = useDraft(mark.edit ?? '', (edit, typing) =>
+    changeMark(editor, marked, mark.id, { edit }, { typing }),
   )
 
   /** Takes a mark away; what was asked for there stays in the message. */
@@ -168,6 +168,7 @@ function MarkName({ mark, number, marked, onClose, onRemove }: NameProps) {
         onChange={event => setText(event.target.value)}
         onBlur={leave}
         onKeyDown={event => {
+          if (isComposing(event)) return
           if (event.key === 'Escape') discard()
           if (event.key !== 'Escape' && !isSendKey(event)) return
           event.stopPropagation()
