@@ -7,7 +7,6 @@
 #include "generation/edit_inputs.h"
 #include "generation/references.h"
 #include "models/prices.h"
-#include "providers/call.h"
 #include "providers/outputs.h"
 #include "providers/protocols.h"
 #include "providers/refusal.h"

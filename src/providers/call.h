@@ -17,11 +17,6 @@
 ///   502 "UPSTREAM_UNCERTAIN"  perhaps accepted: keep the work for recovery, never send it again
 ///   502 without a code        a query or the reading of an answer failed; after an order it is as uncertain
 
-/// The next order of the same kind would meet the same answer.
-class ContentRefusal : public ApiError {
-    using ApiError::ApiError;
-};
-
 /// The address of a request. A version that the base ends with ("/v1", "/api/v1", "/api/v3") is not
 /// repeated by the path.
 std::string join_api_url(std::string_view base, std::string_view path);

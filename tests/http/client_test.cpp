@@ -171,6 +171,22 @@ TEST(Client, EndsACallWhenNothingMovesButNotASlowOne)
     EXPECT_TRUE(failure->timed_out && failure->head_arrived);
 }
 
+/// What a proxy was asked is no order yet.
+TEST(Client, KnowsThatAProxyReachedNobody)
+{
+    support::Listener proxy([](int client) {
+        char request[4096];
+        ::recv(client, request, sizeof request, 0);
+        constexpr std::string_view answer = "HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\n\r\n";
+        ::send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+    });
+    ::setenv("https_proxy", proxy.url.c_str(), 1);
+    const auto failure = failure_of({.method = "POST", .url = "https://service.invalid/", .paid = true});
+    ::unsetenv("https_proxy");
+    ASSERT_TRUE(failure);
+    EXPECT_EQ(failure->failure, Failure::unreachable) << failure->full_text();
+}
+
 TEST(Client, TrustsTheCertificatesThatTheEnvironmentNames)
 {
     const support::AiServices services;
