@@ -78,6 +78,7 @@ TEST_F(Recovery, OfAnOrderThatTheProviderDoesNotKnowIsAnUnknownOutcome)
     const Json other{{{"taskId", "other"}}}, mine{{{"taskId", "t0"}, {"taskState", 1}}};
     Json answer = ask({{"outcomeUnknown", true}, {"errors", {"超时"}}}, other);
     EXPECT_EQ(answer["outcomeUnknown"], true);
+    EXPECT_TRUE(is_journal_interrupted(state.stored_journal("r"))) << "nobody waits for it any more";
     EXPECT_EQ(
         answer["message"], "超时。未收到图片或可查询的任务编号，请到中转后台核对原请求；不会自动重新生成。");
     EXPECT_EQ(ask({{"state", "running"}, {"instance", "killed"}}, other)["outcomeUnknown"], true);
