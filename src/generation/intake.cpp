@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "generation/references.h"
 #include "http/headers.h"
+#include "media/recording.h"
 #include "records/jobs.h"
 
 namespace {
@@ -55,6 +56,8 @@ void read_file_part(
     for (const FormFilePart& file : files) left -= file.bytes->size();
     auto bytes = read_part(part, std::min(limits.bytes_of_a_file, left), "参考素材读取失败");
     if (!bytes || files.size() == limits.files) throw ApiError(413, "参考素材超过大小或数量限制");
+    const std::string_view type = part.content_type ? *part.content_type : std::string_view();
+    if (type.starts_with("video/") || type.starts_with("audio/")) hide_origin(*bytes);
     files.push_back({part.name, *part.file_name, part.content_type.value_or("application/octet-stream"),
         std::make_shared<const std::string>(std::move(*bytes))});
 }
