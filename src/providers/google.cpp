@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/call.h"
+#include "providers/families.h"
 #include "providers/image_protocols.h"
 
 namespace {
@@ -22,7 +23,8 @@ Json order_google_generate_content(Submission& submission)
         parts.push_back(
             {{"inlineData", {{"mimeType", reference.content_type}, {"data", body.base64(reference)}}}});
     }
-    Json image_config{{"imageSize", settings.resolution}};
+    Json image_config = Json::object();
+    if (find_model_family(route).is_told_size) image_config["imageSize"] = settings.resolution;
     if (settings.aspect_ratio != "auto") image_config["aspectRatio"] = settings.aspect_ratio;
     body.value = {{"contents", Json::array({{{"role", "user"}, {"parts", std::move(parts)}}})},
         {"generationConfig",
@@ -42,7 +44,8 @@ Json order_google_interactions(Submission& submission)
         input.push_back(
             {{"type", "image"}, {"data", body.base64(reference)}, {"mime_type", reference.content_type}});
     }
-    Json format{{"type", "image"}, {"delivery", "inline"}, {"image_size", settings.resolution}};
+    Json format{{"type", "image"}, {"delivery", "inline"}};
+    if (find_model_family(route).is_told_size) format["image_size"] = settings.resolution;
     if (settings.aspect_ratio != "auto") format["aspect_ratio"] = settings.aspect_ratio;
     body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
         {"response_format", std::move(format)}};

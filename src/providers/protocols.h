@@ -26,7 +26,6 @@ struct ProviderProtocol {
     bool is_conversation = false; // the id of an answer names the answer, no task
     bool takes_mask = false; // beside the picture; the others only see the prompt
     bool adds_margins = false; // to the picture as it is; the others fill a white frame around it
-    bool cuts_sizes_down = false; // to multiples of 16; the others get the nearest one
     bool is_told_task_id = false; // the order carries an id of ours, so the journal has it before
     bool gives_polling_url = false; // with each task, to be kept in the journal
 

@@ -7,6 +7,7 @@
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
+#include "providers/fit_pictures.h"
 #include "records/history.h"
 #include "records/journals.h"
 #include "records/media_types.h"
@@ -88,6 +89,7 @@ private:
                 damages.push_back(error.full_text());
                 return;
             }
+            cut_out_source(journal_, picture);
             try {
                 apply_cutout(state_, journal_, picture);
             } catch (const CutoutRejected& error) {
