@@ -8,8 +8,7 @@ namespace {
 
 std::string interactions_url(const UpstreamRoute& route)
 {
-    const bool has_version = trim_end(route.base, '/').ends_with("/v1beta");
-    return route_url(route, has_version ? "/interactions" : "/v1/interactions");
+    return route_url(route, "/v1beta/interactions");
 }
 
 }

@@ -22,11 +22,17 @@ constexpr ProviderProtocol protocols[] = {
         .ask = ask_videos_api,
         .is_conversation = true},
 
-    {.id = "google-v1beta-image", .order = order_google_generate_content, .ask = ask_videos_api},
+    {.id = "google-v1beta-image",
+        .order = order_google_generate_content,
+        .ask = ask_videos_api,
+        .own_domain = "googleDomain",
+        .own_key_header = "x-goog-api-key"},
     {.id = "google-interactions-image",
         .order = order_google_interactions,
         .ask = ask_google_interactions,
         .has_ended = has_google_interaction_ended,
+        .own_domain = "googleDomain",
+        .own_key_header = "x-goog-api-key",
         .version_header = "Api-Revision",
         .version = "2026-05-20"},
 

@@ -75,7 +75,7 @@ const Case cases[] = {
             "generationConfig":{"responseModalities":["TEXT","IMAGE"],
                 "imageConfig":{"imageSize":"2K","aspectRatio":"3:2"}}}})"},
     {"interactions", R"({"protocol":"google-interactions-image","model":"m"})", "{}", 1, false,
-        R"({"target":"/v1/interactions","headers":{"api-revision":"2026-05-20"},"json":{"model":"m",
+        R"({"target":"/v1beta/interactions","headers":{"api-revision":"2026-05-20"},"json":{"model":"m",
             "input":[{"type":"text","text":"一座山"},{"type":"image","data":"QQ==","mime_type":"image/png"}],
             "response_format":{"type":"image","delivery":"inline","image_size":"1K"}}})"},
     {"dashscope at once", R"({"protocol":"dashscope-native-image","model":"qwen-image"})",
@@ -94,7 +94,7 @@ const Case cases[] = {
         R"({"aspectRatio":"16:9","resolution":"1K"})", 0, false,
         R"({"target":"/api/v1/services/aigc/text2image/image-synthesis",
             "headers":{"x-dashscope-async":"enable"},"json":{"model":"wan2.5-t2i-preview",
-            "input":{"prompt":"一座山"},"parameters":{"size":"1776*1008","n":1,"watermark":false}}})"},
+            "input":{"prompt":"一座山"},"parameters":{"size":"1760*992","n":1,"watermark":false}}})"},
     {"dashscope edit", R"({"protocol":"dashscope-image-inpaint","model":"m","upstreamPath":"/other"})", "{}",
         1, true,
         R"({"target":"/api/v1/services/aigc/image2image/image-synthesis",
@@ -116,7 +116,7 @@ const Case cases[] = {
     {"flux", R"({"protocol":"bfl-flux2-image","model":"flux 2"})",
         R"({"aspectRatio":"21:9","resolution":"1K"})", 2, false,
         R"({"target":"/v1/flux+2","headers":{"x-key":"sk-secret","authorization":null},"json":{
-            "prompt":"一座山","width":1568,"height":672,"input_image":"QQ==","input_image_2":"Qg=="}})"},
+            "prompt":"一座山","width":1536,"height":656,"input_image":"QQ==","input_image_2":"Qg=="}})"},
     {"minimax", R"({"protocol":"minimax-h3-image","model":"m"})",
         R"({"aspectRatio":"1:1","resolution":"8K"})", 0, false,
         R"({"target":"/v1/images/generations","json":{"model":"m","prompt":"一座山","n":1,
@@ -124,7 +124,7 @@ const Case cases[] = {
     {"minimax edit", R"({"protocol":"minimax-h3-image","model":"m"})", R"({"nativeOutputSize":"1500x1000"})", 1,
         false,
         R"({"target":"/v1/images/edits","json":{"model":"m","prompt":"一座山","n":1,"response_format":"url",
-            "size":"1488x992","images":[{"image_url":"data:image/png;base64,QQ=="}]}})"},
+            "size":"1440x960","images":[{"image_url":"data:image/png;base64,QQ=="}]}})"},
     {"apimart", R"({"protocol":"apimart-v1-async-image","model":"gpt-image-1"})", R"({"resolution":"2K"})", 0,
         false,
         R"({"target":"/v1/images/generations","json":{"model":"gpt-image-1","prompt":"一座山","size":"1:1",
@@ -210,7 +210,7 @@ TEST(Requests, BringPicturesAtOnceAndByTask)
     support::AiServices services;
     TestState state;
     GenerationFiles files;
-    Json journal{{"prompt", "一座山"}, {"nativeOutputSize", "48x32"}};
+    Json journal{{"prompt", "一座山"}, {"nativeOutputSize", "960x640"}};
     const auto size_of = [](const std::string& ref) {
         const ImageSize size = read_image_size(fetch_result_bytes(ref, 1 << 20), small_pixel_cap);
         return std::to_string(size.width) + "x" + std::to_string(size.height);
@@ -219,11 +219,11 @@ TEST(Requests, BringPicturesAtOnceAndByTask)
     Json reply = submit_generation_upstream(files, state, at_once, journal);
     const auto refs = extract_output_refs(reply, "image");
     ASSERT_EQ(refs.size(), 1u);
-    EXPECT_EQ(size_of(refs[0]), "48x32");
+    EXPECT_EQ(size_of(refs[0]), "960x640");
 
     files.references = {make_file(fetch_result_bytes(refs[0], 1 << 20))};
     reply = submit_generation_upstream(files, state, at_once, journal);
-    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "48x32");
+    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "960x640");
 
     files = {};
     const UpstreamRoute by_task
@@ -233,7 +233,7 @@ TEST(Requests, BringPicturesAtOnceAndByTask)
     ASSERT_TRUE(id);
     const std::string url = join_api_url(by_task.base, "/api/v1/tasks/" + *id);
     reply = get_upstream_json(url, by_task);
-    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "48x32");
+    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "960x640");
 }
 
 }
