@@ -133,13 +133,20 @@ std::string encode_small_jpeg(const Image& picture, std::size_t size, const File
     return coarser.empty() ? jpeg : coarser;
 }
 
+/// More effort makes a PNG with grain in it hardly smaller, and takes many times as long.
+std::string encode_png_within(const Image& picture, std::size_t limit)
+{
+    std::string png = encode_png(picture, fast_png_level, limit < SIZE_MAX / 2 ? limit + limit / 4 : limit);
+    if (png.size() <= limit) return png;
+    return encode_png(picture, picture.pixel_count() <= 16'000'000 ? smallest_png_level : 6, limit);
+}
+
 /// Empty when nothing fits.
 Encoded encode_within(Image picture, const FileRules& rules)
 {
     const std::size_t limit = rules.bytes;
     if (rules.takes("image/png")) {
-        const int level = picture.pixel_count() <= 16'000'000 ? smallest_png_level : 6;
-        std::string png = encode_png(picture, level, limit);
+        std::string png = encode_png_within(picture, limit);
         if (!png.empty()) return {std::move(png), "image/png"};
     }
     if (rules.takes("image/webp")) {

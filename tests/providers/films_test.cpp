@@ -1,11 +1,14 @@
 // A film arrives from each way to order films.
 
+#include <functional>
+#include <future>
 #include <thread>
 
 #include <gtest/gtest.h>
 
 #include "image/decode.h"
 #include "image/resample.h"
+#include "support/generation.h"
 #include "support/media.h"
 #include "support/models.h"
 #include "support/photos.h"
@@ -60,7 +63,7 @@ TEST(Films, ArriveFromEachWayToOrderThemAndBeginWithTheirPicture)
     const support::Server server(folder / "profile", {}, services.secure_environment());
     const std::string photo = support::make_photo(1280, 720);
 
-    for (const Service& service : services_for_films) {
+    const auto order = [&](const Service& service) {
         SCOPED_TRACE(service.model);
         const std::vector<http::FormField> form{{"clientRequestId", service.model},
             {"modelId", service.model}, {"prompt", "镜头慢慢推近"}, {"aspectRatio", "16:9"},
@@ -71,16 +74,16 @@ TEST(Films, ArriveFromEachWayToOrderThemAndBeginWithTheirPicture)
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
             answer = server.send("POST", "/api/generate/recover", {{"clientRequestId", service.model}});
         }
-        const Json body = parse_json(answer.body);
-        const std::string* const path = find_json_text(body, {"/generation/assets/0/filePath"});
-        if (!path) {
-            ADD_FAILURE() << answer.status << " " << answer.body;
-            continue;
-        }
-        const Image first = first_picture(file_text(server.data_root() / *path));
+        const std::string film = support::result_of(server, answer);
+        if (film.empty()) return;
+        const Image first = first_picture(film);
         EXPECT_GT(first.at(7, 4)[0], first.at(0, 4)[0] + 60) << "red grows to the right";
         EXPECT_GT(first.at(4, 7)[1], first.at(4, 0)[1] + 60) << "green grows downwards";
-    }
+    };
+    std::vector<std::future<void>> orders;
+    for (const Service& service : services_for_films)
+        orders.push_back(std::async(std::launch::async, order, std::cref(service)));
+    for (std::future<void>& done : orders) done.get();
 }
 
 }

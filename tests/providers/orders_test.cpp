@@ -13,6 +13,7 @@
 #include "image/resample.h"
 #include "providers/submit.h"
 #include "support/app_data.h"
+#include "support/generation.h"
 #include "support/models.h"
 #include "support/photos.h"
 #include "support/server.h"
@@ -221,15 +222,9 @@ struct PhotoOrders : testing::Test {
     Image order(std::vector<http::FormField> form)
     {
         form.push_back({"prompt", "加上一轮太阳"});
-        const http::Answer answer
-            = server->send({.method = "POST", .url = "/api/generate", .body = std::move(form)});
-        const Json body = parse_json(answer.body);
-        for (const Json& asset : get_json_array(get_json_member(body, "generation"), "assets")) {
-            if (asset["kind"] != "output") continue;
-            return decode_image_limited(file_text(server->data_root() / asset["filePath"]), large_pixel_cap);
-        }
-        ADD_FAILURE() << answer.status << " " << (body.contains("errors") ? body["errors"] : body);
-        return {};
+        const std::string result = support::result_of(
+            *server, server->send({.method = "POST", .url = "/api/generate", .body = std::move(form)}));
+        return result.empty() ? Image() : decode_image_limited(result, large_pixel_cap);
     }
 
     /// Changes the right half of the photo, by a mask where the model takes one.

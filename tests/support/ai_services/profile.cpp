@@ -47,7 +47,8 @@ Json list_models()
 {
     Json models = build_builtin_model_list();
     const auto add = [&](Json model) {
-        model.update({{"upstreamModelId", model["id"]}, {"builtin", false}, {"description", ""}});
+        if (!model.contains("upstreamModelId")) model["upstreamModelId"] = model["id"];
+        model.update({{"builtin", false}, {"description", ""}});
         models.push_back(std::move(model));
     };
     add({{"id", "qwen-image-2.0"}, {"kind", "image"}, {"series", "qwen"}, {"label", "Qwen Image 2.0"},
@@ -58,12 +59,12 @@ Json list_models()
     add({{"id", "wan2.7-image-pro"}, {"kind", "image"}, {"series", "wan"}, {"label", "Wan 2.7 Image Pro"},
         {"protocol", "dashscope-native-image"}, {"resolutions", {"1K", "2K", "4K"}},
         {"extra", Json::object()}});
-    const auto add_tool = [&](const char* id, const char* label, const char* protocol) {
-        add({{"id", id}, {"kind", "image"}, {"series", "image-tools"}, {"label", label},
-            {"protocol", protocol}, {"resolutions", {"1K"}}, {"extra", Json::object()}});
+    const auto add_tool = [&](const char* id, const char* name, const char* label, const char* protocol) {
+        add({{"id", id}, {"upstreamModelId", name}, {"kind", "image"}, {"series", "image-tools"},
+            {"label", label}, {"protocol", protocol}, {"resolutions", {"1K"}}, {"extra", Json::object()}});
     };
-    add_tool("wanx2.1-imageedit", "万相局部修改", "dashscope-image-inpaint");
-    add_tool("image-out-painting", "百炼扩图", "dashscope-image-outpaint");
+    add_tool("wanx2.1-imageedit", "wanx2.1-imageedit", "万相局部修改", "dashscope-image-inpaint");
+    add_tool("dashscope-outpaint", "image-out-painting", "百炼扩图", "dashscope-image-outpaint");
     add({{"id", "gpt-transcribe"}, {"kind", "audio"}, {"series", "other"}, {"label", "GPT Transcribe"},
         {"protocol", "openai-audio-transcriptions"}, {"resolutions", Json::array()},
         {"extra", {{"serviceKind", "transcription"}}}});
@@ -81,7 +82,7 @@ Json make_settings(const std::string& base_url)
     for (const Provider& provider : providers) {
         connections.push_back(
             {{"id", provider.id}, {"name", provider.name}, {"baseUrl", address_of(provider.id, base_url)},
-                {"apiKey", "demo-key"}, {"authMode", "bearer"}, {"enabled", true}});
+                {"apiKey", std::string(provider.id) + "-key"}, {"authMode", "bearer"}, {"enabled", true}});
     }
     for (Json& model : models) {
         const Provider* const provider = find_provider(model);
