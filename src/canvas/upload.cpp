@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "canvas/handlers.h"
 #include "canvas/upload_form.h"
+#include "media/recording.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
@@ -42,8 +43,10 @@ http::Response add_file(
     AppState& state, const Json& canvas, const UploadedFile& file, std::string_view mime_type)
 {
     if (!extension_for_mime(mime_type)) throw bad_request_error("支持图像、音视频、PDF 和文本文件");
-    Json answer{
-        {"asset", add_canvas_asset(state, canvas, file.bytes, mime_type)}, {"fileName", file.file_name}};
+    const bool plays = mime_type.starts_with("video/") || mime_type.starts_with("audio/");
+    const auto whole = plays ? repack_recording(state, file.bytes) : std::nullopt;
+    Json answer{{"asset", add_canvas_asset(state, canvas, whole ? *whole : file.bytes, mime_type)},
+        {"fileName", file.file_name}};
     if (mime_type.starts_with("text/")) answer["text"] = beginning_of_text(file.bytes);
     return http::json(201, answer);
 }

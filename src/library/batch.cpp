@@ -1,10 +1,6 @@
 #include <algorithm>
 #include <set>
 
-#include <fcntl.h>
-#include <stdio.h>
-
-#include "base/descriptor.h"
 #include "base/ids.h"
 #include "http/json_text.h"
 #include "library/failures.h"
@@ -13,11 +9,8 @@
 #include "library/place.h"
 #include "library/strict_json.h"
 #include "library/texts.h"
-#include "store/files.h"
 
 namespace {
-
-namespace fs = std::filesystem;
 
 constexpr std::size_t most_entries = 100;
 
@@ -115,47 +108,52 @@ std::vector<std::string> change_tags(const Item& item, const BatchRequest& batch
     return tags;
 }
 
-void tag_item(const LibraryContext& library, Item item, const BatchRequest& batch)
+void tag_item(const SharedFolder& items, Item item, const BatchRequest& batch)
 {
     std::vector<std::string> tags = change_tags(item, batch);
     if (tags.size() > most_tags) throw refusal("tagLimit", "每项最多 12 个标签");
     if (tags == item.tags) return;
     item.tags = std::move(tags);
     bump_item_updated_at(item);
-    write_item(library.root, item, library.publisher_id);
+    replace_item(items, item, ItemState::live);
 }
 
-ApiError target_exists()
+/// Machines that change an item at once may leave it under both names, where the file system cannot tell
+/// them. The record at the other name is an old state of it then.
+bool is_old_state(const SharedFolder& items, const Item& item, ItemState state)
 {
-    return refusal("changed", "目标位置已有同名记录，未覆盖");
-}
-
-/// Never over a file that another machine has put there meanwhile, where the file system can tell.
-void rename_record(const fs::path& source, const fs::path& target)
-{
-    if (::renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) return;
-    if (errno == EEXIST) throw target_exists();
-    const bool is_supported = errno != EINVAL && errno != ENOSYS && errno != ENOTSUP;
-    if (is_supported || ::rename(source.c_str(), target.c_str()) != 0) throw_last_error();
+    try {
+        return read_item(items, item.id, state).publisher == item.publisher;
+    } catch (const ApiError&) {
+        return false;
+    }
 }
 
 /// Deletes or restores.
-void move_item(const LibraryContext& library, Item item, ItemState from)
+void move_item(const SharedFolder& items, Item item, ItemState from)
 {
+    const ApiError target_exists = refusal("changed", "目标位置已有同名记录，未覆盖");
     const ItemState to = from == ItemState::live ? ItemState::deleted : ItemState::live;
-    const fs::path source = item_file_path(library.root, item.id, from);
-    const fs::path target = item_file_path(library.root, item.id, to);
-    if (reach_library([&] { return identify_file(target).has_value(); })) throw target_exists();
+    const std::string source = item_file_name(item.id, from), target = item_file_name(item.id, to);
+    const bool is_taken = items.size_of(target).has_value();
+    if (is_taken && !is_old_state(items, item, to)) throw target_exists;
     bump_item_updated_at(item);
     item.can_delete = false;
-    reach_library([&] { write_json_file(source, item_to_json(item)); });
-    rename_record(source, target);
+    replace_item(items, item, from);
+    try {
+        need_library_file(
+            [&] { is_taken ? items.rename_over(source, target) : items.rename(source, target); });
+    } catch (const InternalError& error) {
+        if (error.code() == std::errc::file_exists) throw target_exists;
+        throw;
+    }
 }
 
-void change_item(const LibraryContext& library, const BatchRequest& batch, const BatchEntry& entry)
+void change_item(const SharedFolder& items, const LibraryContext& library, const BatchRequest& batch,
+    const BatchEntry& entry)
 {
     const ItemState state = batch.action == "restore" ? ItemState::deleted : ItemState::live;
-    Item item = read_item(library.root, entry.id, state, library.author_name);
+    Item item = read_item(items, entry.id, state, library.author_name);
     if (batch.is_about_tags()) {
         if (!is_editable_item(item, library.publisher_id)) {
             throw refusal("forbidden", "只能整理本机发布的素材和提示词");
@@ -165,28 +163,23 @@ void change_item(const LibraryContext& library, const BatchRequest& batch, const
     }
     if (item.updated_at != entry.updated_at) throw refusal("changed", "资源已更新，请重新选择");
     if (batch.is_about_tags())
-        tag_item(library, std::move(item), batch);
+        tag_item(items, std::move(item), batch);
     else
-        move_item(library, std::move(item), state);
+        move_item(items, std::move(item), state);
 }
 
-Json describe_refusal(const BatchEntry& entry, const ApiError& error)
-{
-    const std::string_view code = !error.code().empty() ? error.code()
-        : error.status() == 404                         ? "missing"
-                                                        : "unavailable";
-    return {{"id", entry.id}, {"ok", false}, {"code", code}, {"reason", error.message()}};
-}
-
+/// Each entry is a step of its own: when the share hangs, it is known what became of those before.
 Json run_entry(const LibraryContext& library, const BatchRequest& batch, const BatchEntry& entry)
 {
     try {
-        change_item(library, batch, entry);
+        library.change(
+            [=](const SharedFolder& folder) { change_item(folder.below("items"), library, batch, entry); });
         return {{"id", entry.id}, {"ok", true}};
     } catch (const ApiError& error) {
-        return describe_refusal(entry, error);
-    } catch (const InternalError& error) {
-        return describe_refusal(entry, map_library_io_error(error));
+        const std::string_view code = !error.code().empty() ? error.code()
+            : error.status() == 404                         ? "missing"
+                                                            : "unavailable";
+        return {{"id", entry.id}, {"ok", false}, {"code", code}, {"reason", error.message()}};
     }
 }
 
@@ -198,7 +191,6 @@ http::Response run_batch_action(AppState& state, const http::Request& request)
     check_batch(batch);
     const LibraryContext library = open_shared_library(state);
 
-    const std::lock_guard lock(state.shared<ItemChanges>().mutex);
     Json results = Json::array();
     for (const BatchEntry& entry : batch.entries) results.push_back(run_entry(library, batch, entry));
     return http::json(200, {{"results", std::move(results)}});

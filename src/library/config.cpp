@@ -27,16 +27,17 @@ bool is_within(const fs::path& path, const fs::path& folder)
     return std::ranges::mismatch(folder, path).in1 == folder.end();
 }
 
-void check_apart_from_own_data(const AppState& state, const fs::path& root)
+void check_apart_from(const std::vector<fs::path>& own_folders, const fs::path& root)
 {
     std::error_code failure;
     const auto resolve = [&](const fs::path& path) {
         fs::path resolved = fs::canonical(path, failure);
-        if (failure) throw unreachable_library();
+        if (failure) throw InternalError(failure);
         return resolved;
     };
     const fs::path library = resolve(root);
-    for (const fs::path& own : {resolve(state.data_root), resolve(state.app_dir)}) {
+    for (const fs::path& folder : own_folders) {
+        const fs::path own = resolve(folder);
         if (is_within(library, own) || is_within(own, library)) {
             throw bad_request_error("共享目录不能与本机应用数据目录重叠");
         }
@@ -44,49 +45,40 @@ void check_apart_from_own_data(const AppState& state, const fs::path& root)
 }
 
 /// A manifest that is there stays as it is.
-void prepare_manifest(const fs::path& path)
+void prepare_manifest(const SharedFolder& library)
 {
     try {
-        if (!is_library_manifest(read_json_guarded(path))) throw damaged_resource();
+        check_library_manifest(library);
     } catch (const InternalError& error) {
         if (!is_not_found_error(error)) throw damaged_resource();
-        write_json_file(
-            path, {{"version", 1}, {"name", "共享资源库"}, {"categories", {"素材", "提示词", "画布模板"}}});
+        const Json manifest{
+            {"version", 1}, {"name", "共享资源库"}, {"categories", {"素材", "提示词", "画布模板"}}};
+        library.write(library_manifest_name, json_value_to_string(manifest));
     }
 }
 
 /// Proves that files can be written to the folder and read back.
-void probe_library_folder(const fs::path& folder)
+void probe_library_folder(const SharedFolder& folder)
 {
-    create_folders(folder);
-    const fs::path probe = folder / (".tmp." + new_uuid());
-    const auto remove_probe = [&] {
-        std::error_code failure;
-        return fs::remove(probe, failure);
-    };
-    write_file_atomically(probe, probe_text);
-    std::string content;
-    try {
-        content = read_file(probe);
-    } catch (const InternalError&) {
-        remove_probe();
-        throw;
-    }
-    if (!remove_probe()) throw unreachable_library();
+    const std::string probe = ".probe." + new_uuid() + ".tmp"; // a leftover if it stays
+    folder.write(probe, probe_text);
+    const std::string content = folder.read(probe, probe_text.size());
+    folder.remove(probe);
     if (content != probe_text) throw damaged_resource();
 }
 
-void prepare_library(const AppState& state, const fs::path& root)
+/// The only place where folders of the library are made.
+void prepare_library(
+    const fs::path& root, const std::vector<fs::path>& own_folders, const std::shared_ptr<Progress>& progress)
 {
-    reach_library([&] {
-        const fs::path manifest = resolve_below(root, library_manifest_path(root).filename().native());
-        create_folders(root);
-        check_apart_from_own_data(state, root);
-        prepare_manifest(manifest);
-        for (const char* folder : {"items", "assets", "thumbs"}) {
-            probe_library_folder(resolve_below(root, folder));
-        }
-    });
+    create_folders(root);
+    check_apart_from(own_folders, root);
+    const SharedFolder library(root, progress);
+    prepare_manifest(library);
+    for (const char* name : {"items", "assets", "thumbs"}) {
+        library.create_folder(name);
+        probe_library_folder(library.below(name));
+    }
 }
 
 }
@@ -105,8 +97,9 @@ http::Response put_library_config(AppState& state, const http::Request& request)
     if (!root.empty()) {
         check_share_text(author, longest_author_name);
         if (!is_valid_library_root(root)) throw bad_request_error("请选择有效的共享文件夹");
-        if (!is_library_root_answering(state, root)) throw unreachable_library();
-        prepare_library(state, root);
+        const std::vector own_folders{state.data_root, state.app_dir};
+        state.shared<ShareWorkers>().get(root)->run(
+            [=](const auto& progress) { prepare_library(root, own_folders, progress); });
     }
     const DataLock lock(state);
     Json settings = read_storage_settings(state);

@@ -1,8 +1,15 @@
 #include "library/failures.h"
 
+#include <cerrno>
+
 ApiError unreachable_library()
 {
     return bad_request_error("无法访问共享资源库，请检查网络、目录和读写权限");
+}
+
+ApiError full_library()
+{
+    return bad_request_error("共享资源库所在磁盘空间不足，请清理磁盘后重试");
 }
 
 ApiError damaged_resource()
@@ -15,7 +22,8 @@ ApiError missing_resource()
     return make_not_found_error("资源已不存在");
 }
 
-ApiError map_library_io_error(const InternalError& error)
+ApiError describe_library_failure(const InternalError& error)
 {
-    return is_not_found_error(error) ? missing_resource() : unreachable_library();
+    const bool is_full = error.code() == std::errc::no_space_on_device || error.code().value() == EDQUOT;
+    return is_full ? full_library() : unreachable_library();
 }

@@ -1,4 +1,5 @@
 #include <map>
+#include <vector>
 
 #include "base/ids.h"
 #include "base/text.h"
@@ -13,7 +14,6 @@
 #include "records/canvases.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
-#include "store/files.h"
 
 namespace {
 
@@ -46,24 +46,34 @@ Json make_node_graph(const Item& item)
 /// The graph of an item, its media stored one after another: `store(type, bytes)` returns the record of a new
 /// canvas asset.
 template <class Store>
-Json import_graph(const fs::path& root, const Item& item, const Store& store)
+Json import_graph(const LibraryContext& library, const Item& item, const Store& store)
 {
-    Json graph = item.kind == "template" ? read_template_graph(root, item) : make_node_graph(item);
+    Json graph = item.kind == "template"
+        ? library.reach([=](const SharedFolder& folder) { return read_template_graph(folder, item); })
+        : make_node_graph(item);
     std::map<std::string, std::string> copies;
     for (const std::string& name : collect_template_asset_refs(graph)) {
         const std::string_view type = library_asset_mime_type(name);
-        copies[name] = get_json_str(store(type, read_library_asset(root, name)), "id");
+        const std::string bytes
+            = library.reach([=](const SharedFolder& folder) { return read_library_asset(folder, name); });
+        copies[name] = get_json_str(store(type, bytes), "id");
     }
     rewrite_template_asset_refs(graph, copies);
     return graph;
 }
 
 /// The canvas itself stays as it is; the page puts the graph into it.
-Json import_into_canvas(AppState& state, const fs::path& root, const Item& item, const Json& canvas)
+Json import_into_canvas(AppState& state, const LibraryContext& library, const Item& item, const Json& canvas)
 {
-    return import_graph(root, item, [&](std::string_view type, const std::string& bytes) {
-        return add_canvas_asset(state, canvas, bytes, type);
-    });
+    std::vector<Json> stored;
+    try {
+        return import_graph(library, item, [&](std::string_view type, const std::string& bytes) {
+            return stored.emplace_back(add_canvas_asset(state, canvas, bytes, type));
+        });
+    } catch (...) {
+        for (const Json& record : stored) remove_canvas_asset(state, record);
+        throw;
+    }
 }
 
 Json make_canvas_for(const Item& item, const std::string& user)
@@ -87,12 +97,13 @@ void remove_canvas_folder(const AppState& state, const std::string& id)
 }
 
 /// Returns the id of the new canvas. Nobody knows it before it is stored, so its files need no lock.
-std::string import_as_new_canvas(AppState& state, const fs::path& root, const Item& item, Json canvas)
+std::string import_as_new_canvas(
+    AppState& state, const LibraryContext& library, const Item& item, Json canvas)
 {
     const std::string id = get_json_str(canvas, "id");
     try {
         canvas["state"]["dataflow"]
-            = import_graph(root, item, [&](std::string_view type, const std::string& bytes) {
+            = import_graph(library, item, [&](std::string_view type, const std::string& bytes) {
                   return store_canvas_asset(state, canvas, bytes, type);
               });
         validate_canvas_state(canvas["state"]);
@@ -111,13 +122,15 @@ http::Response import_shared_item(AppState& state, const http::Request& request)
     const Json body = request.json();
     const auto id = parse_uuid(get_json_str(body, "id"));
     if (!id) throw damaged_resource();
-    const fs::path root = open_shared_library(state).root;
-    const Item item = read_item(root, *id, ItemState::live);
+    const LibraryContext library = open_shared_library(state);
+    const Item item = library.reach([id = *id](const SharedFolder& folder) {
+        return read_item(folder.below("items"), id, ItemState::live);
+    });
     const std::string user = ensure_local_user(state);
     if (get_json_flag(body, "newCanvas")) {
-        const std::string canvas_id = import_as_new_canvas(state, root, item, make_canvas_for(item, user));
+        const std::string canvas_id = import_as_new_canvas(state, library, item, make_canvas_for(item, user));
         return http::json(200, {{"canvasId", canvas_id}});
     }
     const StoredDocument canvas = load_owned_canvas(state, get_json_str(body, "canvasId"), user);
-    return http::json(200, {{"graph", import_into_canvas(state, root, item, *canvas)}});
+    return http::json(200, {{"graph", import_into_canvas(state, library, item, *canvas)}});
 }

@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <chrono>
 
-#include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -18,8 +17,6 @@
 #include "store/files.h"
 
 namespace {
-
-namespace fs = std::filesystem;
 
 constexpr std::size_t longest_record = 65'536;
 constexpr std::string_view kinds[] = {"image", "video", "prompt", "template"};
@@ -131,24 +128,17 @@ Item parse_item(std::string_view text)
 
 }
 
-fs::path item_file_path(const fs::path& root, std::string_view id, ItemState state)
+std::string item_file_name(std::string_view id, ItemState state)
 {
-    const std::string name = "items/" + std::string(id) + (state == ItemState::live ? ".json" : ".deleted");
-    return reach_library([&] { return resolve_below(root, name); });
+    return std::string(id) + (state == ItemState::live ? ".json" : ".deleted");
 }
 
-Item read_item(const fs::path& root, std::string_view id, ItemState state, std::string_view author_name)
+Item read_item(const SharedFolder& items, std::string_view id, ItemState state, std::string_view author_name)
 {
-    const fs::path path = item_file_path(root, id, state);
-    std::string buffer;
-    try {
-        return read_item_file(
-            Descriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC)), id, author_name, buffer);
-    } catch (const ApiError&) {
-        throw;
-    } catch (const InternalError& error) {
-        throw map_library_io_error(error);
-    }
+    return need_library_file([&] {
+        std::string buffer;
+        return read_item_file(items.open_file(item_file_name(id, state)), id, author_name, buffer);
+    });
 }
 
 Item read_item_file(
@@ -161,11 +151,15 @@ Item read_item_file(
     return item;
 }
 
-Json write_item(const fs::path& root, const Item& item, std::string_view publisher_id)
+void add_item(const SharedFolder& items, const Item& item)
 {
-    const fs::path path = item_file_path(root, item.id, ItemState::live);
-    reach_library([&] { write_json_file(path, item_to_json(item)); });
-    return {{"item", item_to_json(make_item_view(item, publisher_id))}};
+    items.write(item_file_name(item.id, ItemState::live), json_value_to_string(item_to_json(item)));
+}
+
+void replace_item(const SharedFolder& items, const Item& item, ItemState state)
+{
+    need_library_file(
+        [&] { items.replace(item_file_name(item.id, state), json_value_to_string(item_to_json(item))); });
 }
 
 Item make_item_view(Item item, std::string_view publisher_id)
@@ -175,6 +169,11 @@ Item make_item_view(Item item, std::string_view publisher_id)
     item.legacy = !item.publisher;
     item.publisher.reset();
     return item;
+}
+
+Json describe_item(const Item& item, std::string_view publisher_id)
+{
+    return {{"item", item_to_json(make_item_view(item, publisher_id))}};
 }
 
 Json item_to_json(const Item& item)

@@ -1,8 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,9 +8,10 @@
 
 #include "base/descriptor.h"
 #include "base/json.h"
+#include "library/folder.h"
 
-/// Records of what is shared, "items/{id}.json". Each is replaced in one step, so reading needs no lock. What
-/// other machines change at the same time is noticed by `updatedAt` only.
+/// Records of what is shared, in the folder "items". Each is replaced in one step, so reading needs no lock.
+/// What other machines change at the same time is noticed by `updatedAt` only.
 
 struct Item {
     std::string id;
@@ -38,31 +37,30 @@ struct Item {
 /// The same record lies under another name once it is deleted.
 enum class ItemState { live, deleted };
 
-/// Held from the read to the write by whoever changes a record. It is not the data lock, since a share that
-/// hangs must not stop the rest of the program; take it after the library is opened. Kept in
-/// AppState::shared.
-struct ItemChanges {
-    std::mutex mutex;
-};
-
-/// Throws ApiError 400 when the path leads through a link.
-std::filesystem::path item_file_path(const std::filesystem::path& root, std::string_view id, ItemState state);
+std::string item_file_name(std::string_view id, ItemState state);
 
 /// Only an older record of the author `author_name` is checked for its file's owner, who may delete it.
-/// Throws ApiError: 404 for a missing record, 400 for one that is damaged or cannot be read.
-Item read_item(const std::filesystem::path& root, std::string_view id, ItemState state,
-    std::string_view author_name = {});
+/// Throws ApiError: 404 for a missing record, 400 for one that is damaged; InternalError when it cannot be
+/// read.
+Item read_item(
+    const SharedFolder& items, std::string_view id, ItemState state, std::string_view author_name = {});
 
-/// The same of an open file, for whoever reads many: `buffer` is the room for its text. Throws InternalError
-/// as well, when it cannot be read.
+/// The same of an open file, for whoever reads many: `buffer` is the room for its text.
 Item read_item_file(
     const Descriptor& file, std::string_view id, std::string_view author_name, std::string& buffer);
 
-/// Stores a live record and returns {"item": …} as this publisher sees it. Throws ApiError 400.
-Json write_item(const std::filesystem::path& root, const Item& item, std::string_view publisher_id);
+/// Stores the record of a new item. Throws InternalError.
+void add_item(const SharedFolder& items, const Item& item);
+
+/// Stores a changed record. One that has got its other name meanwhile is missing: writing it anew would leave
+/// it under both. Throws ApiError 404 then, else InternalError.
+void replace_item(const SharedFolder& items, const Item& item, ItemState state);
 
 /// What the API shows of an item: with what this publisher may do, without `publisher`.
 Item make_item_view(Item item, std::string_view publisher_id);
+
+/// {"item": …} as this publisher sees it.
+Json describe_item(const Item& item, std::string_view publisher_id);
 
 Json item_to_json(const Item& item);
 

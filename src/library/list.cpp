@@ -3,9 +3,6 @@
 #include <set>
 #include <tuple>
 
-#include <fcntl.h>
-
-#include "base/descriptor.h"
 #include "base/ids.h"
 #include "base/number.h"
 #include "base/parallel.h"
@@ -14,7 +11,6 @@
 #include "library/handlers.h"
 #include "library/items.h"
 #include "library/place.h"
-#include "store/files.h"
 
 namespace {
 
@@ -127,19 +123,11 @@ std::optional<std::string> read_item_id(std::string_view name, std::string_view 
     return id == name ? id : std::nullopt;
 }
 
-/// A library may hold tens of thousands of records, and the page asks for them every few seconds. So the path
-/// of their folder is checked once, and each record is opened from there.
-Findings read_items(const LibraryContext& library, ItemState state, const Filter& filter, const Page& page)
+Findings read_items(const SharedFolder& items, const LibraryContext& library, ItemState state,
+    const Filter& filter, const Page& page)
 {
-    const auto path = resolve_below(library.root, "items");
-    const Descriptor folder(::open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    const std::vector<std::string> names = DataFolder(path).names();
-    const std::string_view suffix = state == ItemState::live ? ".json" : ".deleted";
-
-    const auto read = [&](const std::string& name, std::string_view id, std::string& buffer) {
-        const Descriptor file(::openat(folder, name.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
-        return read_item_file(file, id, library.author_name, buffer);
-    };
+    const std::vector<std::string> names = items.names();
+    const std::string suffix = item_file_name("", state);
     const auto is_shown = [&](const Item& item) {
         return state == ItemState::live || item.can_delete || is_own_item(item, library.publisher_id);
     };
@@ -152,7 +140,7 @@ Findings read_items(const LibraryContext& library, ItemState state, const Filter
             const auto id = read_item_id(names[i], suffix);
             if (!id) continue;
             try {
-                Item item = read(names[i], *id, buffer);
+                Item item = read_item_file(items.open_file(names[i]), *id, library.author_name, buffer);
                 if (is_shown(item)) some.add(std::move(item), filter);
             } catch (const InternalError&) {
                 // One damaged record does not hide the others.
@@ -166,6 +154,17 @@ Findings read_items(const LibraryContext& library, ItemState state, const Filter
     return all;
 }
 
+/// Removes what writes have left behind, when the library is looked at for the first time since the start.
+void clean_once(const LibraryContext& library)
+{
+    if (library.worker->was_looked_at.test_and_set()) return;
+    library.worker->begin([folder = library.folder](const auto& progress) {
+        for (const char* name : {"assets", "items", "thumbs"}) {
+            folder.with(progress).below(name).remove_leftovers();
+        }
+    });
+}
+
 }
 
 http::Response list_library_items(AppState& state, const http::Request& request)
@@ -174,7 +173,10 @@ http::Response list_library_items(AppState& state, const http::Request& request)
     const Page page(request);
     const LibraryContext library = open_shared_library(state);
     const ItemState view = request.query("deleted") == "1" ? ItemState::deleted : ItemState::live;
-    Findings found = reach_library([&] { return read_items(library, view, filter, page); });
+    Findings found = library.reach([=](const SharedFolder& folder) {
+        return read_items(folder.below("items"), library, view, filter, page);
+    });
+    clean_once(library);
 
     Json items = Json::array();
     for (std::size_t i = page.offset; i < found.items.size(); ++i) {

@@ -1,12 +1,6 @@
 #include "library/place.h"
 
 #include <algorithm>
-#include <chrono>
-#include <functional>
-#include <future>
-#include <mutex>
-#include <thread>
-#include <unordered_map>
 
 #include "base/ids.h"
 #include "library/failures.h"
@@ -15,41 +9,8 @@
 namespace {
 
 namespace fs = std::filesystem;
-using namespace std::chrono_literals;
 
-constexpr auto patience = 5s;
-
-/// Asks folders that may lie on a network share. Each question has a thread of its own, which is left behind
-/// when it gets no answer in time; as long as it hangs, nobody else is sent after it.
-class PatientReader {
-public:
-    /// Throws what `question` throws, and ApiError when there is no answer.
-    Json ask(const fs::path& root, std::function<Json()> question)
-    {
-        check_not_hanging(root);
-        std::packaged_task<Json()> task(std::move(question));
-        std::future<Json> answer = task.get_future();
-        std::thread(std::move(task)).detach();
-        if (answer.wait_for(patience) == std::future_status::ready) return answer.get();
-
-        const std::lock_guard lock(mutex_);
-        hanging_.insert_or_assign(root.native(), std::move(answer));
-        throw unreachable_library();
-    }
-
-private:
-    void check_not_hanging(const fs::path& root)
-    {
-        const std::lock_guard lock(mutex_);
-        const auto answer = hanging_.find(root.native());
-        if (answer == hanging_.end()) return;
-        if (answer->second.wait_for(0s) != std::future_status::ready) throw unreachable_library();
-        hanging_.erase(answer);
-    }
-
-    std::mutex mutex_;
-    std::unordered_map<std::string, std::future<Json>> hanging_;
-};
+constexpr std::uint64_t longest_manifest = 65'536;
 
 fs::path storage_settings_path(const AppState& state)
 {
@@ -64,24 +25,14 @@ LibraryContext open_shared_library(const AppState& state)
     const fs::path root = get_json_str(settings, "sharedLibraryRoot");
     if (!is_valid_library_root(root)) throw bad_request_error("请先设置共享资源库目录");
 
-    const Json manifest = reach_library([&] {
-        return state.shared<PatientReader>().ask(
-            root, [path = library_manifest_path(root)] { return read_json_guarded(path); });
+    const auto worker = state.shared<ShareWorkers>().get(root);
+    const SharedFolder folder = worker->run([root](const auto& progress) {
+        const SharedFolder folder(root, progress);
+        check_library_manifest(folder);
+        return folder;
     });
-    if (!is_library_manifest(manifest)) throw damaged_resource();
-    return {root, get_json_str(settings, "authorName"), get_json_str(settings, "sharedPublisherId")};
-}
-
-bool is_library_root_answering(const AppState& state, const fs::path& root)
-{
-    try {
-        state.shared<PatientReader>().ask(root, [root] { return Json(identify_file(root).has_value()); });
-        return true;
-    } catch (const ApiError&) {
-        return false;
-    } catch (const InternalError&) {
-        return true; // a refusal is an answer
-    }
+    return {root, get_json_str(settings, "authorName"), get_json_str(settings, "sharedPublisherId"), worker,
+        folder};
 }
 
 std::string ensure_shared_publisher_id(AppState& state, const LibraryContext& library)
@@ -105,14 +56,10 @@ bool is_valid_library_root(const fs::path& path)
         && std::ranges::any_of(folders, [](const fs::path& name) { return !name.empty() && name != "."; });
 }
 
-bool is_library_manifest(const Json& manifest)
+void check_library_manifest(const SharedFolder& folder)
 {
-    return json_equal(get_json_member(manifest, "version"), 1);
-}
-
-fs::path library_manifest_path(const fs::path& root)
-{
-    return root / "library-manifest.json";
+    const Json manifest = parse_json(folder.read(library_manifest_name, longest_manifest));
+    if (!json_equal(get_json_member(manifest, "version"), 1)) throw damaged_resource();
 }
 
 Json read_storage_settings(const AppState& state)

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <string>
 
 #include "base/json.h"
+#include "library/folder.h"
 #include "store/state.h"
 
 /// The shared library is a folder that several machines may use at once:
@@ -16,17 +18,34 @@
 /// It is opened anew for each request, so that a changed setting and a vanished folder take effect at once.
 
 struct LibraryContext {
-    std::filesystem::path root;
+    std::filesystem::path root; // as it was chosen
     std::string author_name; // under which this installation publishes
     std::string publisher_id; // tells this installation from all others; empty before it has published
+    std::shared_ptr<ShareWorker> worker;
+    SharedFolder folder; // for use within steps
+
+    /// Returns what `step(folder)` does, and throws as ShareWorker::run. The step may go on after the request
+    /// has ended: it holds copies, no references.
+    template <class Step>
+    auto reach(Step step) const
+    {
+        return worker->run([folder = folder, step = std::move(step)](
+                               const auto& progress) { return step(folder.with(progress)); });
+    }
+
+    /// The same for a step that reads a record and changes it: one after the other.
+    template <class Step>
+    auto change(Step step) const
+    {
+        return reach([worker = worker, step = std::move(step)](const SharedFolder& folder) {
+            const std::lock_guard lock(worker->changes);
+            return step(folder);
+        });
+    }
 };
 
 /// Throws ApiError 400: no library is set, its folder does not answer within seconds, it is no library.
 LibraryContext open_shared_library(const AppState& state);
-
-/// True when the folder answers within seconds. A call to a network share that hangs does not return for
-/// minutes.
-bool is_library_root_answering(const AppState& state, const std::filesystem::path& root);
 
 /// The publisher id, which is made and stored at the first call. Takes the data lock. Throws ApiError, else
 /// InternalError when the settings cannot be written.
@@ -35,10 +54,10 @@ std::string ensure_shared_publisher_id(AppState& state, const LibraryContext& li
 /// An absolute path to a folder below the root of the file system, without "..".
 bool is_valid_library_root(const std::filesystem::path& path);
 
-/// True for the content of a manifest that this program understands.
-bool is_library_manifest(const Json& manifest);
+inline constexpr const char* library_manifest_name = "library-manifest.json";
 
-std::filesystem::path library_manifest_path(const std::filesystem::path& root);
+/// Throws ApiError 400 for a manifest that this program does not understand, else InternalError.
+void check_library_manifest(const SharedFolder& folder);
 
 /// storage.json, where the place of the library stands; an empty object when it is missing. A writer holds
 /// the data lock. Throws ApiError 400 "无法读取保存位置设置".

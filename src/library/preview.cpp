@@ -10,10 +10,11 @@ http::Response preview_template_item(AppState& state, const http::Request& reque
 {
     const auto id = parse_uuid(request.path("id"));
     if (!id) throw damaged_resource();
-    const std::filesystem::path root = open_shared_library(state).root;
-    const Item item = read_item(root, *id, ItemState::live);
-    if (item.kind != "template") throw bad_request_error("该资源不是画布模板");
-    const Json graph = read_template_graph(root, item);
-    for (const std::string& name : collect_template_asset_refs(graph)) library_asset_mime_type(name);
-    return http::json(200, {{"item", item_to_json(item)}, {"graph", graph}});
+    return open_shared_library(state).reach([id = *id](const SharedFolder& folder) {
+        const Item item = read_item(folder.below("items"), id, ItemState::live);
+        if (item.kind != "template") throw bad_request_error("该资源不是画布模板");
+        const Json graph = read_template_graph(folder, item);
+        for (const std::string& name : collect_template_asset_refs(graph)) library_asset_mime_type(name);
+        return http::json(200, {{"item", item_to_json(item)}, {"graph", graph}});
+    });
 }

@@ -44,8 +44,7 @@ void check_is_one_group(const Json& graph)
     if (ids.size() < 2 || ids != members) throw bad_request_error("请选择一个已有分组再分享");
 }
 
-void fill_template(
-    Item& item, const Json& body, const std::filesystem::path& root, const CopyAsset& copy_asset)
+void fill_template(Item& item, const Json& body, const LibraryContext& library, const CopyAsset& copy_asset)
 {
     Json graph = sanitize_template_graph(get_json_member(body, "graph"));
     const std::string& scope = get_json_str(body, "workflowScope");
@@ -65,7 +64,7 @@ void fill_template(
         if (!item.cover && media_kind(name) != "audio") item.cover = name;
     }
     rewrite_template_asset_refs(graph, names);
-    item.file = store_template_graph(root, graph);
+    item.file = store_template_graph(library, graph);
 }
 
 }
@@ -95,14 +94,15 @@ http::Response publish_shared_item(AppState& state, const http::Request& request
         const SharedJson canvas = load_owned_canvas(state, get_json_str(body, "canvasId"), user).value;
         const CopyAsset copy_asset = [&](std::string_view asset_id) {
             return copy_canvas_asset_to_library(
-                state, *canvas, asset_id, library.root, [&] { return request.client_gone(); });
+                state, *canvas, asset_id, library, [&] { return request.client_gone(); });
         };
         if (kind == "media")
             fill_media(item, body, copy_asset);
         else if (kind == "template")
-            fill_template(item, body, library.root, copy_asset);
+            fill_template(item, body, library, copy_asset);
         else
             throw damaged_resource();
     }
-    return http::json(200, write_item(library.root, item, publisher_id));
+    library.reach([item](const SharedFolder& folder) { add_item(folder.below("items"), item); });
+    return http::json(200, describe_item(item, publisher_id));
 }

@@ -1,5 +1,6 @@
 #include "library/store.h"
 
+#include <memory>
 #include <optional>
 
 #include "base/hash.h"
@@ -30,26 +31,32 @@ bool is_shared(std::string_view mime_type)
         || mime_type.starts_with("audio/");
 }
 
-std::string read_library_file(const fs::path& path, std::uint64_t most_bytes)
-{
-    try {
-        const auto file = identify_file(path);
-        if (file && file->size > most_bytes) throw damaged_resource();
-        return read_file(path);
-    } catch (const ApiError&) {
-        throw;
-    } catch (const InternalError& error) {
-        throw map_library_io_error(error);
-    }
-}
-
 /// `name` has the form of an asset's name.
-std::string read_unchanged(const fs::path& root, std::string_view name, std::uint64_t most_bytes)
+std::string read_unchanged(const SharedFolder& library, std::string_view name, std::uint64_t most_bytes)
 {
-    const fs::path path = reach_library([&] { return resolve_below(root, "assets/" + std::string(name)); });
-    std::string bytes = read_library_file(path, most_bytes);
+    std::string bytes
+        = need_library_file([&] { return library.below("assets").read(std::string(name), most_bytes); });
     if (sha256_hex(bytes) != name.substr(0, hash_length)) throw damaged_resource();
     return bytes;
+}
+
+/// As read_unchanged does, from the canvas.
+std::string read_local_asset(const fs::path& path)
+{
+    const auto file = identify_file(path);
+    if (file && file->size > longest_asset) throw damaged_resource();
+    return read_file(path);
+}
+
+std::string make_asset_name(std::string_view bytes, std::string_view extension)
+{
+    return sha256_hex(bytes) + "." + std::string(extension);
+}
+
+void store_asset(const SharedFolder& library, const std::string& name, std::string_view bytes)
+{
+    const SharedFolder assets = library.below("assets");
+    if (assets.size_of(name) != bytes.size()) assets.write(name, bytes);
 }
 
 std::string make_library_thumbnail(std::string_view picture)
@@ -84,25 +91,17 @@ std::string_view library_asset_mime_type(std::string_view name)
     return type->mime_type;
 }
 
-std::string store_library_asset(const fs::path& root, std::string_view bytes, std::string_view extension)
-{
-    const std::string name = sha256_hex(bytes) + "." + std::string(extension);
-    reach_library([&] {
-        const fs::path path = resolve_below(root, "assets/" + name);
-        if (!identify_file(path)) write_file_atomically(path, bytes);
-    });
-    return name;
-}
-
-std::string store_template_graph(const fs::path& root, const Json& graph)
+std::string store_template_graph(const LibraryContext& library, const Json& graph)
 {
     const std::string text = json_value_to_string(graph);
     if (text.size() > longest_graph) throw bad_request_error("模板过大，请减少选中节点");
-    return store_library_asset(root, text, "json");
+    const std::string name = make_asset_name(text, "json");
+    library.reach([=](const SharedFolder& folder) { store_asset(folder, name, text); });
+    return name;
 }
 
 std::string copy_canvas_asset_to_library(AppState& state, const Json& canvas, std::string_view asset_id,
-    const fs::path& root, const std::function<bool()>& cancelled)
+    const LibraryContext& library, const std::function<bool()>& cancelled)
 {
     const Json record = load_canvas_asset(state, get_json_str(canvas, "id"), asset_id);
     if (!json_equal(get_json_member(record, "ownerId"), get_json_member(canvas, "ownerId"))) {
@@ -112,36 +111,40 @@ std::string copy_canvas_asset_to_library(AppState& state, const Json& canvas, st
     const bool is_picture = type.starts_with("image/"), is_video = type.starts_with("video/");
     if (!is_shared(type)) throw bad_request_error("请移除模板中的本地文档后再分享");
     const fs::path source = canvas_asset_path(state, record);
-    const std::string bytes = read_library_file(source, longest_asset);
-    const std::string name = store_library_asset(root, bytes, extension_for_mime(type).value());
+    const auto bytes = std::make_shared<const std::string>(read_local_asset(source));
+    const std::string name = make_asset_name(*bytes, extension_for_mime(type).value());
+    const std::string thumbnail = name.substr(0, hash_length) + ".webp";
+    const bool has_thumbnail = library.reach([=](const SharedFolder& folder) {
+        store_asset(folder, name, *bytes);
+        return folder.below("thumbs").size_of(thumbnail).value_or(0) > 0;
+    });
+    if (has_thumbnail) return name;
 
-    const fs::path thumbnail = reach_library(
-        [&] { return resolve_below(root, "thumbs/" + name.substr(0, hash_length) + ".webp"); });
-    if (reach_library([&] { return identify_file(thumbnail).has_value(); })) return name;
     std::string webp;
     if (is_picture) {
-        webp = make_library_thumbnail(bytes);
+        webp = make_library_thumbnail(*bytes);
     } else if (is_video) {
         const auto poster = try_to_take_poster(state, source, cancelled);
         if (poster) webp = make_library_thumbnail(*poster);
     }
-    if (!webp.empty()) reach_library([&] { write_file_atomically(thumbnail, webp); });
+    if (webp.empty()) return name;
+    library.reach([=](const SharedFolder& folder) { folder.below("thumbs").write(thumbnail, webp); });
     return name;
 }
 
-std::string read_library_asset(const fs::path& root, std::string_view name)
+std::string read_library_asset(const SharedFolder& library, std::string_view name)
 {
     library_asset_mime_type(name);
-    return read_unchanged(root, name, longest_asset);
+    return read_unchanged(library, name, longest_asset);
 }
 
-Json read_template_graph(const fs::path& root, const Item& item)
+Json read_template_graph(const SharedFolder& library, const Item& item)
 {
     const std::string_view name = item.file ? std::string_view(*item.file) : std::string_view();
     if (!is_content_hash(name.substr(0, hash_length)) || name.substr(hash_length) != ".json") {
         throw damaged_resource();
     }
-    const std::string text = read_unchanged(root, name, longest_graph);
+    const std::string text = read_unchanged(library, name, longest_graph);
     Json graph;
     try {
         graph = parse_json(text);

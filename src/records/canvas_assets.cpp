@@ -138,6 +138,13 @@ Json add_canvas_asset(AppState& state, const Json& canvas, std::string_view byte
     return record;
 }
 
+void remove_canvas_asset(const AppState& state, const Json& record)
+{
+    std::error_code ignored;
+    fs::remove(canvas_asset_path(state, record), ignored);
+    fs::remove(record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), ignored);
+}
+
 Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::string_view asset_id)
 {
     const ApiError missing = make_not_found_error("素材不存在");

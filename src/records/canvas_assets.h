@@ -21,6 +21,9 @@ Json store_canvas_asset(
 Json add_canvas_asset(
     AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
 
+/// For whoever has stored it, as long as no canvas names it yet.
+void remove_canvas_asset(const AppState& state, const Json& record);
+
 /// The record of an asset whose file is there. The caller compares `ownerId`. Takes no lock. Throws ApiError
 /// 404 "素材不存在", else InternalError.
 Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::string_view asset_id);

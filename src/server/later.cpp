@@ -116,6 +116,12 @@ public:
         return answer_;
     }
 
+    void forget()
+    {
+        const std::lock_guard lock(mutex_);
+        last_asked_ = Clock::now() - 2 * forgotten_after;
+    }
+
     bool is_forgotten() const
     {
         const std::lock_guard lock(mutex_);
@@ -210,4 +216,10 @@ http::Response get_later_answer(AppState& state, const http::Request& request)
     if (!work) throw ApiError(404, "此请求的结果已不在，请核对原任务");
     auto response = work->ask();
     return response ? std::move(*response) : not_yet(id);
+}
+
+http::Response forget_later_answer(AppState& state, const http::Request& request)
+{
+    if (const auto work = state.shared<LaterAnswers>().find(request.path("id"))) work->forget();
+    return http::json(200, Json::object());
 }

@@ -22,3 +22,6 @@ http::Response answer_in_time(AppState& state, http::Request& request, const Ans
 
 /// The answer to earlier work. While it is not there yet: 202 with the header "preference-applied".
 http::Response get_later_answer(AppState& state, const http::Request& request);
+
+/// Says that nobody waits for the answer any more: from then on the work's client is gone.
+http::Response forget_later_answer(AppState& state, const http::Request& request);

@@ -101,6 +101,12 @@ TEST_F(LibraryChanges, DeletedItemsComeBack)
     EXPECT_EQ(outcome(anna, "restore", deleted), "ok");
     EXPECT_EQ(ben.get("items").body["total"], 1);
 
+    // Two machines that changed it at once have left it under both names.
+    std::filesystem::copy_file(item_file(item), item_file(item, ".deleted"));
+    EXPECT_EQ(outcome(anna, "delete", stored(item)), "ok");
+    EXPECT_EQ(outcome(anna, "restore", stored(item, ".deleted")), "ok");
+    EXPECT_EQ(count_files("items"), 1u);
+
     // An older record belongs to whom its file belongs to, if the name fits as well.
     change_record(item, {{"publisher", nullptr}});
     EXPECT_EQ(outcome(ben, "delete", stored(item)), "forbidden 无法验证该资源的发布身份");

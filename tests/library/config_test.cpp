@@ -1,10 +1,3 @@
-#include <chrono>
-#include <thread>
-
-#include <fcntl.h>
-#include <sys/stat.h>
-
-#include "base/descriptor.h"
 #include "library_api.h"
 
 namespace {
@@ -35,8 +28,6 @@ TEST_F(LibraryApi, AFolderIsPreparedAndNamedInTheSettings)
 
 TEST_F(LibraryApi, UnfitFoldersAndNamesAreRefused)
 {
-    const fs::path link = folder / "link";
-    fs::create_directory_symlink(root, link);
     const char* invalid = "请选择有效的共享文件夹";
     const char* overlapping = "共享目录不能与本机应用数据目录重叠";
     const struct {
@@ -54,7 +45,6 @@ TEST_F(LibraryApi, UnfitFoldersAndNamesAreRefused)
         {anna.state.data_root / "library", "a", overlapping},
         {anna.state.app_dir.parent_path(), "a", overlapping},
         {anna.state.app_dir / "library", "a", overlapping},
-        {link, "a", unreachable_text},
         {root, "", length_text},
         {root, std::string(41, 'a'), length_text},
         {root, "/home/a", private_text},
@@ -98,28 +88,28 @@ TEST_F(LibraryApi, AVanishedLibraryWorksAgainWhenItIsBack)
     EXPECT_EQ(ben.get("items").body["total"], 1);
 }
 
-/// Opening a pipe hangs until somebody writes to it, like a file on a share that does not answer.
-TEST_F(LibraryApi, AShareThatHangsIsGivenUp)
+TEST_F(LibraryApi, ALinkMayLeadToTheLibraryButNoneOutOfIt)
 {
-    using namespace std::chrono;
-    const fs::path manifest = root / "library-manifest.json";
-    const std::string text = file_text(manifest);
-    fs::remove(manifest);
-    ASSERT_EQ(::mkfifo(manifest.c_str(), 0600), 0);
+    const fs::path link = folder / "link";
+    fs::create_directory_symlink(root, link);
+    EXPECT_EQ(anna.connect(link, "安娜"),
+        (Answer{200, {{"sharedLibraryRoot", link.string()}, {"authorName", "安娜"}}}));
+    anna.publish_prompt("a");
+    EXPECT_EQ(ben.get("items").body["total"], 1);
 
-    EXPECT_EQ(anna.get("items"), refusal(400, unreachable_text));
-    const auto start = steady_clock::now();
-    EXPECT_EQ(anna.get("items"), refusal(400, unreachable_text));
-    EXPECT_LT(steady_clock::now() - start, 2s);
-    EXPECT_EQ(anna.connect(folder / "other", "a").status, 200);
+    // It leads to wherever it leads now.
+    ASSERT_EQ(ben.connect(folder / "other", "Ben").status, 200);
+    fs::remove(link);
+    fs::create_directory_symlink(folder / "other", link);
+    EXPECT_EQ(anna.get("items").body["total"], 0);
 
-    Descriptor(::open(manifest.c_str(), O_WRONLY));
-    fs::remove(manifest);
-    put_file(manifest, text);
-    for (int i = 0; i < 1000 && anna.connect(root, "a").status != 200; ++i) {
-        std::this_thread::sleep_for(1ms);
-    }
-    EXPECT_EQ(anna.get("items").status, 200);
+    fs::remove(folder / "other/items");
+    fs::create_directory_symlink(root / "items", folder / "other/items");
+    EXPECT_EQ(anna.get("items"), refusal(400, unreachable_text));
+    EXPECT_EQ(anna.connect(link, "安娜"), refusal(400, unreachable_text));
+    fs::remove(link);
+    fs::create_directory_symlink(anna.state.data_root, link);
+    EXPECT_EQ(anna.connect(link, "安娜"), refusal(400, "共享目录不能与本机应用数据目录重叠"));
 }
 
 }

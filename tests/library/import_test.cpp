@@ -108,6 +108,7 @@ TEST_F(LibraryImport, ChangedFilesAreRefusedAndLeaveNothingBehind)
     EXPECT_EQ(import(item, {{"newCanvas", true}}), refusal(404, missing_text));
     EXPECT_EQ(import_into_canvas(item), refusal(404, missing_text));
     EXPECT_EQ(count_canvases(), before + 1); // the folder of Ben's own canvas
+    EXPECT_TRUE(std::filesystem::is_empty(ben.state.canvas_file(ben.canvas).replace_extension() / "assets"));
 
     change_record(item, {{"kind", "video"}, {"file", std::string(64, 'a') + ".png"}});
     EXPECT_EQ(import_into_canvas(item), refusal(400, damaged_text));

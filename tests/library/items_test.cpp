@@ -21,11 +21,12 @@ struct Items : testing::Test {
     /// What reading this text is refused with.
     std::string refusal(const std::string& text, const char* author = "")
     {
-        put_file(item_file_path(folder.path(), id, ItemState::live), text);
-        return refusal_of([&] { item = read_item(folder.path(), id, ItemState::live, author); });
+        put_file(folder / item_file_name(id, ItemState::live), text);
+        return refusal_of([&] { item = read_item(items, id, ItemState::live, author); });
     }
 
     const TemporaryFolder folder;
+    const SharedFolder items{folder.path(), std::make_shared<Progress>()};
     const std::string id = new_uuid();
     Item item;
 };
@@ -52,7 +53,7 @@ TEST_F(Items, OnlySoundRecordsAreRead)
     for (const std::string& text : broken) {
         EXPECT_EQ(refusal(text), "400  共享资源格式无效或文件已损坏") << text.substr(0, 300);
     }
-    EXPECT_EQ(refusal_of([&] { read_item(folder.path(), id, ItemState::deleted); }), "404  资源已不存在");
+    EXPECT_EQ(refusal_of([&] { read_item(items, id, ItemState::deleted); }), "404  资源已不存在");
 }
 
 TEST_F(Items, APublisherMayChangeItsOwnItems)

@@ -56,8 +56,15 @@ TEST_F(LibraryApi, APictureIsStoredOnce)
     put_file(thumbnail, "kept");
     EXPECT_EQ(publish(ben, ben.put_picture())["file"], first["file"]);
     EXPECT_EQ(file_text(thumbnail), "kept");
+
+    // What a cut-off copy has left is mended.
+    put_file(root / "assets" / get_json_str(first, "file"), bytes.substr(0, 50));
+    put_file(thumbnail, "");
+    publish(ben, ben.put_picture());
+    EXPECT_EQ(file_text(root / "assets" / get_json_str(first, "file")), bytes);
+    EXPECT_NE(file_text(thumbnail), "");
     EXPECT_EQ(count_files("assets"), 1u);
-    EXPECT_EQ(count_files("items"), 2u);
+    EXPECT_EQ(count_files("items"), 3u);
 }
 
 TEST_F(LibraryApi, OnlyPicturesAndVideosArePublishedAlone)

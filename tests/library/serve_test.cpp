@@ -19,7 +19,7 @@ TEST_F(LibraryApi, MediaAndThumbnailsAreServed)
 
     const http::Response thumbnail = anna.request("GET", path + "?thumb=1&ext=exe");
     EXPECT_EQ(thumbnail.headers.get("content-type"), "image/webp");
-    EXPECT_EQ(std::get<http::FileSlice>(thumbnail.body).path, root / "thumbs" / (hash + ".webp"));
+    EXPECT_EQ(std::get<std::string>(thumbnail.body), "thumbnail");
 
     const std::string missing = "asset/" + std::string(64, 'a') + "?ext=png";
     EXPECT_EQ(anna.request("GET", missing).status, 404);

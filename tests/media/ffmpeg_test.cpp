@@ -71,7 +71,7 @@ TEST_F(RunFfmpeg, StartsWithoutOpenFilesAndBlockedSignals)
     ::sigaddset(&blocked, SIGTERM);
     ::pthread_sigmask(SIG_BLOCK, &blocked, &before);
     const std::string error
-        = run("cd \"$2\"; ls -l /proc/$$/fd > files; grep SigBlk /proc/$$/status > signals");
+        = run("cd \"$2\"; ls -l /proc/$$/fd > files; grep SigBlk /proc/self/status > signals");
     ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
     ::close(inherited);
     EXPECT_EQ(error, "");

@@ -256,8 +256,20 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
     EXPECT_EQ(transcribe(store_canvas_asset(state, canvas, "a", "video/mp4")), refusal(400, "音频无法读取"));
     const Json large
         = store_canvas_asset(state, canvas, std::string(25 * 1024 * 1024 + 1, ' '), "audio/mpeg");
-    EXPECT_EQ(transcribe(large), refusal(400, "转写需要 25 MB 以内的音频文件"));
+    EXPECT_NE(transcribe(large).status, 200) << "it is no sound";
     EXPECT_EQ(services.requests().size(), 3u);
+
+    // A long recording, with a picture on its cover.
+    const std::string flac
+        = support::make_media("-f lavfi -i anoisesrc=d=210:r=44100:a=0.5:seed=1 -f lavfi "
+                              "-i color=red:s=64x64:d=0.04 -map 0 -map 1 -ac 2 -frames:v 1 "
+                              "-disposition:v attached_pic -c:a flac -c:v png",
+            "a.flac");
+    ASSERT_GT(flac.size(), 25u << 20);
+    services.answer({{"json", {{"text", "d"}}}});
+    const Json long_sound = store_canvas_asset(state, canvas, flac, "audio/mpeg");
+    EXPECT_EQ(transcribe(long_sound), (Answer{200, {{"text", "d"}}}));
+    EXPECT_EQ(services.requests()[3]["parts"][1]["fileName"], "audio.m4a");
 }
 
 }

@@ -49,6 +49,22 @@ TEST(LaterAnswers, ComeAtTheirOwnAddress)
     }
 }
 
+TEST(LaterAnswers, AreGivenUpWhenNobodyWantsThem)
+{
+    AppState state;
+    const AnswerRequest endless = [](http::Request& request) {
+        while (!request.client_gone()) std::this_thread::sleep_for(1ms);
+        return http::text(200, "");
+    };
+    auto request = support::make_request("POST", "/", patient);
+    const http::Response first = answer_in_time(state, request, endless, 1ms);
+    const std::string address(first.headers.get("location").value());
+    const std::string id = address.substr(address.rfind('/') + 1);
+    forget_later_answer(state, support::make_request("DELETE", address, {}, {}, {{"id", id}}));
+    while (state.active_requests > 0) std::this_thread::sleep_for(1ms);
+    EXPECT_THROW(ask(state, first), ApiError);
+}
+
 TEST(LaterAnswers, AreOnlyForThoseWhoAskAndForSlowWork)
 {
     AppState state;

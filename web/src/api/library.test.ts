@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { publishPrompt, readOnlyRequest, sharedAssetUrl } from './library'
+import { importAsCanvas, publishPrompt, readOnlyRequest, sharedAssetUrl } from './library'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -21,6 +21,25 @@ test('a prompt that is too long is never sent', async () => {
   const request = vi.fn()
   await expect(publishPrompt(request, '茶'.repeat(7001))).rejects.toThrow('不能超过 7000 字')
   expect(request).not.toHaveBeenCalled()
+})
+
+test('a canvas is made only of a template that will open', async () => {
+  const place = { x: 0, y: 0, width: 360, height: 180, collapsed: false }
+  const node = {
+    id: crypto.randomUUID(),
+    ...place,
+    assetId: `${'0af'.repeat(22).slice(0, 64)}.png`,
+  }
+  const importOf = async (graph: object) => {
+    const request = vi.fn(async (url: RequestInfo | URL) =>
+      Response.json(String(url).endsWith('/import') ? { canvasId: 'made' } : { graph }),
+    )
+    const made = await importAsCanvas(request, 'item').catch(error => error.message)
+    return [made, request.mock.calls.length]
+  }
+  const sound = { nodes: [{ ...node, kind: 'image-display' }], links: [] }
+  expect(await importOf(sound)).toEqual(['made', 2])
+  expect(await importOf({ nodes: [node], links: [] })).toEqual(['共享模板的节点或连线无效', 1])
 })
 
 test.each([

@@ -1,10 +1,11 @@
 import { mediaUrl } from '../host/media-url'
 import { parseUrl } from '../host/url'
+import { dataflowFault } from '../model/document/schema'
 import type { BatchAction, BatchResult } from '../model/library/batch'
 import type { SharedItem, WorkflowScope } from '../model/library/items'
 import type { CanvasTemplate } from '../model/library/template'
 import { checkedPrompt, promptTitle } from '../model/library/texts'
-import type { Background, Id } from '../model/types'
+import type { Background, Dataflow, Id } from '../model/types'
 import { jsonBody, requestLongJson } from './request'
 
 export interface LibraryConfig {
@@ -112,8 +113,29 @@ export function publishMedia(
   return publish(request, { kind: 'media', canvasId, assetId, title })
 }
 
+/** What stops a foreign graph from reaching a canvas: one that breaks its rules cannot be drawn. */
+export const unfitTemplate = '共享模板的节点或连线无效'
+
+function checked<Graph>(graph: Graph): Graph {
+  if (dataflowFault(graph)) throw new Error(unfitTemplate)
+  return graph
+}
+
+/** The graph of a template as it lies in the library, with names of shared files in place of assets. */
+export async function readTemplate(
+  request: typeof fetch,
+  id: string,
+  signal?: AbortSignal,
+): Promise<Dataflow> {
+  const path = `items/${id}/preview`
+  const { graph } = await libraryRequest<{ graph: Dataflow }>(request, path, undefined, signal)
+  checked(JSON.parse(JSON.stringify(graph), (_, value) => assetIdOf(value) ?? value))
+  return graph
+}
+
 /** Makes a canvas of a template that holds one, and gives its id. */
 export async function importAsCanvas(request: typeof fetch, id: string): Promise<Id> {
+  await readTemplate(request, id)
   const body = { id, newCanvas: true }
   return (await libraryRequest<{ canvasId: Id }>(request, 'import', body)).canvasId
 }
@@ -125,10 +147,16 @@ export async function importIntoCanvas(
   id: string,
 ): Promise<CanvasTemplate> {
   const body = { canvasId, id }
-  return (await libraryRequest<{ graph: CanvasTemplate }>(request, 'import', body)).graph
+  return checked((await libraryRequest<{ graph: CanvasTemplate }>(request, 'import', body)).graph)
 }
 
 const fileName = /^([0-9a-f]{64})\.(png|jpg|webp|mp4|webm|mov|mp3|wav|ogg|m4a)$/
+
+/** The name of a shared file in the form that canvases know; undefined for everything else. */
+function assetIdOf(name: unknown): Id | undefined {
+  const [, hash] = (typeof name === 'string' && fileName.exec(name)) || []
+  return hash?.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '$1-$2-$3-$4-$5')
+}
 
 /** Up to this width a picture is as sharp from the thumbnail that the library keeps. */
 const thumbnailWidth = 512

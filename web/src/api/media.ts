@@ -5,10 +5,20 @@ function act<T>(
   request: typeof fetch,
   canvasId: Id,
   action: Record<string, unknown>,
-  { signal, failure }: { signal?: AbortSignal; failure?: string } = {},
+  {
+    signal,
+    failure,
+    isEndedByAbort,
+  }: { signal?: AbortSignal; failure?: string; isEndedByAbort?: boolean } = {},
 ): Promise<T> {
   const path = `/api/ai-canvases/${encodeURIComponent(canvasId)}/media`
-  return requestLongJson(request, path, { ...jsonBody('POST', action), signal }, failure)
+  return requestLongJson(
+    request,
+    path,
+    { ...jsonBody('POST', action), signal },
+    failure,
+    isEndedByAbort,
+  )
 }
 
 /**
@@ -52,17 +62,36 @@ export async function transcribe(
   return text
 }
 
-/** Cuts a clip out of a film and stores it with the canvas. Times in seconds. */
+/** Cuts a clip out of a film and stores it with the canvas, which can take an hour. Times in seconds. */
 export async function trimClip(
   request: typeof fetch,
   canvasId: Id,
   clip: { assetId: Id; start: number; end: number },
+  signal: AbortSignal,
 ): Promise<Id> {
   const action = { action: 'trim', ...clip }
   const { asset } = await act<{ asset: { id: Id } }>(request, canvasId, action, {
+    signal,
     failure: '截取失败',
+    isEndedByAbort: true,
   })
   return asset.id
+}
+
+/**
+ * What an HDR film shows at a time, with the colours of pictures, stored with the canvas. Null for all other films:
+ * the browser reads their frames itself.
+ */
+export async function takeHdrFrame(
+  request: typeof fetch,
+  canvasId: Id,
+  frame: { assetId: Id; time: number },
+): Promise<Id | null> {
+  const action = { action: 'frame', ...frame }
+  const { asset } = await act<{ asset: { id: Id } | null }>(request, canvasId, action, {
+    failure: '提取失败',
+  })
+  return asset?.id ?? null
 }
 
 /** Selects what looks like one pixel of a picture and lies around it; gives the mask. */

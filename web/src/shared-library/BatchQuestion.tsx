@@ -84,7 +84,7 @@ export function BatchQuestion({ question, managing, actions, onDone }: Props) {
               ))}
             </ul>
             {items.some(({ legacy }) => legacy) && (
-              <p className="muted">旧版资源按发布昵称和 Windows 文件所有者核验，请确认资源归属。</p>
+              <p className="muted">旧版资源按发布昵称和文件所有者核验，请确认资源归属。</p>
             )}
           </>
         )}

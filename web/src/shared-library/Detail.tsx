@@ -2,9 +2,10 @@ import { useEffect, useState } from 'react'
 import {
   importAsCanvas,
   importIntoCanvas,
-  libraryRequest,
   readOnlyRequest,
+  readTemplate,
   templateAssetUrl,
+  unfitTemplate,
 } from '../api/library'
 import { messageOf } from '../api/request'
 import { addTemplate } from '../canvas/commands/templates'
@@ -20,6 +21,7 @@ import {
 import type { Dataflow } from '../model/types'
 import { CanvasPreview } from '../stage/CanvasPreview'
 import { Button } from '../ui/Button'
+import { FaultBoundary } from '../ui/FaultBoundary'
 import { RegisterMark } from '../ui/RegisterMark'
 import type { Actions } from '../ui/use-actions'
 import { FullCover } from './Cover'
@@ -40,7 +42,7 @@ interface Props {
 /** One item, as large as the dialog allows. */
 export function Detail({ item, request, actions, editor, onDelete, onClose }: Props) {
   const isTemplate = item.kind === 'template'
-  const [isLoaded, setLoaded] = useState(!isTemplate)
+  const [look, setLook] = useState<Look>(isTemplate ? 'waiting' : 'shown')
   const { run, busy } = actions
   const reason = deleteBlockReason(item)
 
@@ -64,7 +66,7 @@ export function Detail({ item, request, actions, editor, onDelete, onClose }: Pr
     <>
       <div className="library-detail">
         {isTemplate ? (
-          <Template item={item} request={request} onLoad={() => setLoaded(true)} />
+          <Template item={item} request={request} onLook={setLook} />
         ) : (
           <FullCover item={item} />
         )}
@@ -86,11 +88,11 @@ export function Detail({ item, request, actions, editor, onDelete, onClose }: Pr
             复制提示词
           </Button>
         )}
-        {(editor || isWholeCanvas(item)) && (
+        {(editor || isWholeCanvas(item)) && look !== 'failed' && (
           <Button
             kind="seal"
             busy={busy.has('import')}
-            disabled={!isLoaded}
+            disabled={look === 'waiting'}
             onClick={() =>
               run('import', () =>
                 isWholeCanvas(item) || !editor
@@ -107,44 +109,47 @@ export function Detail({ item, request, actions, editor, onDelete, onClose }: Pr
   )
 }
 
+/** How far the preview has come. What cannot be looked at is not taken either. */
+type Look = 'waiting' | 'shown' | 'failed'
+
 interface TemplateProps {
   item: SharedItem
   request: typeof fetch
-  onLoad: () => void
+  onLook: (look: Look) => void
 }
 
 /** The canvas in a template, only to look at. */
-function Template({ item, request, onLoad }: TemplateProps) {
+function Template({ item, request, onLook }: TemplateProps) {
   const [graph, setGraph] = useState<Dataflow>()
   const [error, setError] = useState('')
   const [readOnly] = useState(() => readOnlyRequest(request))
+  const show = (next?: Dataflow, message = '') => {
+    setGraph(next)
+    setError(message)
+    onLook(next ? 'shown' : message ? 'failed' : 'waiting')
+  }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, and again when an error was put aside
   useEffect(() => {
     if (graph || error) return
     const ended = new AbortController()
-    const path = `items/${item.id}/preview`
-    libraryRequest<{ graph: Dataflow }>(request, path, undefined, ended.signal).then(
-      answer => {
-        setGraph(answer.graph)
-        onLoad()
-      },
-      failure => {
-        if (!ended.signal.aborted) setError(messageOf(failure, '共享资源库暂时不可用'))
-      },
-    )
+    readTemplate(request, item.id, ended.signal).then(show, failure => {
+      if (!ended.signal.aborted) show(undefined, messageOf(failure, '共享资源库暂时不可用'))
+    })
     return () => ended.abort()
   }, [request, item.id, error])
 
   if (graph) {
     return (
       <div className="library-stage">
-        <CanvasPreview
-          graph={graph}
-          background={item.background}
-          request={readOnly}
-          assetUrl={templateAssetUrl}
-        />
+        <FaultBoundary fallback={null} onFault={() => show(undefined, unfitTemplate)}>
+          <CanvasPreview
+            graph={graph}
+            background={item.background}
+            request={readOnly}
+            assetUrl={templateAssetUrl}
+          />
+        </FaultBoundary>
       </div>
     )
   }
@@ -153,7 +158,7 @@ function Template({ item, request, onLoad }: TemplateProps) {
       <RegisterMark />
       <p role={error ? 'alert' : 'status'}>{error || '正在打开画布…'}</p>
       {error && (
-        <Button kind="outline" onClick={() => setError('')}>
+        <Button kind="outline" onClick={() => show()}>
           重新加载
         </Button>
       )}

@@ -18,7 +18,9 @@ interface Props {
 export function FolderForm({ request, actions, onSaved }: Props) {
   const { run, busy } = actions
   const [saved, setSaved] = useState<LibraryConfig>()
-  const [form, setForm] = useState<LibraryConfig>({ sharedLibraryRoot: '', authorName: '' })
+  /** What was typed stays, even when what is saved arrives later. */
+  const [typed, setTyped] = useState<Partial<LibraryConfig>>({})
+  const form = { sharedLibraryRoot: '', authorName: '', ...saved, ...typed }
   const bridge = window.marvellumDesktop
   const isConnected = Boolean(saved?.sharedLibraryRoot)
   const hasFolder = form.sharedLibraryRoot.trim() !== ''
@@ -26,16 +28,12 @@ export function FolderForm({ request, actions, onSaved }: Props) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the form opens
   useEffect(() => {
-    libraryRequest<LibraryConfig>(request, 'config').then(
-      config => {
-        setSaved(config)
-        setForm(config)
-      },
-      error => actions.fail(error.message),
+    libraryRequest<LibraryConfig>(request, 'config').then(setSaved, error =>
+      actions.fail(error.message),
     )
   }, [request])
 
-  const change = (fields: Partial<LibraryConfig>) => setForm(last => ({ ...last, ...fields }))
+  const change = (fields: Partial<LibraryConfig>) => setTyped(last => ({ ...last, ...fields }))
   const choose = async () => {
     const answer = await bridge?.chooseSharedDirectory()
     if (!answer) return
@@ -46,7 +44,7 @@ export function FolderForm({ request, actions, onSaved }: Props) {
     run('config', async () => {
       const config = await libraryRequest<LibraryConfig>(request, 'config', form)
       setSaved(config)
-      setForm(config)
+      setTyped({})
       onSaved?.(config)
       return config.sharedLibraryRoot ? '已连接共享资源库' : '已断开共享资源库'
     })
@@ -66,7 +64,7 @@ export function FolderForm({ request, actions, onSaved }: Props) {
               <TextField
                 {...control}
                 data-initial-focus
-                placeholder="\\NAS\Lumetra-Shared"
+                placeholder="/mnt/nas/lumetra"
                 value={form.sharedLibraryRoot}
                 onChange={event => change({ sharedLibraryRoot: event.target.value })}
               />

@@ -145,6 +145,7 @@ export function SharedLibrary({ request, editor, publishes, onClose }: Props) {
           <Filters filters={filters} listed={latest} onChange={filter} />
           <div className="library-body">
             <Shelf
+              key={listing.recoveries}
               items={items}
               error={listing.error || configError}
               empty={empty}

@@ -12,6 +12,8 @@ export interface Listing {
   /** False until the present query has its first answer. */
   isCurrent: boolean
   error: string
+  /** Grows when the library answers again: what could not be loaded meanwhile is worth another try. */
+  recoveries: number
   refresh(): void
 }
 
@@ -21,12 +23,13 @@ interface Read {
   answered?: string
   failed?: string
   error: string
+  recoveries: number
 }
 
 /** Reads a page of the library again and again while `isWanted`. */
 export function useListing(request: typeof fetch, query: LibraryQuery, isWanted: boolean): Listing {
   const [refreshes, setRefreshes] = useState(0)
-  const [read, setRead] = useState<Read>({ error: '' })
+  const [read, setRead] = useState<Read>({ error: '', recoveries: 0 })
   const key = JSON.stringify([query, refreshes])
   const asked = useRef(query)
   asked.current = query
@@ -38,7 +41,11 @@ export function useListing(request: typeof fetch, query: LibraryQuery, isWanted:
     let timer = setTimeout(readPage, current.q ? searchRest : 0)
     // What says the same stays the same: its covers are not loaded again.
     const take = (change: Partial<Read>) => {
-      if (!ended.signal.aborted) setRead(last => reuseEqual(last, { ...last, ...change }))
+      if (ended.signal.aborted) return
+      setRead(last => {
+        const recoveries = last.recoveries + (last.error && !change.error ? 1 : 0)
+        return reuseEqual(last, { ...last, ...change, recoveries })
+      })
     }
     async function readPage() {
       try {
@@ -59,6 +66,7 @@ export function useListing(request: typeof fetch, query: LibraryQuery, isWanted:
     latest: read.answer,
     isCurrent: read.answered === key,
     error: read.failed === key ? read.error : '',
+    recoveries: read.recoveries,
     refresh: () => setRefreshes(count => count + 1),
   }
 }

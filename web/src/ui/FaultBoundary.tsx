@@ -3,6 +3,7 @@ import { Component, type ReactNode } from 'react'
 interface Props {
   /** Stands in for a part that cannot be drawn. */
   fallback: ReactNode
+  onFault?: () => void
   children: ReactNode
 }
 
@@ -12,6 +13,10 @@ export class FaultBoundary extends Component<Props, { hasFailed: boolean }> {
 
   static getDerivedStateFromError() {
     return { hasFailed: true }
+  }
+
+  componentDidCatch() {
+    this.props.onFault?.()
   }
 
   render() {

@@ -23,7 +23,9 @@ beforeEach(async () => {
   mediaCalls = []
   played = await playCanvas(page, ({ path, request }) => {
     if (!path.endsWith('/media') || path.startsWith('/api/desktop')) return undefined
-    mediaCalls.push(request.postDataJSON())
+    const call = request.postDataJSON()
+    if (call.action === 'frame') return { asset: null }
+    mediaCalls.push(call)
     return { asset: { id: 'film' } }
   })
 })
@@ -153,6 +155,8 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   played.files.set('tone', { body: tone(), contentType: 'audio/wav' })
   await open('audio-display', { assetId: 'tone', assetIds: ['tone'], title: '旁白' })
   await page.getByText('00:00.00 / 00:01.00').waitFor()
+  await page.getByRole('button', { name: '播放音频' }).click()
+  await page.getByText('00:01.00 / 00:01.00').waitFor()
   await page.locator('.audio-player').click({ position: { x: 60, y: 20 } })
   await page.getByRole('button', { name: '编辑音频' }).click()
 
@@ -271,6 +275,27 @@ test('a frame and a clip of a film get cards of their own', async () => {
   )
   expect(overlap(first, second)).toBe(false)
   expect(page.problems).toEqual([])
+})
+
+test('a long cut can be called off, which ends its work', async () => {
+  played.files.set('film', { body: film(), contentType: 'video/webm' })
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  await page.getByText('00:00 / 00:02').waitFor()
+  const place = '/api/desktop/answers/cut'
+  const headers = { location: place, 'preference-applied': 'respond-async' }
+  await page.route('**/c/media', route => route.fulfill({ status: 202, headers, json: {} }))
+  const asked: string[] = []
+  await page.route(`**${place}`, route => {
+    asked.push(route.request().method())
+    return route.fulfill({ status: 202, headers, json: {} })
+  })
+  await page.locator('.caption').click()
+  await page.getByRole('button', { name: '截取片段' }).click()
+  await page.getByRole('button', { name: '保存片段' }).click()
+  await expect.poll(() => asked).toContain('GET')
+  await page.getByRole('button', { name: '取消' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await expect.poll(() => asked.at(-1)).toBe('DELETE')
 })
 
 test('a film with a poster loads when it is sought', async () => {

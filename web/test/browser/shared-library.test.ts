@@ -1,8 +1,10 @@
-import { renameSync } from 'node:fs'
+import { createHash, randomUUID } from 'node:crypto'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { listCanvases, readCanvas } from '../../src/api/canvases'
-import { type ListAnswer, libraryRequest, publish } from '../../src/api/library'
+import { importAsCanvas, type ListAnswer, libraryRequest, publish } from '../../src/api/library'
 import type { Id } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
@@ -33,6 +35,7 @@ const dialog = () => page.getByRole('dialog')
 const openLibrary = () => page.getByRole('button', { name: '共享资源库' }).click()
 const openCanvas = async (title: string) => {
   await page.getByRole('link', { name: `打开画布 ${title}` }).click()
+  await page.locator('.card').first().waitFor()
   await page.getByRole('button', { name: '适应全部对象' }).click()
 }
 const titlesIn = async ({ request }: Program, query = '') => {
@@ -132,6 +135,31 @@ test('a template is looked at, begins a new canvas, or goes into an open one', a
     .poll(() => picture.evaluate(image => (image as HTMLImageElement).naturalWidth))
     .toBeGreaterThan(0)
   expect(page.problems).toEqual([])
+})
+
+test('a damaged template is neither shown nor taken, and the page works on', async () => {
+  const path = join(folder, 'items', `${randomUUID()}.json`)
+  const graph = JSON.stringify({ nodes: [{ id: randomUUID(), x: 0, y: 0 }] })
+  const file = `${createHash('sha256').update(graph).digest('hex')}.json`
+  writeFileSync(join(folder, 'assets', file), graph)
+  const record = {
+    id: basename(path, '.json'),
+    title: '缺了种类',
+    author: '周砚',
+    kind: 'template',
+  }
+  const rest = { updatedAt: new Date().toISOString(), tags: [], nodeCount: 1, file }
+  writeFileSync(path, JSON.stringify({ ...record, ...rest }))
+
+  await openLibrary()
+  await page.getByRole('button', { name: /缺了种类/ }).click()
+  await page.getByText('共享模板的节点或连线无效').waitFor()
+  expect(await page.getByRole('button', { name: '用模板新建画布' }).count()).toBe(0)
+  await expect(importAsCanvas(ours.request, record.id)).rejects.toThrow('共享模板的节点或连线无效')
+  await page.getByRole('button', { name: '返回资源库' }).click()
+  await page.getByText('实拍与参考').waitFor()
+  expect(page.problems).toEqual([])
+  rmSync(path)
 })
 
 test('several items are tagged, deleted and restored; what could not be changed says why', async () => {

@@ -1,4 +1,3 @@
-import { dataflowFault } from '../../model/document/schema'
 import { type CanvasTemplate, insertTemplate } from '../../model/library/template'
 import { newId } from '../../model/new-id'
 import type { Id } from '../../model/types'
@@ -7,7 +6,6 @@ import { middleOf } from './create'
 
 /** Puts a template into the middle of the stage and selects it. Throws the message for the user. */
 export async function addTemplate(editor: Editor, template: CanvasTemplate): Promise<void> {
-  if (dataflowFault(template)) throw new Error('共享模板的节点或连线无效')
   let selection: Id[] | undefined
   const stored = editor.edit(graph => {
     const inserted = insertTemplate(graph, template, middleOf(editor), newId)
