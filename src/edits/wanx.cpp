@@ -151,8 +151,8 @@ Json send(const Order& order, const Json& job, const UpstreamRoute& route)
 Json submit(AppState& state, const Json& reserved, const http::Request& request)
 {
     const UpstreamRoute route = find_route(state, reserved);
-    const Order order = make_order(get_json_member(reserved, "source"), read_source(state, reserved),
-        find_model_family(route).pictures);
+    const Order order = make_order(
+        get_json_member(reserved, "source"), read_source(state, reserved), find_model_family(route).pictures);
     const Json snapshot = build_route_snapshot(route, require_str_field(reserved, "modelId"));
     if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
 

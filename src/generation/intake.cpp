@@ -30,8 +30,8 @@ std::string decode_text(std::string bytes, const std::string& content_type)
     return text;
 }
 
-/// The content of a part; nothing when it is longer than the limit, or the whole form is. One that breaks off gives
-/// `message`.
+/// The content of a part; nothing when it is longer than the limit, or the whole form is. One that breaks off
+/// gives `message`.
 std::optional<std::string> read_part(http::FormPart& part, std::uint64_t limit, const char* message)
 {
     try {

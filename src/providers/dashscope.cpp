@@ -65,7 +65,8 @@ Json order_dashscope_native(Submission& submission)
     if (find_model_family(route).is_told_size) parameters["size"] = native_size(settings, is_wan);
     JsonBody body;
     if (has_only_words(model)) {
-        if (!files.references.empty()) throw upstream_rejected_error("该万相模型不支持参考图，请选择其他模型");
+        if (!files.references.empty())
+            throw upstream_rejected_error("该万相模型不支持参考图，请选择其他模型");
         body.value = {{"model", route.upstream_model_id}, {"input", {{"prompt", settings.prompt}}},
             {"parameters", std::move(parameters)}};
         return post_upstream_json(route_url(route, "/api/v1/services/aigc/text2image/image-synthesis"),

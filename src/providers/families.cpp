@@ -73,10 +73,7 @@ constexpr ModelFamily families[] = {
         .range = {.most_pixels = 4'194'304, .shortest_side = 512, .longest_side = 2048},
         .chooses_shape = false,
         .pictures = qwen_pictures},
-    {.protocols = dashscope,
-        .names = "qwen-image-edit",
-        .is_told_size = false,
-        .pictures = qwen_pictures},
+    {.protocols = dashscope, .names = "qwen-image-edit", .is_told_size = false, .pictures = qwen_pictures},
     {.protocols = dashscope,
         .names = "qwen-image-2.|qwen-image-2-|qwen-image-3",
         .range = {.least_pixels = 262'144, .most_pixels = 4'194'304},
@@ -102,10 +99,8 @@ constexpr ModelFamily families[] = {
     {.protocols = dashscope, .names = "", .range = {.most_pixels = 4'194'304}, .pictures = wan_pictures},
     {.protocols = wanx_edits,
         .names = "",
-        .pictures = {.bytes = dashscope_bytes,
-            .shortest_side = 512,
-            .longest_side = 4096,
-            .types = usual_types}},
+        .pictures
+        = {.bytes = dashscope_bytes, .shortest_side = 512, .longest_side = 4096, .types = usual_types}},
 
     {.protocols = seedream,
         .names = "seedream-5-0-lite|seedream-5.0-lite|seedream-5-0-260128",
@@ -131,8 +126,7 @@ constexpr ModelFamily families[] = {
         .pictures = {.bytes = 19'900'000, .types = "png|jpeg"}},
     {.protocols = "minimax-h3-image",
         .names = "",
-        .range
-        = {.multiple = 32, .least_pixels = 655'360, .most_pixels = 20'000'000, .longest_shape = 3},
+        .range = {.multiple = 32, .least_pixels = 655'360, .most_pixels = 20'000'000, .longest_shape = 3},
         .pictures = {.bytes_together = 48'000'000,
             .shortest_side = 128,
             .longest_side = 8192,
@@ -179,7 +173,8 @@ const ModelFamily& find_model_family(const UpstreamRoute& route)
 {
     static constexpr ModelFamily unknown{};
     // Some services know a model by a number only; then the name that the user gave it tells.
-    for (const std::string& name : {route.upstream_model_id, get_json_str(route.extra, "id"), std::string()}) {
+    for (const std::string& name :
+        {route.upstream_model_id, get_json_str(route.extra, "id"), std::string()}) {
         const std::string model = name.empty() ? "" : ascii_lower(name) + "-";
         const auto family = std::ranges::find_if(
             families, [&](const ModelFamily& row) { return is_in(row, route.protocol, model); });

@@ -106,8 +106,8 @@ std::uint64_t read_own_limit(const UpstreamRoute& route)
     return *bytes;
 }
 
-/// How many bytes each file may have, so that all of them have no more than `together`: small ones leave their
-/// share to the others.
+/// How many bytes each file may have, so that all of them have no more than `together`: small ones leave
+/// their share to the others.
 std::uint64_t share_bytes(const std::vector<FormFilePart>& files, std::uint64_t together)
 {
     std::vector<std::uint64_t> sizes;
@@ -138,8 +138,8 @@ FormFilePart fit_picture(const FormFilePart& file, const Frame& frame, const Fil
     if (is_as_drawn && file.bytes->size() <= rules.bytes && rules.takes(image_media_type(*file.bytes)))
         return file;
     const PictureSlot slot({*file.bytes});
-    return encode_reference(
-        file, draw(decode_image_limited(*file.bytes, large_pixel_cap), frame, margin_colour, Filter::lanczos3),
+    return encode_reference(file,
+        draw(decode_image_limited(*file.bytes, large_pixel_cap), frame, margin_colour, Filter::lanczos3),
         rules);
 }
 
@@ -186,8 +186,8 @@ void fit_pictures(GenerationFiles& files, const UpstreamRoute& route, Json& jour
 
     const std::string& resolution = get_json_str(journal, "resolution");
     const OutputSize ordered = parse_output_size(choose_ordered_size(route, journal).pixels, resolution);
-    FileRules rules{.types = family.pictures.types,
-        .least_pixels = std::uint64_t(ordered.width) * ordered.height};
+    FileRules rules{
+        .types = family.pictures.types, .least_pixels = std::uint64_t(ordered.width) * ordered.height};
     const std::uint64_t others = std::min(count_other_bytes(files), family.pictures.bytes_together);
     rules.bytes = std::min({read_own_limit(route), family.pictures.bytes,
         share_bytes(files.references, family.pictures.bytes_together - others)});
@@ -203,16 +203,19 @@ void fit_pictures(GenerationFiles& files, const UpstreamRoute& route, Json& jour
         file = fit_picture(file, frame, rules);
         if (i > 0) continue;
         if (edits) journal["sentFrame"] = frame.json();
-        if (files.mask) files.mask = fit_mask(*files.mask, frame, read_image_size(*file.bytes, large_pixel_cap));
+        if (files.mask)
+            files.mask = fit_mask(*files.mask, frame, read_image_size(*file.bytes, large_pixel_cap));
     }
 }
 
 std::string explain_sent_margins(const Json& journal)
 {
     const Json& frame = get_json_member(journal, "sentFrame");
-    const bool has_margins = !json_equal(get_json_member(frame, "width"), get_json_member(frame, "pictureWidth"))
+    const bool has_margins
+        = !json_equal(get_json_member(frame, "width"), get_json_member(frame, "pictureWidth"))
         || !json_equal(get_json_member(frame, "height"), get_json_member(frame, "pictureHeight"));
-    return has_margins ? "\n第一张图四周的灰色留边不是画面内容：请原样保留留边，不要移动、放大或裁切画面。" : "";
+    return has_margins ? "\n第一张图四周的灰色留边不是画面内容：请原样保留留边，不要移动、放大或裁切画面。"
+                       : "";
 }
 
 void cut_out_source(const Json& journal, Image& answer)

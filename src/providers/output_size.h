@@ -15,9 +15,9 @@ struct OrderedSize {
     double ratio() const; // of the width to the height; 0 where the model chooses
 };
 
-/// Turns what a journal asks for into what the model's family takes: among its sizes of the resolution, the one
-/// nearest to the wanted shape. That is the shape of the picture that is edited (`sentFrame`, `nativeOutputSize`),
-/// else the journal's `aspectRatio`. Throws the refusal "图片尺寸无效".
+/// Turns what a journal asks for into what the model's family takes: among its sizes of the resolution, the
+/// one nearest to the wanted shape. That is the shape of the picture that is edited (`sentFrame`,
+/// `nativeOutputSize`), else the journal's `aspectRatio`. Throws the refusal "图片尺寸无效".
 OrderedSize choose_ordered_size(const UpstreamRoute& route, const Json& journal);
 
 /// "auto" is a square as large as the resolution says. Throws the refusal "图片尺寸无效".

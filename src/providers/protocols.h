@@ -31,7 +31,8 @@ struct ProviderProtocol {
 
     const char* key_header = nullptr; // where the key does not travel as a bearer token
     const char* key_prefix = "";
-    const char* own_domain = nullptr; // there, the key travels in `own_key_header` alone: a name in hosts.json
+    const char* own_domain
+        = nullptr; // there, the key travels in `own_key_header` alone: a name in hosts.json
     const char* own_key_header = nullptr;
     const char* version_header = nullptr; // sent with every call
     const char* version = nullptr;

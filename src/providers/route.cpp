@@ -153,10 +153,9 @@ std::string route_upstream_path_or(const UpstreamRoute& route, std::string_view 
 std::string_view strip_api_address(std::string_view typed)
 {
     const std::string_view address = trim_end(trim_end(typed, '#'), '/');
-    for (const std::string_view order : {"/images/generations", "/images/edits", "/chat/completions",
-             "/responses", "/videos", "/models"}) {
-        if (address.ends_with(order))
-            return trim_end(address.substr(0, address.size() - order.size()), '/');
+    for (const std::string_view order :
+        {"/images/generations", "/images/edits", "/chat/completions", "/responses", "/videos", "/models"}) {
+        if (address.ends_with(order)) return trim_end(address.substr(0, address.size() - order.size()), '/');
     }
     return address;
 }

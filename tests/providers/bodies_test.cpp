@@ -5,8 +5,8 @@
 #include "base/hash.h"
 #include "image/decode.h"
 #include "image/encode.h"
-#include "providers/json_body.h"
 #include "providers/fit_pictures.h"
+#include "providers/json_body.h"
 #include "providers/output_size.h"
 #include "providers/shrink.h"
 #include "support/refusal.h"
@@ -123,8 +123,7 @@ TEST(ShrinkReference, LosesAsLittleAsPossible)
         EXPECT_NEAR(size.height * 1.5, size.width, 1) << limit;
     }
     EXPECT_EQ(shrink(reference, png).file_name, "夏 天.png");
-    EXPECT_EQ(
-        shrink(make_file(*reference.bytes, "image/png", "a.PNG"), png).file_name, "a.PNG");
+    EXPECT_EQ(shrink(make_file(*reference.bytes, "image/png", "a.PNG"), png).file_name, "a.PNG");
     EXPECT_EQ(shrink(make_file(*reference.bytes, "", ""), png).file_name, "image.png");
 }
 
@@ -167,12 +166,12 @@ TEST(FitPictures, RespectsTheUsersOwnLimit)
     };
     EXPECT_EQ(fit(nullptr), picture.bytes->size());
     EXPECT_LE(fit(20'000), 20'000u);
-    for (const Json& limit : {Json("5000"), Json(true), Json(5000.0), Json(-1), Json(std::uint64_t(1) << 53)}) {
-        EXPECT_EQ(refusal_of([&] { fit(limit); }),
-            "400 UPSTREAM_REJECTED 上游图片大小限制无效，尚未提交生图任务");
+    for (const Json& limit :
+        {Json("5000"), Json(true), Json(5000.0), Json(-1), Json(std::uint64_t(1) << 53)}) {
+        EXPECT_EQ(
+            refusal_of([&] { fit(limit); }), "400 UPSTREAM_REJECTED 上游图片大小限制无效，尚未提交生图任务");
     }
-    EXPECT_EQ(refusal_of([&] { fit(1023); }),
-        "400 UPSTREAM_REJECTED 上游图片大小限制过小，无法保留有效图片");
+    EXPECT_EQ(refusal_of([&] { fit(1023); }), "400 UPSTREAM_REJECTED 上游图片大小限制过小，无法保留有效图片");
 }
 
 }

@@ -208,9 +208,12 @@ struct PhotoOrders : testing::Test {
     /// The photo as it lies on the canvas.
     std::string put_on_canvas(const Photo& photo)
     {
+        return put_on_canvas(support::make_photo(photo.width, photo.height), "image/jpeg");
+    }
+    std::string put_on_canvas(std::string file, const char* type)
+    {
         const std::string path = "/api/ai-canvases/" + canvas + "/assets";
-        const std::vector<http::FormField> form{
-            {"file", support::make_photo(photo.width, photo.height), "IMG_0001.jpg", "image/jpeg"}};
+        const std::vector<http::FormField> form{{"file", std::move(file), "IMG_0001", type}};
         const http::Answer answer = server->send({.method = "POST", .url = path, .body = form});
         EXPECT_EQ(answer.status, 201) << answer.body;
         return server
@@ -271,9 +274,11 @@ TEST_F(PhotoOrders, OfEditsBringTheWholePictureBackInItsShape)
     }
 }
 
-TEST_F(PhotoOrders, TakeAPhotoAsReference)
+TEST_F(PhotoOrders, TakeAPhotoAsReferenceAndTheCanvasTakesItsEdit)
 {
     const std::string stored = put_on_canvas({6000, 4000});
+    EXPECT_GT(stored.size(), 50u << 20) << "a camera's grain";
+    EXPECT_EQ(put_on_canvas(stored, "image/png").size(), stored.size());
     for (const Family& family : families) {
         if (family.makes_only_new) continue;
         SCOPED_TRACE(family.model);
