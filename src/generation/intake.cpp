@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include <unicode/ucnv.h>
-
+#include "base/charsets.h"
 #include "base/error.h"
 #include "base/number.h"
 #include "base/text.h"
@@ -21,13 +20,8 @@ std::string decode_text(std::string bytes, const std::string& content_type)
 {
     const auto charset = http::header_parameter(content_type, "charset");
     if (!charset || equal_ignoring_ascii_case(*charset, "utf-8")) return make_valid_utf8(std::move(bytes));
-    UErrorCode error = U_ZERO_ERROR;
-    std::string text(bytes.size() * 4 + 4, '\0');
-    const auto size = ucnv_convert("UTF-8", charset->c_str(), text.data(), std::int32_t(text.size()),
-        bytes.data(), std::int32_t(bytes.size()), &error);
-    if (U_FAILURE(error)) return make_valid_utf8(std::move(bytes)); // an unknown character set
-    text.resize(size);
-    return text;
+    const auto text = text_in_charset(bytes, *charset);
+    return text ? *text : make_valid_utf8(std::move(bytes));
 }
 
 /// The content of a part; nothing when it is longer than the limit, or the whole form is. One that breaks off

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "base/error.h"
 #include "base/hash.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -111,7 +112,10 @@ FormFilePart read_edited_audio(const Job& job, const std::string& asset_id, cons
         .asset_id = asset_id,
         .revision = revision ? std::optional(*revision) : std::nullopt};
     const auto wav = render_audio_edit(job.state, job.canvas, edit, job.client_gone).wav;
-    if (std::filesystem::file_size(wav) > most_sent_bytes) return compress(job, wav, "edited-audio.m4a");
+    std::error_code failure;
+    const std::uint64_t size = std::filesystem::file_size(wav, failure);
+    if (failure) throw InternalError(failure);
+    if (size > most_sent_bytes) return compress(job, wav, "edited-audio.m4a");
     return {.file_name = "edited-audio.wav",
         .content_type = "audio/wav",
         .bytes = std::make_shared<const std::string>(read_file(wav))};

@@ -17,7 +17,8 @@ public:
     SpeechJobRecord(AppState& state, const Json& canvas, std::string_view request_id);
 
     /// The answer of a job that is done; nothing when there is no such job yet. Throws 409 for a job that was
-    /// begun and has no answer.
+    /// begun and has no answer: without a code while a request works on it, with `upstream_rejected` when it
+    /// was refused, else with `upstream_uncertain`, as nobody can tell what became of it.
     std::optional<Json> find_result() const;
 
     /// `asset_id` is what the sound is going to be called, or empty. If there is such an asset later, the job
@@ -36,6 +37,7 @@ private:
 
     AppState& state_;
     std::string canvas_id_;
+    std::string key_;
     Json owner_id_;
     std::filesystem::path path_;
 };

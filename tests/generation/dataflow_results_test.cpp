@@ -51,7 +51,7 @@ TEST_F(DataflowResults, BecomeAssetsOfTheCanvas)
     EXPECT_FALSE(answer.contains("width"));
     EXPECT_EQ(read_edit_asset(state, canvas, get_json_str(answer["assets"][1], "id")).bytes, "a video");
 
-    deliver();
+    EXPECT_EQ(support::json_of(deliver()), answer) << "a second window gets the same assets";
     const SharedJson stored = load_edit_canvas(state, get_json_str(canvas, "id"));
     EXPECT_EQ((*stored)["generationIds"], Json::array({generation}));
     EXPECT_EQ((*stored)["revision"], canvas["revision"]);
@@ -90,6 +90,13 @@ TEST_F(DataflowResults, FinishOutpaintings)
     const Json adopted = support::json_of(deliver(outpaint));
     EXPECT_EQ(adopted["height"], 500);
     EXPECT_EQ(adopted["assets"].size(), 1u);
+
+    save_generation_asset(state, "generated/b.jpg", encode_jpeg(Image(300, 200, 0x00FF00FF), 90));
+    put_work({{{"filePath", "generated/b.jpg"}, {"mimeType", "image/jpeg"}}});
+    outpaint["mode"] = "adopt-raw"; // as the model made it
+    const Json raw = support::json_of(deliver(outpaint));
+    EXPECT_EQ(raw["width"], 300);
+    EXPECT_EQ(raw["assets"][0]["mimeType"], "image/jpeg");
 
     outpaint.erase("mode"); // then the picture must have the shape of the frame
     EXPECT_EQ(refusal_of([&] { deliver(outpaint); }), "409  模型返回的画幅无法对齐原图，请重新生成");

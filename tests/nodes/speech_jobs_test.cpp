@@ -79,6 +79,7 @@ TEST_F(SpeechJobs, AreDoneWhenTheirSoundIsThere)
     auto answer = std::async(std::launch::async, [&] { return act(canvas, body); });
     while (services.requests().empty()) std::this_thread::yield();
     const Json begun = record(canvas, body);
+    EXPECT_EQ(act(canvas, body), refusal(409, "此语音任务仍在处理，请稍后查询"));
     const Answer first = answer.get();
     ASSERT_EQ(first.status, 200) << first.body;
 
@@ -121,7 +122,11 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
         EXPECT_EQ(record(canvas, body)["status"], recorded) << error;
         EXPECT_EQ(
             get_json_str(answer.body, "code") == "UPSTREAM_REJECTED", recorded == std::string("failed"));
-        EXPECT_EQ(act(canvas, body), refusal(409, "此语音任务已提交，请勿重复调用；上游状态需要核对"));
+        const Json again = recorded == std::string("failed")
+            ? Json{{"code", "UPSTREAM_REJECTED"}, {"error", error}}
+            : Json{{"code", "UPSTREAM_UNCERTAIN"},
+                {"error", "此语音任务已提交，请勿重复调用；上游状态需要核对"}};
+        EXPECT_EQ(act(canvas, body), (Answer{409, again}));
     }
     EXPECT_EQ(services.requests().size(), std::size(cases));
 

@@ -21,12 +21,15 @@ function act<T>(
   )
 }
 
-/**
- * Whether a refusal to speak or to write down says that nobody works on the order and the same one would be refused
- * for ever. Other refusals may come after the work was paid; the same order is then safe to send again.
- */
-export const isOrderOver = ({ status, body }: RequestError): boolean =>
-  status === 409 || body.code === 'UPSTREAM_REJECTED'
+/** What a refusal to speak or to write down says of the order; nothing when the same one may be sent again. */
+export function orderStateOf({
+  status,
+  body,
+}: RequestError): 'over' | 'unknown' | 'running' | undefined {
+  if (body.code === 'UPSTREAM_REJECTED') return 'over'
+  if (body.code === 'UPSTREAM_UNCERTAIN') return 'unknown'
+  return status === 409 ? 'running' : undefined
+}
 
 /**
  * Speaks the text of a node and stores the sound with the canvas. The same request id gives the same sound again,
@@ -56,9 +59,11 @@ export async function transcribe(
   canvasId: Id,
   requestId: Id,
   recording: Recording,
+  signal?: AbortSignal,
 ): Promise<string> {
   const action = { action: 'transcribe', requestId, ...recording }
-  const { text } = await act<{ text: string }>(request, canvasId, action, { failure: '转写失败' })
+  const options = { signal, failure: '转写失败' }
+  const { text } = await act<{ text: string }>(request, canvasId, action, options)
   return text
 }
 

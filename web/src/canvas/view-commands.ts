@@ -1,8 +1,15 @@
-import { boundsOf, overlap } from '../model/geometry/box'
+import { boundsOf, overlap, type Size } from '../model/geometry/box'
 import { boxOnScreen, fitAll, fitBox, revealCard, zoomAt } from '../model/geometry/view'
 import { hasPicture } from '../model/nodes/kinds'
 import type { Id } from '../model/types'
 import type { Editor } from './editor'
+
+/** The stage as far as the opened assistant leaves it free. */
+export function freeStage({ viewport, state }: Editor): Size {
+  const { width, height } = viewport.size
+  const { panel } = state.getState()
+  return { width: width - (panel?.widened ? panel.width : 0), height }
+}
 
 /** Brings everything into sight. */
 export function showAll(editor: Editor, { jump = false } = {}): void {
@@ -31,16 +38,33 @@ export function focusNodes({ viewport, scene, state }: Editor, ids: Iterable<Id>
   if (view) viewport.move(view)
 }
 
-/** Moves the view only when the card cannot be seen or read as it is. */
-export function revealNode({ viewport, scene, state }: Editor, id: Id): void {
-  const box = scene.getState().boxes.get(id)
-  const view = box && revealCard(box, viewport.target, viewport.size, state.getState().panel)
-  if (view) viewport.move(view)
+/** Below a selected card: what can be done with it. */
+const actionsHeight = 42
+
+/** Moves the view only when the card cannot be seen or read as it is. One that was just added is measured first. */
+export function revealNode({ viewport, scene, state, measures }: Editor, id: Id): void {
+  const reveal = () => {
+    const box = scene.getState().boxes.get(id)
+    if (!box) return
+    const whole = { ...box, height: box.height + actionsHeight }
+    const view = revealCard(whole, viewport.target, viewport.size, state.getState().panel)
+    if (view) viewport.move(view)
+  }
+  if (measures.state.getState().sizes.has(id)) {
+    reveal()
+    return
+  }
+  const stop = measures.state.subscribe(({ sizes }) => {
+    if (!sizes.has(id)) return
+    stop()
+    reveal()
+  })
 }
 
 /** Zooms around the middle of the stage, on from where a running animation leads. */
-export function zoomBy({ viewport }: Editor, factor: number): void {
-  const { width, height } = viewport.size
+export function zoomBy(editor: Editor, factor: number): void {
+  const { viewport } = editor
+  const { width, height } = freeStage(editor)
   viewport.move(zoomAt(viewport.target, { x: width / 2, y: height / 2 }, factor))
 }
 

@@ -1,13 +1,13 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { Assistant } from '../assistant/Assistant'
 import { createAssistant } from '../assistant/create-assistant'
-import { resumeExpansion } from '../canvas/commands/expand'
 import { resumeLocalPreviews } from '../canvas/commands/local-previews'
 import { createEditor, type Editor, EditorProvider } from '../canvas/editor'
 import { followFeedback } from '../canvas/feedback'
 import { showAll, showStart } from '../canvas/view-commands'
 import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
+import { FaultBoundary } from '../ui/FaultBoundary'
 import { Question } from './bars/Question'
 import { SelectionBar } from './bars/SelectionBar'
 import { StatusLine } from './bars/StatusLine'
@@ -48,7 +48,6 @@ export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEd
     if (!isOpen) return
     editor.edits.resume()
     editor.boardJobs.resume()
-    resumeExpansion(editor)
     resumeLocalPreviews(editor)
   }, [editor, isOpen])
   useEffect(() => {
@@ -71,7 +70,9 @@ export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEd
       <Palette />
       <ZoomBar />
       <SelectionBar />
-      <Assistant assistant={assistant} />
+      <FaultBoundary fallback={null}>
+        <Assistant assistant={assistant} />
+      </FaultBoundary>
       <StatusLine />
       <Question />
       {children}

@@ -318,7 +318,7 @@ test('beside the right edge everything that can be done with a picture is in rea
   expect((last?.x ?? 2000) + (last?.width ?? 0)).toBeLessThanOrEqual(1440)
 })
 
-test('a long message stays beside the buttons of an order', async () => {
+test('a long message about an order stays on its card, above the buttons', async () => {
   const error = '应用已重启，原请求连接已结束。未收到图片，请到中转后台核对原请求。'.repeat(3)
   await page.route('**/api/generate/recover', route =>
     route.fulfill({ status: 409, json: { error } }),
@@ -327,16 +327,16 @@ test('a long message stays beside the buttons of an order', async () => {
     ...{
       requestId: '55555555-0000-4000-8000-000000000000',
       canvasId: 'c',
-      assetId: 'a',
+      assetId: picture('vase2'),
       description: '',
       startedAt: 1,
     },
-    ...{ targetWidth: 4, targetHeight: 1, featherPercent: 5 },
+    ...{ targetWidth: 2400, targetHeight: 600, featherPercent: 5 },
     model: { id: 'm', label: 'M', providerId: 'p', defaultResolution: '1K' },
-    layout: { x: 0, y: 0, margins: { left: 0, right: 2, top: 0, bottom: 0 } },
+    layout: { x: 0, y: 0, margins: { left: 0, right: 1600, top: 0, bottom: 0 } },
   }
   const at = { x: 200, y: 100 }
-  const source = { ...newNode('image-display', 's', at), assetId: 'a', assetIds: ['a'] }
+  const source = { ...newNode('image-display', 's', at), assetId: 'vase2', assetIds: ['vase2'] }
   const data = { expandTask: JSON.stringify(task) }
   played.graph = {
     nodes: [source, { ...newNode('image-expand', 'n', { ...at, x: 800 }), data }],
@@ -345,9 +345,11 @@ test('a long message stays beside the buttons of an order', async () => {
     ],
   }
   await page.goto(addressOf('/playground/ai-edit?id=c'))
-  const message = await page.getByRole('alert').filter({ hasText: error }).boundingBox()
+  const message = await page.locator('.waiting').getByText(error).boundingBox()
   const button = await page.getByRole('button', { name: '调整范围' }).boundingBox()
-  if (!message || !button) throw new Error('nothing there')
-  const words = await page.getByRole('alert').evaluate(({ scrollWidth }) => scrollWidth)
-  expect(message.x + words).toBeLessThanOrEqual(button.x)
+  const card = await page.locator('[data-id="n"] .face').boundingBox()
+  if (!message || !button || !card) throw new Error('nothing there')
+  expect(message.y).toBeGreaterThan(card.y)
+  expect(message.x + message.width).toBeLessThanOrEqual(card.x + card.width)
+  expect(message.y + message.height).toBeLessThanOrEqual(button.y)
 })

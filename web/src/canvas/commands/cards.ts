@@ -1,4 +1,6 @@
 import { shownAssets } from '../../model/flow/values'
+import { filmRoom, pictureRoom } from '../../model/geometry/cards'
+import { clearPlace } from '../../model/geometry/free-spot'
 import { createAssetNode, moveClear, openToolNode, type ToolKind } from '../../model/graph/create'
 import { markStale, updateNode } from '../../model/graph/edit'
 import { applyAudioEdit } from '../../model/graph/media'
@@ -35,30 +37,34 @@ export function showMedium(editor: Editor, node: DataflowNode, activeIndex: numb
   if (node.transcript) editor.notify('转写属于之前的声音，已移除，可撤销恢复')
 }
 
-/** Puts a frame or clip taken from a node's media on a card beside it. */
+/** Puts a frame or clip taken from a node's media on a card beside it. Gives what went wrong; empty when nothing did. */
 export async function addExtracted(
   editor: Editor,
   nodeId: Id,
   portId: 'frame' | 'output',
   assetId: Id,
-): Promise<boolean> {
+): Promise<string> {
+  const failure = '未能创建展示节点'
   const ids = { nodeId: newId(), linkId: newId() }
   const box = editor.scene.getState().boxes.get(nodeId)
-  if (!box) return false
+  if (!box) return failure
   const isFrame = portId === 'frame'
-  const at = { x: box.x + box.width + 120, y: box.y + (isFrame ? 0 : 230) }
+  const wanted = { x: box.x + box.width + 120, y: box.y, ...(isFrame ? pictureRoom : filmRoom) }
+  const measures = editor.measures.state.getState()
   const [type, title] = isFrame ? ['image/png', '提取的帧'] : ['video/mp4', '截取片段']
-  await editor.edit(graph => {
+  const storing = editor.edit(graph => {
     const from = { nodeId, portId }
+    const at = clearPlace(graph, wanted, measures)
     const added = createAssetNode(graph, from, at, ids, assetId, type, title)
     if (added === graph) return graph
-    const placed = moveClear(added, ids.nodeId, editor.measures.state.getState())
     const kept = isFrame
-      ? updateNode(placed, nodeId, node => ({ ...node, frameAssetId: assetId }))
-      : placed
+      ? updateNode(added, nodeId, node => ({ ...node, frameAssetId: assetId }))
+      : added
     return markStale(kept, nodeId)
   })
-  return editor.scene.getState().cards.has(ids.nodeId)
+  if (!editor.scene.getState().cards.has(ids.nodeId)) return failure
+  revealNode(editor, ids.nodeId)
+  return (await storing) ? '' : '画布尚未保存'
 }
 
 /** Stores the edit of a node's sound there, or in a copy beside it. */

@@ -15,8 +15,8 @@ export function ClipEditor({ node, time, duration }: EditorProps<'clip'>) {
   const save = async (range: Range, signal: AbortSignal) => {
     const { canvasId } = session.state.getState()
     const clip = await trimClip(request, canvasId ?? '', { assetId, ...range }, signal)
-    const isAdded = await addExtracted(editor, node.id, 'output', clip)
-    if (!isAdded) return '片段已保存，但未能创建视频展示节点'
+    const failure = await addExtracted(editor, node.id, 'output', clip)
+    if (failure) return `片段已截取，但${failure}`
     editor.notify('片段已保存，并已连接视频展示节点')
   }
   return (

@@ -1,7 +1,7 @@
 import { clamp } from '../limits'
 import type { Box, Point, View } from '../types'
 import type { Size } from './box'
-import { scaleAround } from './view'
+import { scaleAround, turned, type WheelTurn } from './view'
 
 /** How a picture in the middle of a frame is magnified; x and y shift it on the screen. */
 export const fitted: View = { x: 0, y: 0, scale: 1 }
@@ -17,21 +17,18 @@ export function shiftInside(view: View, picture: Size, frame: Size): View {
   return { ...view, x: within(view.x, 'width'), y: within(view.y, 'height') }
 }
 
-interface WheelTurn {
-  deltaY: number
-  deltaMode: number
-}
-
 /** How much larger a picture gets by a turn of the wheel. */
-export function wheelGrowth({ deltaY, deltaMode }: WheelTurn): number {
-  return Math.exp(-deltaY * [0.0015, 0.025, 0.18][deltaMode])
+export function wheelGrowth(turn: WheelTurn): number {
+  return Math.exp(-turned(turn) * [0.0015, 0.025, 0.18][turn.deltaMode])
 }
 
-/** The same as steps of one size, however far the wheel is turned. */
+/** The same in steps of one size. The many small turns that a touchpad tells are parts of a step. */
 export const growBy =
   (step: number) =>
-  ({ deltaY }: WheelTurn): number =>
-    deltaY < 0 ? step : 1 / step
+  (turn: WheelTurn): number => {
+    const way = turn.deltaMode === 0 ? turned(turn) / 100 : turn.deltaY
+    return step ** clamp(-way, -1, 1)
+  }
 
 /** Turns the wheel above `point`, which is measured from the middle of the frame; what is there stays there. */
 export function magnify(
@@ -47,16 +44,32 @@ export function magnify(
 
 /** What an editor that fills the window keeps free around a picture for its bars. */
 const margins = { side: 96, top: 60, bottom: 96 }
+/** Below the order and above it. */
+const besideOrder = 24
+
+/** What takes more of such a room. */
+export interface RoomBars {
+  /** Of a list on the right, with its margins. */
+  listWidth?: number
+  /** Of the order below the picture. */
+  orderHeight?: number
+}
 
 /**
  * Where a picture lies in such a room. At a scale of 1 it is as large as fits beside the bars and stands in the middle,
- * unless a list on the right, `listWidth` wide with its margins, moves it to the left.
+ * unless a list moves it to the left.
  */
-export function placeInRoom(picture: Size, room: Size, view: View, listWidth = 0): Box {
+export function placeInRoom(
+  picture: Size,
+  room: Size,
+  view: View,
+  { listWidth = 0, orderHeight = 0 }: RoomBars = {},
+): Box {
   const right = Math.max(margins.side, listWidth)
+  const bottom = Math.max(margins.bottom, orderHeight + besideOrder)
   const free = {
     width: Math.max(1, room.width - margins.side - right),
-    height: Math.max(1, room.height - margins.top - margins.bottom),
+    height: Math.max(1, room.height - margins.top - bottom),
   }
   const fit = Math.min(free.width / picture.width, free.height / picture.height)
   const middle = {

@@ -1,22 +1,23 @@
-import { type EditTask, type ExpandTask, editTaskOf, taskText } from '../edits/tasks'
+import { type EditMode, type EditTask, type ExpandTask, editTaskOf, taskText } from '../edits/tasks'
 import { indexOf } from '../flow/graph-index'
 import type { Size } from '../geometry/box'
-import { cardWidth } from '../geometry/cards'
+import { pictureRoom } from '../geometry/cards'
+import { clearPlace, placeBeside } from '../geometry/free-spot'
+import type { Measures } from '../geometry/items'
 import { CanvasLimits, clampPlace } from '../limits'
 import { imageDisplaySize, newNode } from '../nodes/kinds'
 import { dataNumber, dataText, type NodeData, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { hasRoomFor, markStale, type NewIds, updateNode } from './edit'
-import { createExpandNode, expandSource } from './expansions'
+import { createExpandNode, expandSource, pinExpandSource } from './expansions'
 import { labelImages } from './results'
 
-const titles: Readonly<Record<EditTask['mode'], string>> = {
+const titles: Readonly<Record<EditMode, string>> = {
   annotate: '智能标记',
   erase: '擦除结果',
   layers: '拆分图层',
   'remove-bg': '去背景结果',
-  expand: '扩图',
 }
 
 const errorLength = 1000
@@ -37,27 +38,24 @@ function waitFor(node: DataflowNode, task: EditTask, sourceNodeId: Id): Dataflow
     localImageTaskMaskAssetId: (task.mode !== 'expand' && task.maskAssetId) || null,
     followInput: false,
   }
-  return withData(node, data, { title: titles[task.mode], status: 'running', error: undefined })
+  return withData(node, data, { status: 'running', error: undefined })
 }
 
-/** Adds the card that waits for an edit, beside its source and below what stands there. Throws without room. */
+/** Adds the card that waits for an edit, beside its source and clear of what stands there. Throws without room. */
 export function createEditResultNode(
   graph: Dataflow,
   sourceNodeId: Id,
   task: Exclude<EditTask, ExpandTask>,
   ids: NewIds,
+  measures?: Measures,
 ): Dataflow {
   const source = indexOf(graph).nodes.get(sourceNodeId)
   if (!source) throw new Error('原图已移除')
   if (!hasRoomFor(graph, { nodes: 1, links: 1 })) throw new Error('画布已满，请先整理节点')
-  const x = source.x + cardWidth(graph, source, new Map([[task.assetId, task]])) + 80
-  const blank = newNode('image-display', ids.nodeId, { x, y: source.y })
-  const size = task.mode === 'remove-bg' ? imageDisplaySize(task.width, task.height) : blank
-  const below = graph.nodes
-    .filter(node => Math.abs(node.x - x) < size.width + 20 && node.y >= source.y)
-    .map(node => node.y + Math.max(node.height, 400) + 80)
-  const at = clampPlace({ x, y: Math.max(source.y, ...below) })
-  const placed = { ...blank, ...at, width: size.width, height: size.height }
+  const at = placeBeside(graph, source, pictureRoom, measures)
+  const size = task.mode === 'remove-bg' ? imageDisplaySize(task.width, task.height) : {}
+  const blank = newNode('image-display', ids.nodeId, at)
+  const placed = { ...blank, ...size, title: titles[task.mode] }
   const link = {
     id: ids.linkId,
     from: { nodeId: source.id, portId: 'output' },
@@ -67,23 +65,43 @@ export function createEditResultNode(
   return { ...graph, nodes: [...graph.nodes, node], links: [...graph.links, link] }
 }
 
+/** Makes an expand node wait for its enlarged picture. */
+export function beginExpansion(graph: Dataflow, nodeId: Id, task: ExpandTask): Dataflow {
+  const sourceId = expandSource(graph, nodeId)?.from.nodeId ?? ''
+  const size = { sourceWidth: task.targetWidth, sourceHeight: task.targetHeight }
+  const begun = updateNode(graph, nodeId, node => {
+    const waiting = withData(waitFor(node, task, sourceId), { expandTask: null })
+    return size.sourceWidth && size.sourceHeight ? withData(waiting, size) : waiting
+  })
+  return pinExpandSource(begun, nodeId, task.assetId)
+}
+
 /** Adds an expand node that waits for the same enlargement as `nodeId` once more. Throws without room. */
 export function createExpandAgainNode(
   graph: Dataflow,
   nodeId: Id,
   task: ExpandTask,
   ids: NewIds,
+  measures?: Measures,
 ): Dataflow {
   const sourceId = expandSource(graph, nodeId)?.from.nodeId
   if (!sourceId) throw new Error('扩图原图已断开')
-  const added = createExpandNode(graph, sourceId, ids, { task })
+  const added = createExpandNode(graph, sourceId, ids, { task, measures })
   if (added === graph) throw new Error('无法新建扩图节点，请检查原图和画布容量')
-  return updateNode(added, ids.nodeId, node => {
-    const size = { sourceWidth: task.targetWidth, sourceHeight: task.targetHeight }
-    const waiting = waitFor(node, task, sourceId)
-    return size.sourceWidth && size.sourceHeight ? withData(waiting, size) : waiting
-  })
+  return beginExpansion(added, ids.nodeId, task)
 }
+
+/** Makes a card forget the order that it waits for. */
+export const forgetEdit = (graph: Dataflow, nodeId: Id): Dataflow =>
+  updateNode(graph, nodeId, node =>
+    node.status === 'ready' || !dataText(node, 'imageEditJob')
+      ? node
+      : withData(
+          node,
+          { imageEditJob: null, generationRequestId: null, generationStartedAt: null },
+          { status: 'idle', error: undefined },
+        ),
+  )
 
 /** Whether a node still waits for the result of a task. */
 export function awaitsEdit(graph: Dataflow, nodeId: Id, { requestId }: EditTask): boolean {
@@ -95,27 +113,37 @@ export function awaitsEdit(graph: Dataflow, nodeId: Id, { requestId }: EditTask)
   )
 }
 
-/** Notes how the waiting for a task stands. */
+/**
+ * Notes how the waiting for a task stands. When the order is over, the card waits for it no more: it keeps the task only
+ * to order the same anew.
+ */
 export function setEditStatus(
   graph: Dataflow,
   nodeId: Id,
   task: EditTask,
   status: 'running' | 'queued' | 'error',
   now: number,
-  error = '',
+  { error = '', isOver = false }: { error?: string; isOver?: boolean } = {},
 ): Dataflow {
   if (!awaitsEdit(graph, nodeId, task)) return graph
   return updateNode(graph, nodeId, node => {
     const text = cutText(error, errorLength) || undefined
-    if (node.status === status && node.error === text) return node
-    const took = Math.max(0, now - (dataNumber(node, 'generationStartedAt') ?? now))
-    const data = { generationElapsedMs: status === 'running' ? null : took }
+    if (node.status === status && node.error === text && !isOver) return node
+    const generationStartedAt = dataNumber(node, 'generationStartedAt') ?? task.startedAt ?? now
+    const took = Math.max(0, now - generationStartedAt)
+    const data = {
+      generationStartedAt,
+      generationElapsedMs: status === 'running' ? null : took,
+      ...(isOver && { generationRequestId: null }),
+    }
     return withData(node, data, { status, error: text })
   })
 }
 
 export interface EditedPicture extends Size {
   assetId: Id
+  /** In what it differs from what was ordered, for the user. */
+  fault?: string
 }
 
 /**
@@ -130,6 +158,7 @@ export function deliverEditResult(
   ids: readonly NewIds[],
   groupId: Id,
   now: number,
+  measures?: Measures,
 ): Dataflow {
   if (!awaitsEdit(graph, nodeId, task)) return graph
   const isLayers = task.mode === 'layers'
@@ -137,18 +166,27 @@ export function deliverEditResult(
     throw new Error(isLayers ? '没有收到独立图层' : '未收到结果')
   }
   const kept = isLayers ? results : results.slice(0, 1)
-  const more = kept.length - 1
-  const room = { nodes: more, links: more, groups: isLayers ? 1 : 0 }
+  const added = kept.length - 1
+  const room = { nodes: added, links: added, groups: isLayers ? 1 : 0 }
   if (kept.length > CanvasLimits.nodeImages || !hasRoomFor(graph, room)) {
     throw new Error('画布空间不足，请整理后查询结果')
   }
 
   const waiting = indexOf(graph).nodes.get(nodeId) as DataflowNode
   const startedAt = dataNumber(waiting, 'generationStartedAt') ?? now
-  let { y } = waiting
+  const sizes = kept.map(({ width, height }) => imageDisplaySize(width, height))
+  // Layers stay together: where their column does not fit below the waiting card, all of it moves.
+  const column = {
+    x: waiting.x,
+    y: waiting.y,
+    width: Math.max(...sizes.map(({ width }) => width)),
+    height: sizes.reduce((height, size) => height + size.height + layerGap, 0),
+  }
+  const others = { ...graph, nodes: graph.nodes.filter(({ id }) => id !== nodeId) }
+  let { x, y } = isLayers ? clearPlace(others, column, measures) : waiting
   const cards = kept.map((result, i): DataflowNode => {
-    const size = imageDisplaySize(result.width, result.height)
-    const at = clampPlace({ x: waiting.x, y })
+    const size = sizes[i]
+    const at = clampPlace({ x, y })
     y += size.height + layerGap
     const data: NodeData = {
       sourceWidth: result.width,
@@ -168,13 +206,13 @@ export function deliverEditResult(
       imageVersions: [[task.assetId, result.assetId]],
       outputRevision: (waiting.outputRevision ?? 0) + 1,
       status: 'ready',
-      error: undefined,
+      error: result.fault,
     })
   })
-  const [first, ...others] = cards
+  const [first, ...more] = cards
   const delivered = {
     ...graph,
-    nodes: [...graph.nodes.map(node => (node.id === nodeId ? first : node)), ...others],
+    nodes: [...graph.nodes.map(node => (node.id === nodeId ? first : node)), ...more],
   }
   const shown = isLayers
     ? joinLayers(delivered, dataText(waiting, 'editSourceId'), task, cards, ids, groupId)

@@ -86,10 +86,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
       const frameId =
         (await takeHdrFrame(editor.request, canvasId ?? '', shown)) ??
         (await uploadFile(editor, await grabFrame(video.current))).assetId
-      const isAdded = await addExtracted(editor, node.id, 'frame', frameId)
-      editor.notify(
-        isAdded ? '当前帧已保存，并已连接图像展示节点' : '当前帧已保存，但未能创建图像展示节点',
-      )
+      const failure = await addExtracted(editor, node.id, 'frame', frameId)
+      editor.notify(failure ? `当前帧已提取，但${failure}` : '当前帧已保存，并已连接图像展示节点')
     } catch (error) {
       editor.notify(messageOf(error, '提取失败'))
     } finally {
@@ -199,7 +197,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
       <CardActions
         isShown={hasActions}
         box={node}
-        download={{ address: assetUrl(assetId) }}
+        download={{ address: assetUrl(assetId), name: title }}
         share={isEditable && <ShareButton media={{ assetId, isVideo: true }} />}
       >
         {isEditable && (
