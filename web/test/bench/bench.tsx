@@ -34,20 +34,39 @@ async function measure(step: (frame: number) => void): Promise<string> {
 
 const stage = () => document.querySelector<HTMLElement>('.stage') as HTMLElement
 
-function pointer(type: string, target: Element, x: number, y: number, button = 0): void {
-  const options = { bubbles: true, pointerId: 1, pointerType: 'mouse', button, buttons: 1 }
+function pointer(
+  type: string,
+  target: Element,
+  x: number,
+  y: number,
+  { button = 0, shiftKey = false } = {},
+): void {
+  const options = {
+    bubbles: true,
+    pointerId: 1,
+    pointerType: 'mouse',
+    button,
+    buttons: 1,
+    shiftKey,
+  }
   target.dispatchEvent(new PointerEvent(type, { ...options, clientX: x, clientY: y }))
 }
 
 /** A press, a way back and forth, and a release. */
 async function drag(target: Element, x: number, y: number, button = 0): Promise<string> {
-  pointer('pointerdown', target, x, y, button)
+  pointer('pointerdown', target, x, y, { button })
   const result = await measure(frame => {
     const away = frame < frames / 2 ? frame : frames - frame
-    pointer('pointermove', target, x + 10 + away * 6, y + away * 3, button)
+    pointer('pointermove', target, x + 10 + away * 6, y + away * 3, { button })
   })
-  pointer('pointerup', target, x, y, button)
+  pointer('pointerup', target, x, y, { button })
   return result
+}
+
+function dragCard(): Promise<string> {
+  const card = middleCard()
+  const { x, y } = card.getBoundingClientRect()
+  return drag(card, x + 5, y + 5)
 }
 
 function zoom(): Promise<string> {
@@ -124,16 +143,24 @@ const bench = {
     await rest(600)
   },
   pan: () => drag(stage(), 500, 400, 1),
-  drag() {
-    const card = middleCard()
-    const { x, y } = card.getBoundingClientRect()
-    return drag(card, x + 5, y + 5)
+  drag: dragCard,
+  async dragAll() {
+    for (const card of document.querySelectorAll('.card:not(.is-selected)')) {
+      pointer('pointerdown', card, 0, 0, { shiftKey: true })
+      pointer('pointerup', card, 0, 0, { shiftKey: true })
+    }
+    await rest(300)
+    const result = await dragCard()
+    stage().dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+    return result
   },
   zoom,
 }
 
 async function run(report: (line: string) => void): Promise<void> {
-  report(`${window.innerWidth} × ${window.innerHeight}, median and 95 % in ms:  pan  drag  zoom`)
+  report(
+    `${window.innerWidth} × ${window.innerHeight}, median and 95 % in ms:  pan  drag  drag all  zoom`,
+  )
   const cases: [Amounts, WireStyle][] = [
     [{ nodes: 300, links: 1000, notes: 200 }, 'bezier'],
     [{ nodes: 300, links: 1000, notes: 200 }, 'rounded'],
@@ -143,7 +170,12 @@ async function run(report: (line: string) => void): Promise<void> {
     await bench.play(amounts, wireStyle)
     for (const scale of [1, 0.5, 0.36, 0.2, 0.12]) {
       await bench.look(scale)
-      const results = [await bench.pan(), await bench.drag(), await bench.zoom()]
+      const results = [
+        await bench.pan(),
+        await bench.drag(),
+        await bench.dragAll(),
+        await bench.zoom(),
+      ]
       const name = `${amounts.nodes} nodes, ${wireStyle}, ${scale * 100} %`
       report(`${name.padEnd(28)} ${results.join('   ')}`)
     }

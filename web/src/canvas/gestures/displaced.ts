@@ -13,7 +13,12 @@ export interface Displaced {
 const mark = 'data-moved'
 let rule: CSSStyleRule | undefined
 
-/** One rule moves all that is marked: a style for each of hundreds of cards gets slower with every step. */
+/**
+ * From so many elements on one rule moves all that is marked. Chromium looks through the whole page whenever it changes,
+ * which takes as long as to give a style to each of these; for hundreds that takes longer with every step.
+ */
+const many = 80
+
 function markedStyle(): CSSStyleDeclaration {
   if (!rule) {
     const sheet = new CSSStyleSheet()
@@ -38,17 +43,25 @@ function drawFrame(element: Element | undefined, frame: Box): void {
 
 /** Shows a move while it lasts. The graph stays as it is, and React renders nothing. */
 export function createDisplaced({ scene, viewport }: Editor): Displaced {
-  const elements = new Map<string, Element>()
+  const elements = new Map<string, HTMLElement | SVGElement>()
   let seen: Scene | undefined
   /** Cards, notes, and the wires between them. */
-  let marked: Element[] = []
+  let moved: (HTMLElement | SVGElement)[] = []
   /** Wires that hang on what moves by one end. */
   let wires: SceneWire[] = []
   let groups: SceneGroup[] = []
 
-  function unmark(): void {
-    for (const element of marked) element.removeAttribute(mark)
-    marked = []
+  function putBack(): void {
+    for (const element of moved) {
+      element.style.translate = ''
+      element.removeAttribute(mark)
+    }
+    moved = []
+  }
+
+  function shift(translate: string): void {
+    if (moved.length >= many) markedStyle().translate = translate
+    else for (const element of moved) element.style.translate = translate
   }
 
   function collect(now: Scene, places: ReadonlyMap<Id, Box>): void {
@@ -62,10 +75,10 @@ export function createDisplaced({ scene, viewport }: Editor): Displaced {
     const all = [...now.wires.values()]
     wires = all.filter(wire => endsAt(wire) === 1)
     groups = now.groups.filter(({ group }) => group.memberIds.some(id => places.has(id)))
-    unmark()
+    putBack()
     const inner = all.filter(wire => endsAt(wire) === 2).map(({ link }) => link.id)
-    marked = [...places.keys(), ...inner].flatMap(id => elements.get(id) ?? [])
-    for (const element of marked) element.setAttribute(mark, '')
+    moved = [...places.keys(), ...inner].flatMap(id => elements.get(id) ?? [])
+    if (moved.length >= many) for (const element of moved) element.setAttribute(mark, '')
   }
 
   return {
@@ -75,7 +88,7 @@ export function createDisplaced({ scene, viewport }: Editor): Displaced {
       for (const [id, { x, y }] of places) {
         const before = now.boxes.get(id)
         if (!before) continue
-        markedStyle().translate = `${x - before.x}px ${y - before.y}px`
+        shift(`${x - before.x}px ${y - before.y}px`)
         break
       }
       for (const { link } of wires) {
@@ -91,7 +104,7 @@ export function createDisplaced({ scene, viewport }: Editor): Displaced {
 
     restore() {
       const now = scene.getState()
-      unmark()
+      putBack()
       seen = undefined
       for (const { link } of wires) {
         const wire = now.wires.get(link.id)
