@@ -41,6 +41,7 @@ test.each([
   ['接', '写', undefined, undefined],
   ['接', ' ', undefined, '接'],
   ['', '写', undefined, '写'],
+  ['', '写', 'linked', '写'],
   ['接', '写', 'local', '写'],
   ['接', '写', 'linked', '接'],
   ['接', '写', 'append', '接\n写'],

@@ -8,13 +8,11 @@ import { removeItems } from '../../model/graph/remove'
 import { clamp } from '../../model/limits'
 import type { ModelEntry } from '../../model/models/catalog'
 import { newId } from '../../model/new-id'
+import { defaultFeather } from '../../model/nodes/local-edit'
 import type { Id, View } from '../../model/types'
 import type { Editor } from '../editor'
 import { freeStage, revealNode } from '../view-commands'
 import { letGo } from './let-go'
-
-/** Of a side, in percent: how far the picture blends into what is added. */
-export const featherPercent = 5
 
 /** Puts an expand node beside the picture of a card and opens its frame. */
 export function expandPicture(editor: Editor, nodeId: Id): void {
@@ -88,7 +86,7 @@ export async function orderExpansion(
     targetWidth: width,
     targetHeight: height,
     layout,
-    featherPercent,
+    featherPercent: defaultFeather,
     description: '',
     startedAt: Date.now(),
     model: taskModel(model, model.defaultResolution),

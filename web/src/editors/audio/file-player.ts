@@ -78,7 +78,9 @@ export function createFilePlayer(address: string, listener: Listener): FilePlaye
       if (!element) return
       element.onerror = null
       element.pause()
+      // Only then does the browser let go of the file.
       element.removeAttribute('src')
+      element.load()
       element = undefined
     },
   }

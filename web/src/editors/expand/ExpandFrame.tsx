@@ -1,5 +1,4 @@
 import { useEffect, useRef } from 'react'
-import { featherPercent } from '../../canvas/commands/expand'
 import { useEditor } from '../../canvas/editor'
 import { scaleStyle } from '../../canvas/viewport'
 import {
@@ -11,6 +10,7 @@ import {
 } from '../../model/edits/expand-layout'
 import type { Size } from '../../model/geometry/box'
 import { type CropHandle, cropHandles } from '../../model/geometry/crop'
+import { defaultFeather } from '../../model/nodes/local-edit'
 import type { Point } from '../../model/types'
 import { featherWidth } from '../../pixels/outpaint-frame'
 import { isComposing } from '../../ui/keys'
@@ -158,7 +158,7 @@ export function ExpandFrame(props: Props) {
 /** Where the picture begins to blend into what is added. */
 function Seam({ picture, layout }: Props) {
   const { left, right, top, bottom } = layout.margins
-  const feather = featherWidth(picture, featherPercent)
+  const feather = featherWidth(picture, defaultFeather)
   const inset = (margin: number) => (margin > 0 ? feather : 0)
   const [x1, x2] = [inset(left), picture.width - inset(right)]
   const [y1, y2] = [inset(top), picture.height - inset(bottom)]

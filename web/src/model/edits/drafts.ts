@@ -1,6 +1,7 @@
 import * as v from 'valibot'
 import { text } from '../document/schema-values'
 import type { Size } from '../geometry/box'
+import { defaultFeather } from '../nodes/local-edit'
 import { dataText, type NodeData } from '../nodes/node-data'
 import { characterCount } from '../text'
 import type { DataflowNode, Id } from '../types'
@@ -47,7 +48,6 @@ export function draftText(draft: EditDraft): string {
 export const draftData = (mode: LocalMode, written: string): NodeData => ({ [keys[mode]]: written })
 
 const defaultDescription = { annotate: '', erase: '移除选中内容并自然补全背景' }
-const defaultFeather = 5
 
 /** Erasing knows strokes only, so a framed rectangle becomes one. */
 export function asStrokes({ tool, rect, strokes }: ImageSelection): ImageSelection {

@@ -6,6 +6,7 @@ import { cardWidth, pictureRoom } from '../geometry/cards'
 import { placeBeside } from '../geometry/free-spot'
 import type { Measures } from '../geometry/items'
 import { hasPicture, newNode } from '../nodes/kinds'
+import { defaultFeather } from '../nodes/local-edit'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, DataflowNode, Id } from '../types'
 import { hasRoomFor, type NewIds, updateNode } from './edit'
@@ -49,7 +50,7 @@ export function createExpandNode(
         node,
         {
           ...expandLayoutData(task.layout),
-          expandFeatherPercent: task.featherPercent ?? 5,
+          expandFeatherPercent: task.featherPercent ?? defaultFeather,
         },
         { prompt: task.description },
       )

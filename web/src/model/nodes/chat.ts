@@ -34,11 +34,11 @@ export const addReply = <T extends Message>(messages: readonly T[], text: string
 /** How text that is wired into a chat and text that is typed go together. */
 export type TextSource = 'linked' | 'local' | 'append'
 
-/** What is sent; undefined while both texts are there and nothing is chosen. */
+/** What is sent; undefined while both texts are there and nothing is chosen. A choice counts only while text is wired in. */
 export function chatText(linked: string, typed: string, source?: TextSource): string | undefined {
   const [a, b] = [linked.trim(), typed.trim()]
-  if (source === 'local') return b
+  if (!a || source === 'local') return b
   if (source === 'append') return [a, b].filter(Boolean).join('\n')
   if (source === 'linked') return a
-  return a && b ? undefined : a || b
+  return b ? undefined : a
 }

@@ -24,6 +24,7 @@ export interface LocalEditRegion {
   featherPercent: number
 }
 
+/** Of a side, in percent: how far what is edited blends into the picture. */
 export const defaultFeather = 5
 
 export const rectKey = ({ x, y, width, height }: Box): string => [x, y, width, height].join()

@@ -21,8 +21,8 @@ export const runStateKeys = [
 const unfinishedStatus = new Set(['running', 'queued', 'error'])
 
 /**
- * Whether a card still waits for an edit, or lost its result before undo left results alone. Finished ones keep the job
- * that they came from; an expansion without a result is edited further.
+ * Whether a card still waits for an edit. Finished ones keep the job that they came from; one without a picture has lost
+ * it to an undo of an older version, and can be asked for it. An expansion without a result is edited further.
  */
 export function hasUnfinishedJob(node: DataflowNode): boolean {
   if (dataText(node, 'imageEditJob') === '') return false

@@ -6,6 +6,7 @@ import {
 } from '../../api/generations'
 import type { EditTask, ExpandTask, ImageEditTask } from '../../model/edits/tasks'
 import type { EditedPicture } from '../../model/graph/edit-results'
+import { defaultFeather } from '../../model/nodes/local-edit'
 import type { Id } from '../../model/types'
 import { copyResults } from '../collect-results'
 import { pngFile, readFile } from '../picture-files'
@@ -52,7 +53,11 @@ export async function orderEdit(
   throw generation?.status === 'failed' ? new RequestOver(reason) : new Error(reason)
 }
 
-const frameOf = ({ assetId, layout, featherPercent = 5 }: ExpandTask): OutpaintDescriptor => ({
+const frameOf = ({
+  assetId,
+  layout,
+  featherPercent = defaultFeather,
+}: ExpandTask): OutpaintDescriptor => ({
   sourceAssetId: assetId,
   ...layout.margins,
   mode: 'adopt',
