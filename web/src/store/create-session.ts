@@ -12,6 +12,8 @@ import type { CanvasSession, CanvasSessionState } from './session'
 
 interface Options {
   request: typeof fetch
+  /** Whoever makes the session opens a canvas in it at once: it never stands for a new one. Default false. */
+  opening?: boolean
   /** Told when the first edit has created the canvas. */
   onCreated?: (canvasId: Id) => void
 }
@@ -29,12 +31,16 @@ interface Holder {
 /** Who holds each canvas of this window. */
 const holders = new Map<Id, Holder>()
 
-export function createCanvasSession({ request, onCreated }: Options): CanvasSession {
+export function createCanvasSession({
+  request,
+  opening = false,
+  onCreated,
+}: Options): CanvasSession {
   const state = createStore<CanvasSessionState>(() => ({
     canvasId: null,
     title: '',
     editable: true,
-    opening: false,
+    opening,
     graph: empty,
     revision: 0,
     board: emptyBoard,

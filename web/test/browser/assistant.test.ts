@@ -356,6 +356,17 @@ test('a wish on a canvas that was not made yet outlives a reload, and goes along
   expect(await field().inputValue()).toBe('')
 })
 
+test('a wish stays with the canvas that it was written for', async () => {
+  await open()
+  await field().fill('这张画布的')
+  await page.goto(addressOf('/playground/ai-edit'))
+  await field().fill('新画布的')
+  await open()
+  await expect.poll(() => field().inputValue()).toBe('这张画布的')
+  await page.goto(addressOf('/playground/ai-edit'))
+  await expect.poll(() => field().inputValue()).toBe('新画布的')
+})
+
 test('the conversation outlives a reload, is searched, and ends with a new topic', async () => {
   await open()
   await say('什么茶配晨雾？')

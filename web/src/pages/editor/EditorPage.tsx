@@ -28,6 +28,7 @@ export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
   const [session] = useState(() =>
     createCanvasSession({
       request: runtime.request,
+      opening: canvasId !== null,
       onCreated: id => isHere.current && runtime.replaceLocation(canvasAddress(id)),
     }),
   )
