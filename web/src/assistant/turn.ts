@@ -286,8 +286,8 @@ export function approve(assistant: Assistant): Promise<void> {
     assistant.state.setState({ approval: null })
     const graph = graphNow(assistant)
     const isLast = conversationOf(graph).at(-1)?.id === approval.messageId
-    if (!isLast || graphKey(graph, approval.nodeIds) !== approval.key)
-      throw new Error('画布已有变化，请重新规划。')
+    const isUnchanged = graphKey(graph, approval.nodeIds) === approval.key
+    if (!isLast || !isUnchanged) throw new Error('画布已有变化，请重新规划。')
     await carryOut(assistant, approval, signal)
   })
 }

@@ -91,7 +91,7 @@ export async function takeEdited(
   )
 }
 
-const offFrame = '模型返回的画幅与扩展范围不一致，已保留模型原图；原图内容未回填。'
+const offFrame = '模型返回的画幅与扩展范围不一致，已保留它的结果；原图部分可能有变化。'
 
 function emptyResults({ mode }: EditTask): string {
   if (mode === 'layers') return '没有收到拆分图层'
