@@ -73,7 +73,10 @@ export interface Editor {
   tasks: PictureTasks
 
   isEditable(): boolean
-  /** Changes the graph as the user's next step; the message of the step before goes. */
+  /**
+   * Changes the graph as the user's next step; the message of the step before goes. It stays when this is none, and while
+   * words are typed.
+   */
   edit(change: (graph: Dataflow) => Dataflow, options?: EditOptions): Promise<boolean>
   select(ids: Iterable<Id>): void
   selectLink(id: Id): void
@@ -200,7 +203,7 @@ export function createEditor(options: Options): Editor {
     isEditable,
     edit(change, options) {
       if (preview) return Promise.resolve(false)
-      session.setStatus('')
+      if (options?.record !== false && !options?.typing) session.setStatus('')
       return session.edit(change, options)
     },
     select: ids => select(ids),

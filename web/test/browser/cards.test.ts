@@ -353,3 +353,10 @@ test('a long message about an order stays on its card, above the buttons', async
   expect(message.x + message.width).toBeLessThanOrEqual(card.x + card.width)
   expect(message.y + message.height).toBeLessThanOrEqual(button.y)
 })
+
+test('what a field has no room for is told of, also once the rest is stored', async () => {
+  await open('ai-image-openai', {})
+  await page.getByRole('textbox', { name: '提示词' }).fill('茶'.repeat(100_001))
+  await expect.poll(() => played.graph.nodes[0].prompt?.length).toBe(100_000)
+  expect(await page.getByText('超出的部分没有放入').isVisible()).toBe(true)
+})
