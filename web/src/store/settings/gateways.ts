@@ -30,9 +30,9 @@ export const presetOf = (baseUrl: string): ProviderPreset | undefined =>
 
 export const withoutScheme = (address: string): string => address.replace(/^https?:\/\//i, '')
 
-/** An absolute http or https address with nothing in it that a gateway has no use for. */
+/** An absolute http or https address with nothing in it that a gateway has no use for, but for a "#" at its end. */
 export function isGatewayAddress(text: string): boolean {
-  const address = text.trim()
+  const address = text.trim().replace(/#$/, '')
   if (!/^https?:\/\/[^/]/i.test(address) || /[?#\s]/.test(address) || !URL.canParse(address)) {
     return false
   }
