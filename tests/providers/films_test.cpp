@@ -48,10 +48,8 @@ Image first_picture(const std::string& film)
     return resample(decode_image_limited(png, large_pixel_cap), 8, 8, Filter::area);
 }
 
-TEST(Films, ArriveFromEachWayToOrderThemAndBeginWithTheirPicture)
+void put_settings(const TemporaryFolder& folder, const support::AiServices& services)
 {
-    support::AiServices services;
-    const TemporaryFolder folder;
     Json settings = make_model_settings(services.origin(), {});
     for (const Service& service : services_for_films) {
         settings["models"].push_back({{"id", service.model}, {"kind", "video"}, {"series", "video-other"},
@@ -60,6 +58,13 @@ TEST(Films, ArriveFromEachWayToOrderThemAndBeginWithTheirPicture)
         settings["routes"][service.model] = Json::array({{{"connectionId", "c"}}});
     }
     put_file(folder / "profile/data/app-data.json", Json({{"apiSettingsV2", settings}}).dump());
+}
+
+TEST(Films, ArriveFromEachWayToOrderThemAndBeginWithTheirPicture)
+{
+    support::AiServices services;
+    const TemporaryFolder folder;
+    put_settings(folder, services);
     const support::Server server(folder / "profile", {}, services.secure_environment());
     const std::string photo = support::make_photo(1280, 720);
 
@@ -84,6 +89,26 @@ TEST(Films, ArriveFromEachWayToOrderThemAndBeginWithTheirPicture)
     for (const Service& service : services_for_films)
         orders.push_back(std::async(std::launch::async, order, std::cref(service)));
     for (std::future<void>& done : orders) done.get();
+}
+
+/// The words may also mean that the film is still being made.
+TEST(Films, ThatAreOnlySpokenOfAreAnUnknownOutcome)
+{
+    support::AiServices services;
+    const TemporaryFolder folder;
+    put_settings(folder, services);
+    const support::Server server(folder / "profile");
+    services.answer({{"text",
+        "data: {\"choices\":[{\"delta\":{\"content\":\"任务已提交，稍后到 https://a.test/tasks/7 "
+        "查看\"}}]}\n\n"
+        "data: [DONE]\n\n"}});
+    const std::vector<http::FormField> form{{"clientRequestId", "r"}, {"modelId", "flow-video"},
+        {"prompt", "海浪拍打礁石"}, {"resolution", "4s"}};
+    const http::Answer answer = server.send({.method = "POST", .url = "/api/generate", .body = form});
+    const Json body = parse_json(answer.body);
+    EXPECT_EQ(body["outcomeUnknown"], true);
+    EXPECT_TRUE(get_json_str(body, "message").starts_with("任务已提交，稍后到 https://a.test/tasks/7 查看。"))
+        << body;
 }
 
 }

@@ -27,7 +27,7 @@ struct Family {
     const char* protocol;
     std::vector<std::string> resolutions;
     std::vector<std::string> shapes = {}; // those it knows; without any it makes all of them
-    bool makes_only_new = false; // pictures, from words
+    enum { own, like_the_one_before, none } pictures = own; // which ones it takes beside words
 };
 
 const std::vector<std::string> google_shapes{
@@ -35,13 +35,16 @@ const std::vector<std::string> google_shapes{
 
 const Family families[] = {
     {"gpt-image-2", "openai-v1-images-generations", {"1K", "2K", "4K"}},
-    {"gpt-image-1", "openai-v1-images-generations", {"1K"}, {"1:1", "3:2", "2:3"}},
+    {"gpt-image-1", "openai-v1-images-generations", {"1K"}, {"1:1", "3:2", "2:3"},
+        Family::like_the_one_before},
     {"gemini-3-pro-image", "google-v1beta-image", {"1K", "2K", "4K"}, google_shapes},
-    {"gemini-2.5-flash-image", "google-v1beta-image", {"1K"}, google_shapes},
-    {"gemini-3.1-flash-image", "google-interactions-image", {"1K", "2K", "4K"}, google_shapes},
+    {"gemini-2.5-flash-image", "google-v1beta-image", {"1K"}, google_shapes, Family::like_the_one_before},
+    {"gemini-3.1-flash-image", "google-interactions-image", {"1K", "2K", "4K"}, google_shapes,
+        Family::like_the_one_before},
     {"doubao-seedream-5-0-pro-260628", "volcengine-seedream-image", {"1K", "2K"}},
     {"qwen-image-2.0", "dashscope-native-image", {"1K", "2K"}},
-    {"qwen-image-plus", "dashscope-native-image", {"1K", "2K"}, {"16:9", "4:3", "1:1", "3:4", "9:16"}, true},
+    {"qwen-image-plus", "dashscope-native-image", {"1K", "2K"}, {"16:9", "4:3", "1:1", "3:4", "9:16"},
+        Family::none},
     {"wan2.7-image-pro", "dashscope-native-image", {"1K", "2K", "4K"}},
     {"flux-2-pro", "bfl-flux2-image", {"1K", "2K"}},
 };
@@ -261,9 +264,10 @@ TEST_F(PhotoOrders, OfEditsBringTheWholePictureBackInItsShape)
         = {{4032, 3024}, {6000, 4000}, {10320, 7740}, {600, 400}, {3600, 1200}, {5000, 1000}};
     for (const Photo& photo : photos) {
         const std::string stored = put_on_canvas(photo), mask = draw_mask(photo);
+        const bool is_large = photo.width >= 6000; // and takes seconds
         std::vector<std::future<void>> edits;
         for (const Family& family : families) {
-            if (family.makes_only_new) continue;
+            if (family.pictures == Family::none || (is_large && family.pictures != Family::own)) continue;
             edits.push_back(std::async(std::launch::async, [&] { edit(family, photo, stored, mask); }));
         }
         for (std::future<void>& done : edits) done.get();
@@ -274,17 +278,25 @@ TEST_F(PhotoOrders, OfEditsBringTheWholePictureBackInItsShape)
     }
 }
 
-TEST_F(PhotoOrders, TakeAPhotoAsReferenceAndTheCanvasTakesItsEdit)
+TEST_F(PhotoOrders, TakeAPictureAsReference)
+{
+    const std::string stored = put_on_canvas({600, 400});
+    for (const Family& family : families) {
+        if (family.pictures == Family::none) continue;
+        for (const std::string& resolution : family.resolutions) {
+            if (resolution == "4K") continue; // not every model makes it from pictures
+            SCOPED_TRACE(family.model + (" " + resolution));
+            order({{"modelId", family.model}, {"aspectRatio", "auto"}, {"resolution", resolution},
+                {"referenceFiles", stored, "source.png", "image/png"}});
+        }
+    }
+}
+
+TEST_F(PhotoOrders, AreOfPicturesThatTheCanvasTakesBack)
 {
     const std::string stored = put_on_canvas({6000, 4000});
     EXPECT_GT(stored.size(), 50u << 20) << "a camera's grain";
     EXPECT_EQ(put_on_canvas(stored, "image/png").size(), stored.size());
-    for (const Family& family : families) {
-        if (family.makes_only_new) continue;
-        SCOPED_TRACE(family.model);
-        order({{"modelId", family.model}, {"aspectRatio", "auto"}, {"resolution", "1K"},
-            {"referenceFiles", stored, "source.png", "image/png"}});
-    }
 }
 
 }

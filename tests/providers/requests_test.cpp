@@ -232,13 +232,13 @@ TEST(Requests, BringPicturesAtOnceAndByTask)
     };
     const UpstreamRoute at_once = make_route(services.origin());
     Json reply = submit_generation_upstream(files, state, at_once, journal);
-    const auto refs = extract_output_refs(reply, "image");
+    const auto refs = extract_output_refs(reply, "image", services.origin());
     ASSERT_EQ(refs.size(), 1u);
     EXPECT_EQ(size_of(refs[0]), "1024x768");
 
     files.references = {make_file(fetch_result_bytes(refs[0], 8 << 20))};
     reply = submit_generation_upstream(files, state, at_once, journal);
-    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "1024x768");
+    EXPECT_EQ(size_of(extract_output_refs(reply, "image", services.origin()).at(0)), "1024x768");
 
     files = {};
     const UpstreamRoute by_task
@@ -248,7 +248,7 @@ TEST(Requests, BringPicturesAtOnceAndByTask)
     ASSERT_TRUE(id);
     const std::string url = join_api_url(by_task.base, "/api/v1/tasks/" + *id);
     reply = get_upstream_json(url, by_task);
-    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "1024x768");
+    EXPECT_EQ(size_of(extract_output_refs(reply, "image", services.origin()).at(0)), "1024x768");
 }
 
 }

@@ -108,6 +108,7 @@ TEST(AiServices, RefuseWhatTheRealOnesRefuse)
         {wan_path, bearer, dashscope("wan2.7-image-pro", "1K", png + clear), 400, "alpha", "enable"},
 
         {seedream_path, bearer, seedream({{"image", jpeg + picture}}), 200, "b64_json"},
+        {seedream_path, bearer, seedream({{"image", {jpeg + picture, png + clear}}}), 200, "b64_json"},
         {seedream_path, bearer, seedream({{"size", "auto"}}), 400, "InvalidParameter"},
         {seedream_path, bearer, seedream({{"size", "4096x4096"}}), 400, "InvalidParameter"},
         {seedream_path, bearer,

@@ -17,13 +17,15 @@ std::string make_film(const Image& first, const Image& last, int seconds, double
     const int height = 2 * int(std::lround(std::sqrt(1280.0 * 720 / ratio) / 2));
     const std::string width = std::to_string(2 * std::lround(height * ratio / 2));
     const std::string size = width + ":" + std::to_string(height), duration = std::to_string(seconds);
-    const std::string pan = "scale=" + size + ":force_original_aspect_ratio=increase,scale=iw*1.12:-2,crop="
-        + size + ":(iw-ow)*t/" + duration + ":(ih-oh)/2,setsar=1,fps=24";
-    const std::string still = " -loop 1 -t " + duration + " -i '" + folder.string();
-    const std::string command = "ffmpeg -loglevel error" + still + "/0.png'" + still
-        + "/1.png' -filter_complex '[0]" + pan + "[a];[1]" + pan + "[b];[a][b]xfade=duration=1:offset="
-        + std::to_string(seconds - 1) + ",format=yuv420p' -t " + duration
-        + " -preset veryfast -crf 26 -movflags +faststart '" + (folder / "video.mp4").string() + "'";
+    // Each picture is scaled once, not for every frame.
+    const std::string pan = "scale=" + size + ":force_original_aspect_ratio=increase,scale=iw*1.12:-2,"
+        + "format=yuv420p,loop=-1:1,setpts=N/24/TB,trim=duration=" + duration + ",crop=" + size
+        + ":(iw-ow)*t/" + duration + ":(ih-oh)/2,setsar=1,fps=24";
+    const std::string place = folder.string();
+    const std::string command = "ffmpeg -loglevel error -i '" + place + "/0.png' -i '" + place
+        + "/1.png' -filter_complex '[0]" + pan + "[a];[1]" + pan
+        + "[b];[a][b]xfade=duration=1:offset=" + std::to_string(seconds - 1) + "' -t " + duration
+        + " -preset veryfast -crf 26 -movflags +faststart '" + place + "/video.mp4'";
     const int failure = std::system(command.c_str());
     const std::string video = failure ? "" : read_file(folder / "video.mp4");
     std::filesystem::remove_all(folder);

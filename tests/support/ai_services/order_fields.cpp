@@ -12,14 +12,14 @@ std::string model_in_path(const std::string& target)
     return name.substr(0, name.find_first_of(":?"));
 }
 
-/// Values whose path has a rule stay whole.
+/// Values whose path has a rule stay whole; a list does only where its elements have none.
 void read_fields(const Json& value, const std::string& path, const Json& rules, OrderFields& fields)
 {
     if (value.is_object() && !rules.contains(path)) {
         for (const auto& [name, member] : value.items()) {
             read_fields(member, path.empty() ? name : path + "." + name, rules, fields);
         }
-    } else if (value.is_array() && !rules.contains(path)) {
+    } else if (value.is_array() && (!rules.contains(path) || rules.contains(path + "[]"))) {
         for (const Json& element : value) read_fields(element, path + "[]", rules, fields);
     } else {
         fields.push_back({path, value});

@@ -29,12 +29,16 @@ std::string decode(const OrderField& field, std::string_view text)
     return std::move(*bytes);
 }
 
-/// Nothing for an address, behind which the service would look itself.
+/// Nothing for an address, behind which the service would look itself, and for what it does not read.
 std::optional<Picture> read_picture(const OrderField& field, const Json& rule)
 {
     std::string kind = rule["picture"];
-    if (kind == "upload") kind = field.is_file ? "file" : "address";
-    if ((kind == "file") != field.is_file) throw Fault{Fault::value, field.path, "a file belongs here"};
+    if (kind == "text" && field.is_file) return std::nullopt; // and dropped
+    if (kind == "upload") kind = field.is_file ? "file" : "text";
+    if (kind == "text") kind = text_of(field.value).find(':') < 6 ? "address" : "base64";
+    if ((kind == "file") != field.is_file) {
+        throw Fault{Fault::value, field.path, field.is_file ? "no file belongs here" : "a file belongs here"};
+    }
     Picture picture;
     if (kind == "file" || kind == "inline") {
         picture.declared_type = get_json_str(field.value, "mimeType");

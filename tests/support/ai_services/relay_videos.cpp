@@ -32,7 +32,7 @@ Order read_json_order(const Json& body)
 {
     const auto picture = [&](std::initializer_list<const char*> paths) {
         const std::string* const text = find_json_text(body, paths);
-        return text && text->starts_with("data:") ? read_data_url(*text) : "";
+        return text ? read_data_url(*text) : ""; // or Base64 alone, as Kling wants it
     };
     return {get_json_str(body, "model"), get_json_str(body, "prompt"), get_json_str(body, "seconds"),
         get_json_str(body, "size"), picture({"/input_reference"}), picture({"/images/0", "/image"})};
