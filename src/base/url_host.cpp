@@ -136,3 +136,9 @@ std::optional<std::string> parse_url_host(std::string_view text)
     const bool digits_only = !last.empty() && last.find_first_not_of("0123456789") == std::string_view::npos;
     return digits_only || parse_ipv4_part(last) ? parse_ipv4(parts) : name;
 }
+
+bool is_loopback_host(std::string_view host)
+{
+    const bool is_ipv4 = host.find_first_not_of("0123456789.") == std::string_view::npos;
+    return host == "localhost" || host == "[::1]" || (is_ipv4 && host.starts_with("127."));
+}

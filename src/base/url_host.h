@@ -7,3 +7,6 @@
 /// The host of an http address in its one written form: names in lower case and ASCII, IPv4 addresses
 /// with four decimal parts, IPv6 addresses in brackets and shortened. Nothing when it is no host.
 std::optional<std::string> parse_url_host(std::string_view text);
+
+/// Whether such a host is this machine itself.
+bool is_loopback_host(std::string_view host);

@@ -29,7 +29,10 @@ std::string quote(const std::string& tag)
 
 http::FileSlice whole_file(const std::filesystem::path& path)
 {
-    return {path, 0, std::filesystem::file_size(path)};
+    std::error_code failure;
+    const std::uint64_t size = std::filesystem::file_size(path, failure);
+    if (failure) throw InternalError(failure);
+    return {path, 0, size};
 }
 
 std::uint32_t thumbnail_size(const http::Request& request)

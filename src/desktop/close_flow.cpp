@@ -7,6 +7,7 @@
 #include "base/ids.h"
 #include "desktop/commands.h"
 #include "desktop/updates.h"
+#include "records/journals.h"
 #include "server/activity.h"
 
 namespace {
@@ -73,7 +74,7 @@ bool may_be_interrupted(NativeState& native)
     const bool agrees = page_agrees(native);
     try {
         if (agrees && !has_running_work(native.app)) return true;
-    } catch (const InternalError&) {
+    } catch (const std::exception&) {
         // The question names this case, too.
     }
     native.shell.show_window();
@@ -84,6 +85,7 @@ void run_close_flow(NativeState& native)
 {
     CloseFlow& flow = flow_of(native);
     if (!may_be_interrupted(native)) return flow.give_up();
+    write_unwritten_journals(native.app);
     const std::string reason = flow.take_reason();
     if (reason == "restart") return native.shell.restart();
     if (reason == "update") {
@@ -113,7 +115,14 @@ void request_exit(NativeState& native, const std::string& reason)
     const std::lock_guard lock(flow.mutex);
     if (!reason.empty()) flow.reason = reason;
     if (flow.is_running) return;
-    flow.is_running = native.app.background.start([&native](std::stop_token) { run_close_flow(native); });
+    flow.is_running = native.app.background.start([&native](std::stop_token) {
+        try {
+            run_close_flow(native);
+        } catch (const std::exception& error) {
+            flow_of(native).give_up();
+            native.shell.show_error("无法退出", error.what());
+        }
+    });
 }
 
 void desktop_close_response(NativeState& native, const PageCall& call)

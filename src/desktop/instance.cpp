@@ -82,7 +82,10 @@ void SingleInstance::listen(std::function<void(std::string activation)> on_start
         while (true) {
             const int number = ::accept4(*listener_, nullptr, nullptr, SOCK_CLOEXEC);
             if (number < 0 && errno == EINVAL) return; // shut down by release()
-            if (number >= 0) on_start(read_message(Descriptor(number)));
+            if (number >= 0)
+                on_start(read_message(Descriptor(number)));
+            else
+                std::this_thread::sleep_for(std::chrono::milliseconds(100)); // no descriptor is free
         }
     });
 }

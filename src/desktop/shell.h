@@ -48,6 +48,8 @@ struct WindowSettings {
     std::function<bool(const std::string& address)> on_navigation;
     /// A link or a script wants a new window. None is ever opened; true loads the address in this one.
     std::function<bool(const std::string& address)> on_new_window;
+    /// The page's process has ended while it showed `address`. Says what is loaded in its place.
+    std::function<std::string(const std::string& address)> on_lost_page;
 };
 
 struct TraySettings {
@@ -83,8 +85,9 @@ public:
     virtual void set_theme(Theme theme) = 0;
     /// Calls the page's listeners of `event` with a JSON value. Events arrive in the order of the calls.
     virtual void send_event(std::string event, std::string json) = 0;
-    /// A message with one button. Belongs to the main window when it is open.
+    /// Messages with one button. They belong to the main window when it is open.
     virtual void show_error(std::string title, std::string text) = 0;
+    virtual void show_notice(std::string title, std::string text) = 0;
     /// A message of the desktop, seen without a window.
     virtual void notify(std::string title, std::string text) = 0;
     /// False while no panel of the desktop shows tray icons: a hidden window could not be brought back.
@@ -108,6 +111,11 @@ public:
         = 0;
     /// False when the default browser cannot be started.
     virtual bool open_in_browser(const std::string& address) = 0;
+
+    /// While it is on, the computer does not fall asleep by itself.
+    virtual void keep_awake(bool on) = 0;
+    /// The proxy that the desktop's settings name for an address; empty for none.
+    virtual std::string find_proxy(const std::string& address) = 0;
 
     // --- at the start, on the main thread ---
 

@@ -15,7 +15,10 @@
 #include "desktop/page_calls.h"
 #include "desktop/release_notes.h"
 #include "desktop/state.h"
+#include "desktop/stay_awake.h"
 #include "desktop/updates.h"
+#include "http/proxy.h"
+#include "server/end.h"
 #include "server/start.h"
 #include "store/files.h"
 
@@ -82,7 +85,7 @@ WindowSettings make_window(NativeState& native)
         {"development", app.development}, {"origin", app.origin}, {"token", app.session_token}};
     const auto may_load = [&native](const std::string& address) { return allow_navigation(native, address); };
     return {
-        .address = app.origin + "/?desktopToken=" + app.session_token,
+        .address = entry_address(app),
         .script = "window.__LUMETRA__=" + json_value_to_string(connection) + ";",
         .profile = app.app_dir / "web-view",
         .theme = parse_theme(get_json_str(native.appearance.document, "theme")),
@@ -90,7 +93,18 @@ WindowSettings make_window(NativeState& native)
         .on_close = [&native] { on_window_close(native); },
         .on_navigation = may_load,
         .on_new_window = may_load,
+        .on_lost_page = [&app](const std::string& address) { return entry_address(app, address); },
     };
+}
+
+/// A desktop that shuts down takes the window's connection with it, and GTK would end the program at that
+/// moment. So from now on GTK does nothing any more.
+void leave_desktop(Shell& shell)
+{
+    shell.hide_window();
+    shell.post([] {
+        while (true) ::pause();
+    });
 }
 
 /// Everything between the first sign of life and the open window. Runs beside the main loop, which shows how
@@ -113,6 +127,7 @@ void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstan
     auto& program = *new Program(prepare_data(
         app_dir, [&](double done) { shell.show_progress("正在复制画布数据，请勿关闭电脑…", done); }, tell));
     open_server(program, wanted_port(), generate_session_token());
+    end_on_signals(*program.state, [&shell] { leave_desktop(shell); });
     auto& native = *new NativeState{.app = *program.state, .shell = shell};
     native.arguments.assign(arguments.begin() + 1, arguments.end());
     native.update_source = built_in_update_source();
@@ -136,8 +151,16 @@ void start(const std::vector<std::string>& arguments, Shell& shell, SingleInstan
         std::thread(serve, std::cref(program)).detach();
         native.shell.open_window(make_window(native));
         if (has_updates) spawn_startup_update_check(native);
+        stay_awake_for_work(native);
         for (const std::string& notice : notices) native.shell.show_error(application::name, notice);
     });
+}
+
+/// An installer has put another version in the place of this one.
+bool is_replaced()
+{
+    std::error_code ignored;
+    return fs::read_symlink("/proc/self/exe", ignored).native().ends_with(" (deleted)");
 }
 
 /// Whoever starts from the menu sees no standard error, so the desktop shows the text as well.
@@ -173,7 +196,12 @@ try {
     }
 
     Shell& shell = open_shell(program);
-    instance.listen([&](std::string activation) { shell.show_window(std::move(activation)); });
+    http::set_desktop_proxy([&shell](const std::string& origin) { return shell.find_proxy(origin); });
+    instance.listen([&](std::string activation) {
+        shell.show_window(std::move(activation));
+        if (!is_replaced()) return;
+        shell.show_notice("新版本已安装", "这个窗口仍是旧版本。“退出”后重新打开，即为新版本。");
+    });
     std::thread([&] {
         try {
             start(arguments, shell, instance);

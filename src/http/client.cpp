@@ -11,6 +11,8 @@
 
 #include "base/number.h"
 #include "base/text.h"
+#include "http/orders.h"
+#include "http/proxy.h"
 
 namespace http {
 
@@ -163,6 +165,7 @@ private:
         const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now()).count();
         set(CURLOPT_URL, call_.url.c_str());
         set(CURLOPT_PROTOCOLS_STR, call_.allow_file ? "http,https,file" : "http,https");
+        set(CURLOPT_PROXY, find_proxy(call_.url).c_str());
         set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(call_.connect_timeout.count()));
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<std::int64_t>(left, 1)));
         if (call_.silence.count() > 0) {
@@ -456,6 +459,8 @@ CallError::CallError(Failure failure, bool head_arrived, std::string log)
 
 Answer send(Call call)
 {
+    std::optional<OrderUnderWay> order;
+    if (call.paid) order.emplace();
     const auto end = Clock::now() + call.timeout;
     for (int hop = 0; hop <= most_redirects; ++hop) {
         Answer answer;

@@ -41,6 +41,9 @@ std::string receive(const MediaManifest& manifest, int file, const DownloadProgr
     try {
         http::send(std::move(call));
     } catch (const http::CallError& error) {
+        if (manifest.url.starts_with("file:") && !error.head_arrived) {
+            throw InternalError("本机没有安装 ffmpeg，请先运行：sudo apt install ffmpeg", error);
+        }
         throw InternalError(
             error.head_arrived ? "媒体工具下载中断" : "无法连接固定的 FFmpeg 下载地址", error);
     }

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "base/error.h"
 #include "base/hash.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -100,7 +101,9 @@ FormFilePart read_edited_audio(const Job& job, const std::string& asset_id, cons
         .asset_id = asset_id,
         .revision = revision ? std::optional(*revision) : std::nullopt};
     const auto wav = render_audio_edit(job.state, job.canvas, edit, job.client_gone).wav;
-    const bool fits = std::filesystem::file_size(wav) <= most_sent_bytes;
+    std::error_code failure;
+    const bool fits = std::filesystem::file_size(wav, failure) <= most_sent_bytes;
+    if (failure) throw InternalError(failure);
     std::string bytes = fits ? read_file(wav) : compress_audio(job.state, wav, job.client_gone);
     return {.file_name = fits ? "edited-audio.wav" : "edited-audio.m4a",
         .content_type = fits ? "audio/wav" : "audio/mp4",

@@ -324,14 +324,7 @@ void write_when_possible(AppState& state, const std::stop_token& stop)
     while (!unwritten.all().empty()) {
         std::unique_lock lock(mutex);
         pause.wait_for(lock, stop, std::chrono::seconds(2), [] { return false; });
-        for (const auto& [path, journal] : unwritten.all()) {
-            Json copy = *journal; // others may read the journal meanwhile
-            try {
-                write(state, path, copy, [&] { return unwritten.find(path) == journal; });
-            } catch (const InternalError&) {
-                // It stays where it is.
-            }
-        }
+        write_unwritten_journals(state);
         if (stop.stop_requested()) return;
     }
 }
@@ -393,6 +386,19 @@ bool save_generation_journal(AppState& state, Json& journal)
     return false;
 }
 
+void write_unwritten_journals(AppState& state)
+{
+    auto& unwritten = state.shared<UnwrittenJournals>();
+    for (const auto& [path, journal] : unwritten.all()) {
+        Json copy = *journal; // others may read the journal meanwhile
+        try {
+            write(state, path, copy, [&] { return unwritten.find(path) == journal; });
+        } catch (const InternalError&) {
+            // It stays where it is.
+        }
+    }
+}
+
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
 {
     StagedJournal(path, journal).commit(lock);
@@ -450,7 +456,10 @@ bool remove_unsent_journal(const DataLock& lock, const Json& journal)
 {
     const auto path = data_path(lock.state(), data_names::journal(get_json_str(journal, "key")));
     if (!identify_file(path) || !is_journal_unsent(read_journal(lock.state(), path))) return false;
-    return std::filesystem::remove(path);
+    std::error_code failure;
+    const bool is_removed = std::filesystem::remove(path, failure);
+    if (failure) throw InternalError(failure);
+    return is_removed;
 }
 
 void finish_journal_writes(const DataLock& lock)

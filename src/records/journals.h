@@ -103,6 +103,9 @@ bool save_generation_journal(AppState& state, Json& journal);
 /// instead of keeping it.
 void write_generation_journal(AppState& state, Json& journal);
 
+/// Tries once to write all journals that wait in memory. To be called before the program ends.
+void write_unwritten_journals(AppState& state);
+
 /// As save_generation_journal for the very first write, which has no call log yet. Wants the lock, since
 /// the caller has just made sure that there is no such journal.
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal);

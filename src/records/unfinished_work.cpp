@@ -75,7 +75,10 @@ std::vector<fs::path> list_canvas_folders(const fs::path& root)
     std::vector<fs::path> folders;
     std::error_code error;
     for (fs::directory_iterator entry(root, error), end; !error && entry != end; entry.increment(error)) {
-        if (entry->symlink_status().type() == fs::file_type::directory) folders.push_back(entry->path());
+        std::error_code unreadable;
+        const fs::file_type type = entry->symlink_status(unreadable).type();
+        if (type == fs::file_type::none) throw InternalError(unreadable);
+        if (type == fs::file_type::directory) folders.push_back(entry->path());
     }
     if (error && error != std::errc::no_such_file_or_directory) throw InternalError(error);
     return folders;

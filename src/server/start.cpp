@@ -11,6 +11,7 @@
 #include "http/server.h"
 #include "media/ffmpeg.h"
 #include "records/journals.h"
+#include "server/end.h"
 #include "server/guard.h"
 #include "server/health.h"
 #include "server/later.h"
@@ -88,7 +89,10 @@ Program prepare_data(const std::filesystem::path& app_dir, const CopyProgress& p
     program.folders.emplace_back(app_dir);
     program.storage = prepare_storage(app_dir, progress, tell);
     const std::filesystem::path data_root = get_json_str(program.storage, "dataRoot");
-    if (!std::filesystem::equivalent(data_root, app_dir)) program.folders.emplace_back(data_root);
+    std::error_code failure;
+    const bool is_same = std::filesystem::equivalent(data_root, app_dir, failure);
+    if (failure) throw InternalError(failure);
+    if (!is_same) program.folders.emplace_back(data_root);
     return program;
 }
 
@@ -134,5 +138,6 @@ void run_headless(const std::vector<std::string>& arguments)
         write_json_file(
             *ready_file, {{"origin", origin}, {"profile", app_dir.string()}, {"runtime", server_runtime}});
     }
+    end_on_signals(*program.state);
     serve_program(*program.server, *program.state);
 }

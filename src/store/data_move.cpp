@@ -139,13 +139,17 @@ void migrate_data_root(const fs::path& source, const fs::path& target, const Cop
         for (; !failure && entry != fs::directory_iterator(); entry.increment(failure)) {
             const fs::path copy = to / entry->path().filename();
             if (copy == target / system_folder) continue;
-            if (entry->is_symlink()) throw InternalError("数据迁移不允许符号链接：" + entry->path().string());
-            if (entry->is_directory()) {
+            const fs::file_type type = entry->symlink_status(failure).type();
+            if (failure) break;
+            if (type == fs::file_type::symlink) {
+                throw InternalError("数据迁移不允许符号链接：" + entry->path().string());
+            }
+            if (type == fs::file_type::directory) {
                 folders.emplace_back(entry->path(), copy);
                 continue;
             }
             if (!copy_data_file(entry->path(), copy, shared) || all == 0) continue;
-            copied += fs::file_size(copy);
+            copied += identify_file(copy).value_or(FileIdentity()).size;
             progress(std::min(1.0, static_cast<double>(copied) / static_cast<double>(all)));
         }
         check(failure);
@@ -202,6 +206,8 @@ void apply_pending_data_root(const fs::path& current, const fs::path& pending, c
     std::error_code failure;
     const bool is_new = !fs::exists(target, failure);
     if (is_new) make_folder(target);
+    // Made by the user, it may be open to everybody. A disk that knows no rights takes the data as well.
+    fs::permissions(target, fs::perms::owner_all, failure);
     try {
         if (!is_complete) {
             mark(false);

@@ -74,6 +74,15 @@ TEST_F(CloseFlowTest, AsksTheUserWhileSomethingRuns)
     EXPECT_THAT(leave(), ElementsAre("show_window", "ask 确认退出")) << "that nothing runs is not known";
 }
 
+TEST_F(CloseFlowTest, AFailureOnTheWayLeavesAWayOut)
+{
+    shell.on_question = [](const Question&) -> bool { throw std::runtime_error("no display"); };
+    can_close = false;
+    EXPECT_THAT(leave(), ElementsAre("show_window", "ask 确认退出", "show_error 无法退出: no display"));
+    can_close = true;
+    EXPECT_THAT(leave(), ElementsAre("exit"));
+}
+
 TEST_F(CloseFlowTest, AHangingPageIsNotWaitedForLong)
 {
     answers = false;

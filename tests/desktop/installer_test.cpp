@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "base/text.h"
@@ -9,6 +10,9 @@
 namespace {
 
 namespace fs = std::filesystem;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
 
 /// The installer around a program of three lines, in a home folder with a blank and Chinese characters.
 class Installer : public testing::Test {
@@ -32,6 +36,18 @@ protected:
         fs::permissions(place / "lumetra", fs::perms::owner_all);
         put_file(place / "lumetra_window.so", "");
         put_file(place / "packages", "libmissing.so.4 libmissing4\n");
+        put_file(place / "system", "Debian GNU/Linux 3.1\n");
+        for (const char* script : {"start", "find_fault"}) {
+            const fs::path source = fs::path(support::source_dir()) / "packaging" / script;
+            fs::copy_file(source, place / script, fs::copy_options::overwrite_existing);
+        }
+    }
+
+    /// A program of the machine that the scripts find before the real one.
+    void put_tool(const std::string& name, const std::string& script) const
+    {
+        put_file(folder / "tools" / name, "#!/bin/sh\n" + script + "\n");
+        fs::permissions(folder / "tools" / name, fs::perms::owner_all);
     }
 
     int run(const std::string& program, std::vector<std::string> arguments) const
@@ -61,18 +77,18 @@ TEST_F(Installer, ReplacesTheProgramAndStartsIt)
     EXPECT_FALSE(fs::exists(installed / "left-over"));
     EXPECT_EQ(std::distance(fs::directory_iterator(installed.parent_path()), {}), 1);
     EXPECT_NE(file_text(home / ".local/share/applications/lumetra.desktop")
-                  .find("\nExec=\"" + (installed / "lumetra").string() + "\"\n"),
+                  .find("\nExec=\"" + (installed / "start").string() + "\"\n"),
         std::string::npos);
 }
 
 TEST_F(Installer, StartsTheOldProgramWhenTheNewOneCannotRun)
 {
     put_program(installed, "old");
-    put_file(folder / "tools/ldd", "#!/bin/sh\necho 'libmissing.so.4 => not found'\n");
-    fs::permissions(folder / "tools/ldd", fs::perms::owner_all);
+    put_tool("ldd", "echo 'libmissing.so.4 => not found'");
     EXPECT_EQ(install(), 0);
-    EXPECT_EQ(file_text(home / "started"),
-        "old --profile a b 缺少运行所需的软件包，请先安装：sudo apt install libmissing4 \n");
+    EXPECT_THAT(file_text(home / "started"),
+        AllOf(StartsWith("old --profile a b 缺少运行所需的软件包，请先安装：sudo apt install libmissing4 \n"),
+            HasSubstr("此安装包为 Debian GNU/Linux 3.1 制作，本机是 ")));
 
     fs::resize_file(folder / "install.sh", fs::file_size(folder / "install.sh") - 100);
     EXPECT_EQ(install(), 0);
@@ -81,6 +97,19 @@ TEST_F(Installer, StartsTheOldProgramWhenTheNewOneCannotRun)
 
     fs::remove_all(installed);
     EXPECT_EQ(install(), 1) << "there is none to start";
+}
+
+TEST_F(Installer, TheMenuEntryTellsWhatAnUpgradeOfTheSystemHasTakenAway)
+{
+    put_program(installed, "installed");
+    put_tool("notify-send", "echo \"$*\" >\"$HOME/told\"");
+    EXPECT_EQ(run(installed / "start", {"--profile", "a b"}), 0);
+    EXPECT_EQ(file_text(home / "started"), "installed --profile a b \n");
+
+    put_tool("ldd", "echo 'libmissing.so.4 => not found'");
+    put_file(installed / "lumetra", "#!/bin/sh\nexit 127\n");
+    EXPECT_EQ(run(installed / "start", {}), 127);
+    EXPECT_THAT(file_text(home / "told"), HasSubstr("sudo apt install libmissing4"));
 }
 
 }

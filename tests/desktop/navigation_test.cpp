@@ -20,6 +20,7 @@ TEST(Navigation, TheWindowLoadsOnlyTheProgramsOwnPages)
     } cases[] = {
         {"http://127.0.0.1:8123/settings?tab=models#x", true, false},
         {"blob:http://127.0.0.1:8123/0a1b", true, false},
+        {"http://127.0.0.1:8123/api/assets/1?download=1", false, false},
         {"http://127.0.0.1:8124/", false, true},
         {"http://localhost:8123/", false, true},
         {"https://127.0.0.1:8123/", false, true},
@@ -38,6 +39,19 @@ TEST(Navigation, TheWindowLoadsOnlyTheProgramsOwnPages)
     }
     app.background.end();
     EXPECT_THAT(shell.calls(), testing::UnorderedElementsAreArray(opened));
+}
+
+TEST(Navigation, ALostPageIsLoadedWithTheToken)
+{
+    TestState app;
+    app.origin = "http://127.0.0.1:8123";
+    app.session_token = "t0";
+    const std::string first = app.origin + "/?desktopToken=t0";
+    EXPECT_EQ(entry_address(app), first);
+    EXPECT_EQ(entry_address(app, first), first);
+    EXPECT_EQ(entry_address(app, "https://example.com/a"), first);
+    EXPECT_EQ(entry_address(app, app.origin + "/playground/ai-edit?id=7#x"),
+        app.origin + "/playground/ai-edit?id=7&desktopToken=t0#x");
 }
 
 }

@@ -55,7 +55,8 @@ struct UpdatesTest : support::Desktop, testing::Test {
     {
         std::vector<std::string> phases;
         for (const auto& [event, state] : shell.events()) {
-            if (phases.empty() || phases.back() != state["phase"]) phases.push_back(state["phase"]);
+            const auto phase = state["phase"].get<std::string>();
+            if (phases.empty() || phases.back() != phase) phases.push_back(phase);
         }
         return phases;
     }

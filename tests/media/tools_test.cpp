@@ -132,7 +132,7 @@ TEST_F(MediaToolsTest, TheManifestIsReadEachTime)
     EXPECT_EQ(status["totalBytes"], 0);
     EXPECT_EQ(status["progress"], 0.0);
     EXPECT_TRUE(
-        get_json_str(status, "error").starts_with("媒体工具下载失败：无法连接固定的 FFmpeg 下载地址"));
+        get_json_str(status, "error").starts_with("媒体工具下载失败：本机没有安装 ffmpeg，请先运行："));
 
     put_file(state.folder / "new tool", program + "# a longer one");
     use_manifest({{"url", "file://" + (state.folder / "new%20tool").string()}, {"release", "2"}});

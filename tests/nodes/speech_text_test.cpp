@@ -13,7 +13,7 @@ TEST(SpeechText, IsWhatTheCardShows)
     const Json shared = parse_json(file_text(support::source_dir() + "/tests/nodes/spoken_texts.json"));
     PortValues values(shared["dataflow"]);
     for (const auto& [id, expected] : shared["speech"].items()) {
-        EXPECT_EQ(find_speech_text(values, *values.find_node(id)), expected) << id;
+        EXPECT_EQ(find_speech_text(values, *values.find_node(id)), expected.get<std::string>()) << id;
     }
 }
 

@@ -6,17 +6,12 @@
 
 #include "support/generation.h"
 #include "support/small_disk.h"
+#include "support/wait.h"
 
 namespace {
 
+using support::wait_until;
 using testing::HasSubstr;
-
-template <class Condition>
-void wait_until(const Condition& condition)
-{
-    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_TRUE(condition());
-}
 
 TEST(FullDisk, KeepsWhatWasPaidUntilItCanBeWritten)
 {

@@ -84,7 +84,8 @@ TEST_F(RelayKeys, ReuseAConnectionOfTheRelayAsItIs)
 
 TEST(RelayProvider, HasTheAddressOfTheCatalog)
 {
-    EXPECT_EQ(relay_provider().main_endpoint, builtin_catalog()["providerDefaults"]["suxi"]["baseUrl"]);
+    EXPECT_EQ(relay_provider().main_endpoint,
+        builtin_catalog()["providerDefaults"]["suxi"]["baseUrl"].get<std::string>());
 }
 
 TEST_F(RelayKeys, AreCheckedBeforeTheyAreSent)

@@ -108,10 +108,12 @@ TEST(DataMove, CopiesEverythingAtTheNextStart)
     fs::create_hard_link(folder / "data/ai-canvases/a/assets/b.png", folder / "data/second-name.png");
     settings["pendingDataRoot"] = folder / "my.data";
     fs::create_directories(folder / "my.data");
+    fs::permissions(folder / "my.data", fs::perms(0755));
     write_json_file(folder / "storage.json", settings);
 
     settings = start(folder.path());
     EXPECT_EQ(settings["dataRoot"], (folder / "my.data").native());
+    EXPECT_EQ(fs::status(folder / "my.data").permissions(), fs::perms::owner_all);
     EXPECT_TRUE(settings["pendingDataRoot"].is_null());
     EXPECT_EQ(file_text(folder / "my.data/ai-canvases/a/assets/b.png"), "png");
     EXPECT_EQ(file_text(folder / "data/app-data.json"), "{}");

@@ -65,8 +65,13 @@ public:
     {
         note("show_error " + title + ": " + text);
     }
+    void show_notice(std::string title, std::string text) override
+    {
+        note("show_notice " + title + ": " + text);
+    }
     void notify(std::string title, std::string text) override { note("notify " + title + ": " + text); }
     bool has_tray() override { return tray; }
+    void keep_awake(bool on) override { note(on ? "keep_awake" : "let_sleep"); }
     void exit() override { note("exit"); }
     void restart() override { note("restart"); }
 
@@ -92,6 +97,8 @@ public:
         note("open_in_browser " + address);
         return browser;
     }
+
+    std::string find_proxy(const std::string&) override { return {}; }
 
     void open_window(WindowSettings settings) override { note("open_window " + settings.address); }
     void open_tray(TraySettings) override { note("open_tray"); }

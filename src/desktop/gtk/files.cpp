@@ -1,5 +1,7 @@
 #include "desktop/gtk/files.h"
 
+#include <cmath>
+#include <cstring>
 #include <fstream>
 #include <utility>
 
@@ -9,17 +11,34 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// The local files among the addresses.
+/// By its file input that wants this type the page's script takes the files that are offered.
+constexpr const char* offered_type = "application/x-lumetra-offer";
+
+/// The local files among the addresses, also those of network shares that are mounted.
 std::vector<std::string> local_files(char** addresses)
 {
     std::vector<std::string> files;
     for (const OwnedTexts list(addresses); addresses && *addresses; ++addresses) {
-        const OwnedText file(g_filename_from_uri(*addresses, nullptr, nullptr));
-        if (file && fs::is_regular_file(file.get())) files.emplace_back(file.get());
+        const Owned<GFile> place(g_file_new_for_uri(*addresses));
+        const OwnedText file(g_file_get_path(place.get()));
+        std::error_code unreadable;
+        if (file && fs::is_regular_file(file.get(), unreadable)) files.emplace_back(file.get());
     }
     return files;
 }
 
+bool offers_files(GdkDragContext* context)
+{
+    const GdkAtom addresses = gdk_atom_intern_static_string("text/uri-list");
+    return g_list_find(gdk_drag_context_list_targets(context), addresses) != nullptr;
+}
+
+}
+
+std::string describe_place(GtkWidget* view, double x, double y)
+{
+    return "{\"x\":" + std::to_string(std::lround(x)) + ",\"y\":" + std::to_string(std::lround(y))
+        + ",\"width\":" + std::to_string(gtk_widget_get_allocated_width(view)) + "}";
 }
 
 FileOffer::FileOffer(fs::path folder)
@@ -33,17 +52,17 @@ void FileOffer::attach(WebKitWebView* view, SendEvent send_event)
 {
     send_event_ = std::move(send_event);
     g_signal_connect(view, "drag-data-received",
-        G_CALLBACK(+[](GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guint, guint,
-                        FileOffer* self) { self->note_dragged(data); }),
+        callback<[](GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guint, guint,
+                     FileOffer* self) { self->note_dragged(data); }>(),
         this);
     g_signal_connect(view, "drag-drop",
-        G_CALLBACK(+[](GtkWidget*, GdkDragContext* context, int x, int y, guint time,
-                        FileOffer* self) -> gboolean { return self->drop(context, x, y, time); }),
+        callback<[](GtkWidget* view, GdkDragContext* context, int x, int y, guint time,
+                     FileOffer* self) -> gboolean { return self->drop(view, context, x, y, time); }>(),
         this);
     g_signal_connect(view, "run-file-chooser",
-        G_CALLBACK(+[](WebKitWebView*, WebKitFileChooserRequest* request, FileOffer* self) -> gboolean {
+        callback<[](WebKitWebView*, WebKitFileChooserRequest* request, FileOffer* self) -> gboolean {
             return self->choose(request);
-        }),
+        }>(),
         this);
 }
 
@@ -52,23 +71,25 @@ void FileOffer::note_dragged(GtkSelectionData* data)
     if (char** const addresses = gtk_selection_data_get_uris(data)) dragged_ = local_files(addresses);
 }
 
-bool FileOffer::drop(GdkDragContext* context, int x, int y, guint time)
+bool FileOffer::drop(GtkWidget* view, GdkDragContext* context, int x, int y, guint time)
 {
     offered_ = std::exchange(dragged_, {});
+    if (!offers_files(context)) offered_.clear(); // they belong to a drag that was called off
     if (offered_.empty()) return false; // the view knows what to do with everything else
     gtk_drag_finish(context, TRUE, FALSE, time);
-    send_event_("dropped-files", "{\"x\":" + std::to_string(x) + ",\"y\":" + std::to_string(y) + "}");
+    send_event_("dropped-files", describe_place(view, x, y));
     return true;
 }
 
 bool FileOffer::choose(WebKitFileChooserRequest* request)
 {
-    if (offered_.empty()) return false; // the user's own click: the view shows its dialog
+    const char* const* const types = webkit_file_chooser_request_get_mime_types(request);
+    if (!types || !*types || std::strcmp(*types, offered_type) != 0) return false; // the user's own click
+    const std::vector<std::string> files = std::exchange(offered_, {});
     std::vector<const char*> names;
-    for (const std::string& file : offered_) names.push_back(file.c_str());
+    for (const std::string& file : files) names.push_back(file.c_str());
     names.push_back(nullptr);
     webkit_file_chooser_request_select_files(request, names.data());
-    offered_.clear();
     return true;
 }
 

@@ -7,6 +7,10 @@
 
 #include <webkit2/webkit2.h>
 
+/// A point in the view as JSON. Large letters of the system magnify the page, so the page works out where it
+/// lies.
+std::string describe_place(GtkWidget* view, double x, double y);
+
 /// Brings dropped and pasted files into the page, to which WebKit gives none. The page's script answers an
 /// event of ours by opening a file input, and that gets the files without a dialog. They are read from where
 /// they lie.
@@ -23,7 +27,7 @@ public:
 
 private:
     void note_dragged(GtkSelectionData* data);
-    bool drop(GdkDragContext* context, int x, int y, guint time);
+    bool drop(GtkWidget* view, GdkDragContext* context, int x, int y, guint time);
     bool choose(WebKitFileChooserRequest* request);
     std::filesystem::path save_clipboard_picture();
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <exception>
 #include <functional>
+#include <iostream>
 #include <memory>
 #include <string>
 
@@ -37,13 +39,43 @@ inline std::string take_text(GError* error)
     return text;
 }
 
-/// Runs `work` from the main loop, in the order of the calls. It must not throw.
+/// Runs what GTK calls. An exception that passed through GTK would end the program, so it is written down
+/// here, and GTK gets 0.
+template <class Work>
+auto guarded(const Work& work) noexcept -> decltype(work())
+{
+    try {
+        return work();
+    } catch (const std::exception& error) {
+        std::cerr << std::string("window: ") + error.what() + "\n";
+        return decltype(work())();
+    }
+}
+
+template <auto work, class = decltype(+work)>
+struct Callback;
+template <auto work, class Result, class... Arguments>
+struct Callback<work, Result (*)(Arguments...)> {
+    static Result run(Arguments... arguments)
+    {
+        return guarded([&] { return work(arguments...); });
+    }
+};
+
+/// The callback for a signal, made of a function that may throw.
+template <auto work>
+GCallback callback()
+{
+    return G_CALLBACK(Callback<work>::run);
+}
+
+/// Runs `work` from the main loop, in the order of the calls.
 inline void on_main_thread(std::function<void()> work)
 {
     g_idle_add_full(
         G_PRIORITY_DEFAULT,
         [](gpointer data) -> gboolean {
-            (*static_cast<std::function<void()>*>(data))();
+            guarded(*static_cast<std::function<void()>*>(data));
             return G_SOURCE_REMOVE;
         },
         new std::function<void()>(std::move(work)),

@@ -26,6 +26,7 @@
   const input = document.createElement('input')
   input.type = 'file'
   input.multiple = true
+  input.accept = 'application/x-lumetra-offer'
 
   function receiveFiles(target, makeEvent) {
     input.value = ''
@@ -37,22 +38,42 @@
     input.click()
   }
 
-  window.addEventListener('lumetra-shell:dropped-files', ({ detail: { x, y } }) => {
-    const target = document.elementFromPoint(x, y) ?? document.body
-    receiveFiles(target, (dataTransfer, options) =>
-      new DragEvent('drop', { ...options, dataTransfer, clientX: x, clientY: y }),
+  // Large letters of the system magnify the page: its pixels are not those of the window.
+  function findPlace({ x, y, width }) {
+    const scale = window.innerWidth / width
+    const place = { clientX: x * scale, clientY: y * scale }
+    return { place, target: document.elementFromPoint(place.clientX, place.clientY) ?? document.body }
+  }
+
+  window.addEventListener('lumetra-shell:dropped-files', ({ detail }) => {
+    const { place, target } = findPlace(detail)
+    receiveFiles(
+      target,
+      (dataTransfer, options) => new DragEvent('drop', { ...options, ...place, dataTransfer }),
     )
   })
 
+  window.addEventListener('lumetra-shell:pinch', ({ detail }) => {
+    const { place, target } = findPlace(detail.place)
+    const options = { bubbles: true, cancelable: true, composed: true, ctrlKey: true }
+    target.dispatchEvent(new WheelEvent('wheel', { ...options, ...place, deltaY: detail.deltaY }))
+  })
+
   let pasteTarget = document
-  window.addEventListener('paste', event => {
+  // First of all, since dialogs and fields keep the event to themselves.
+  const noticePaste = event => {
     if (!event.isTrusted || event.clipboardData?.files.length > 0) return
     pasteTarget = event.target
+    // Without words on the clipboard the view would put nothing in the place of marked ones.
+    const isInField = event.target.matches?.('input, textarea')
+    const hasNoWords = isInField && !event.clipboardData?.getData('text/plain')
+    if (hasNoWords) event.preventDefault()
     // The page may have a use for what else lies on the clipboard.
     setTimeout(() => {
-      if (!event.defaultPrevented) channel.postMessage(['paste', '{}', null])
+      if (hasNoWords || !event.defaultPrevented) channel.postMessage(['paste', '{}', null])
     })
-  })
+  }
+  window.addEventListener('paste', noticePaste, true)
   window.addEventListener('lumetra-shell:pasted-files', () => {
     receiveFiles(pasteTarget, (clipboardData, options) =>
       new ClipboardEvent('paste', { ...options, clipboardData }),

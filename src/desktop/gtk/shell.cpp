@@ -1,10 +1,15 @@
 #include "desktop/shell.h"
 
 #include <future>
+#include <mutex>
 #include <utility>
 
+#include "desktop/gtk/dialogs.h"
+#include "desktop/gtk/environment.h"
 #include "desktop/gtk/glib.h"
 #include "desktop/gtk/icons.h"
+#include "desktop/gtk/proxy.h"
+#include "desktop/gtk/sleep_lock.h"
 #include "desktop/gtk/theme.h"
 #include "desktop/gtk/tray.h"
 #include "desktop/gtk/web_view.h"
@@ -17,15 +22,6 @@ constexpr int width = 1440;
 constexpr int height = 940;
 constexpr int least_width = 1080;
 constexpr int least_height = 720;
-
-bool has_graphics_card()
-{
-    std::error_code none;
-    for (const auto& device : fs::directory_iterator("/dev/dri", none)) {
-        if (device.path().filename().string().starts_with("renderD")) return true;
-    }
-    return false;
-}
 
 class GtkShell : public Shell {
 public:
@@ -44,13 +40,16 @@ public:
             if (!activation.empty()) gtk_window_set_startup_id(window_, activation.c_str());
             gtk_widget_show(GTK_WIDGET(window_));
             gtk_window_present(window_);
+            view_->wake();
         });
     }
 
     void hide_window() override
     {
         post([this] {
-            if (window_) gtk_widget_hide(GTK_WIDGET(window_));
+            if (!window_) return;
+            gtk_widget_hide(GTK_WIDGET(window_));
+            gdk_display_flush(gdk_display_get_default()); // the loop may not come to it any more
         });
     }
 
@@ -75,12 +74,12 @@ public:
 
     void show_error(std::string title, std::string text) override
     {
-        post([this, title = std::move(title), text = std::move(text)] {
-            GtkWidget* const dialog = make_message(GTK_MESSAGE_ERROR, title, text);
-            gtk_dialog_add_button(GTK_DIALOG(dialog), "知道了", GTK_RESPONSE_CLOSE);
-            g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
-            gtk_widget_show(dialog);
-        });
+        tell(GTK_MESSAGE_ERROR, std::move(title), std::move(text));
+    }
+
+    void show_notice(std::string title, std::string text) override
+    {
+        tell(GTK_MESSAGE_INFO, std::move(title), std::move(text));
     }
 
     void notify(std::string title, std::string text) override
@@ -99,13 +98,23 @@ public:
 
     bool has_tray() override { return tray_.is_shown(); }
 
+    void keep_awake(bool on) override
+    {
+        const std::lock_guard lock(sleep_mutex_);
+        if (on)
+            sleep_lock_.take(name_, "正在等待 AI 服务的结果");
+        else
+            sleep_lock_.release();
+    }
+
     void exit() override { leave(End::exit); }
     void restart() override { leave(End::restart); }
 
     bool ask(const Question& question) override
     {
         return wait<bool>([&](std::function<void(bool)> done) {
-            GtkWidget* const dialog = make_message(GTK_MESSAGE_WARNING, question.title, question.text);
+            GtkWidget* const dialog
+                = make_message(window_, GTK_MESSAGE_WARNING, question.title, question.text);
             gtk_dialog_add_buttons(GTK_DIALOG(dialog), question.yes.c_str(), GTK_RESPONSE_YES,
                 question.no.c_str(), GTK_RESPONSE_NO, nullptr);
             gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_NO);
@@ -132,6 +141,8 @@ public:
         return g_app_info_launch_default_for_uri(address.c_str(), nullptr, nullptr);
     }
 
+    std::string find_proxy(const std::string& address) override { return find_desktop_proxy(address); }
+
     void open_window(WindowSettings settings) override
     {
         if (progress_) gtk_widget_destroy(std::exchange(progress_, nullptr));
@@ -150,10 +161,10 @@ public:
         gtk_container_add(GTK_CONTAINER(window_), view_->widget());
         on_close_ = on_close;
         g_signal_connect(window_, "delete-event",
-            G_CALLBACK(+[](GtkWidget*, GdkEvent*, GtkShell* self) -> gboolean {
+            callback<[](GtkWidget*, GdkEvent*, GtkShell* self) -> gboolean {
                 self->on_close_();
                 return TRUE;
-            }),
+            }>(),
             this);
         view_->load(address);
         gtk_widget_show_all(GTK_WIDGET(window_));
@@ -179,6 +190,16 @@ public:
     }
 
 private:
+    void tell(GtkMessageType type, std::string title, std::string text)
+    {
+        post([this, type, title = std::move(title), text = std::move(text)] {
+            GtkWidget* const dialog = make_message(window_, type, title, text);
+            gtk_dialog_add_button(GTK_DIALOG(dialog), "知道了", GTK_RESPONSE_CLOSE);
+            g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
+            gtk_widget_show(dialog);
+        });
+    }
+
     void leave(End end)
     {
         post([this, end] {
@@ -194,27 +215,6 @@ private:
         std::promise<T> result;
         post([&] { work([&](T value) { result.set_value(std::move(value)); }); });
         return result.get_future().get();
-    }
-
-    static void on_response(void* dialog, std::function<void(int response)> handler)
-    {
-        using Handler = std::function<void(int)>;
-        g_signal_connect_data(
-            dialog, "response", G_CALLBACK(+[](gpointer, int response, Handler* chosen) {
-                const Handler handle = *chosen; // the dialog may end, and this closure with it
-                handle(response);
-            }),
-            new Handler(std::move(handler)),
-            [](gpointer data, GClosure*) { delete static_cast<Handler*>(data); }, GConnectFlags{});
-    }
-
-    GtkWidget* make_message(GtkMessageType type, const std::string& title, const std::string& text)
-    {
-        GtkWidget* const dialog
-            = gtk_message_dialog_new(window_, GTK_DIALOG_MODAL, type, GTK_BUTTONS_NONE, "%s", title.c_str());
-        gtk_window_set_title(GTK_WINDOW(dialog), title.c_str());
-        gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", text.c_str());
-        return dialog;
     }
 
     std::optional<fs::path> choose(GtkFileChooserAction action, const char* title, const char* accept,
@@ -255,12 +255,16 @@ private:
         gtk_window_set_resizable(GTK_WINDOW(progress_), FALSE);
         gtk_window_set_deletable(GTK_WINDOW(progress_), FALSE);
         gtk_window_set_position(GTK_WINDOW(progress_), GTK_WIN_POS_CENTER);
+        // Its keys would close it all the same.
+        g_signal_connect(progress_, "delete-event", G_CALLBACK(gtk_true), nullptr);
         gtk_widget_show_all(progress_);
     }
 
     const std::string name_;
     ThemeSwitch theme_;
     Tray tray_;
+    std::mutex sleep_mutex_; // of sleep_lock_
+    SleepLock sleep_lock_;
     std::unique_ptr<WebView> view_;
     GtkWindow* window_ = nullptr;
     std::function<void()> on_close_;
@@ -274,12 +278,13 @@ private:
 
 Shell* make_gtk_shell(const char* name, const char* id)
 {
-    // WebKit would paint through an imitated card: ten times slower, and it may crash.
-    if (!has_graphics_card()) g_setenv("WEBKIT_SKIA_ENABLE_CPU_RENDERING", "1", FALSE);
+    prepare_environment();
     g_set_prgname(id);
     g_set_application_name(name);
     if (!gtk_init_check(nullptr, nullptr))
         throw std::runtime_error("无法打开显示器，没有桌面时请使用 --headless");
+    choose_input_module();
+    follow_proxy_settings();
 
     GList* icons = nullptr;
     const std::vector<Owned<GdkPixbuf>> sizes = load_icons();

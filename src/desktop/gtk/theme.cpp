@@ -30,7 +30,7 @@ ThemeSwitch::ThemeSwitch()
         "org.freedesktop.portal.Settings", nullptr, nullptr));
     if (!portal_) return;
     g_signal_connect(portal_.get(), "g-signal::SettingChanged",
-        G_CALLBACK(+[](GDBusProxy*, const char*, const char*, GVariant* values, ThemeSwitch* self) {
+        callback<[](GDBusProxy*, const char*, const char*, GVariant* values, ThemeSwitch* self) {
             const char* space = nullptr;
             const char* key = nullptr;
             GVariant* value = nullptr;
@@ -39,7 +39,7 @@ ThemeSwitch::ThemeSwitch()
             if (std::strcmp(space, appearance) != 0 || std::strcmp(key, color_scheme) != 0) return;
             self->desktop_is_dark_ = says_dark(value);
             self->apply();
-        }),
+        }>(),
         this);
     g_dbus_proxy_call(
         portal_.get(), "Read", g_variant_new("(ss)", appearance, color_scheme),

@@ -66,7 +66,7 @@ void Tray::open(TraySettings settings)
         const Owned<DbusmenuMenuitem> entry(dbusmenu_menuitem_new());
         dbusmenu_menuitem_property_set(entry.get(), DBUSMENU_MENUITEM_PROP_LABEL, item.label.c_str());
         g_signal_connect(entry.get(), DBUSMENU_MENUITEM_SIGNAL_ITEM_ACTIVATED,
-            G_CALLBACK(+[](DbusmenuMenuitem*, guint, TraySettings::Item* chosen) { chosen->on_choice(); }),
+            callback<[](DbusmenuMenuitem*, guint, TraySettings::Item* chosen) { chosen->on_choice(); }>(),
             &item);
         dbusmenu_menuitem_child_append(root.get(), entry.get());
     }
@@ -75,7 +75,7 @@ void Tray::open(TraySettings settings)
     static const GDBusInterfaceVTable calls{
         [](GDBusConnection*, const char*, const char*, const char*, const char* method, GVariant*,
             GDBusMethodInvocation* invocation, gpointer self) {
-            static_cast<Tray*>(self)->call(method);
+            guarded([&] { static_cast<Tray*>(self)->call(method); });
             g_dbus_method_invocation_return_value(invocation, nullptr);
         },
         [](GDBusConnection*, const char*, const char*, const char*, const char* name, GError**,
@@ -119,11 +119,12 @@ GVariant* Tray::property(const std::string& name) const
 /// A panel's watcher has appeared.
 void Tray::watch(GDBusConnection* bus)
 {
-    watcher_.reset(g_dbus_proxy_new_sync(bus, G_DBUS_PROXY_FLAGS_NONE, nullptr, watcher_name,
-        "/StatusNotifierWatcher", watcher_name, nullptr, nullptr));
+    // The watcher itself is asked nothing here: one that hangs would hold up the window.
+    watcher_.reset(g_dbus_proxy_new_sync(bus, G_DBUS_PROXY_FLAGS_DO_NOT_LOAD_PROPERTIES, nullptr,
+        watcher_name, "/StatusNotifierWatcher", watcher_name, nullptr, nullptr));
     if (!watcher_) return;
     g_signal_connect(watcher_.get(), "g-signal",
-        G_CALLBACK(+[](GDBusProxy*, const char*, const char*, GVariant*, Tray* self) { self->update(); }),
+        callback<[](GDBusProxy*, const char*, const char*, GVariant*, Tray* self) { self->update(); }>(),
         this);
     g_dbus_proxy_call(watcher_.get(), "RegisterStatusNotifierItem",
         g_variant_new("(s)", g_dbus_connection_get_unique_name(bus)), G_DBUS_CALL_FLAGS_NONE, -1, nullptr,

@@ -1,5 +1,9 @@
 #include "desktop/gtk/web_view.h"
 
+#include <cmath>
+#include <utility>
+
+#include "desktop/gtk/dialogs.h"
 #include "desktop/gtk/embedded.h"
 
 namespace {
@@ -30,6 +34,9 @@ WebKitWebContext* make_context(const std::filesystem::path& profile)
     const std::string folder = profile.string();
     const Owned<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
         "base-data-directory", folder.c_str(), "base-cache-directory", folder.c_str(), nullptr));
+    // It loads the program's own pages only: a proxy cannot reach them and must not see their token.
+    webkit_website_data_manager_set_network_proxy_settings(
+        data.get(), WEBKIT_NETWORK_PROXY_MODE_NO_PROXY, nullptr);
     WebKitWebContext* const context = webkit_web_context_new_with_website_data_manager(data.get());
     // Everything comes from this machine: a copy on the disk would save nothing.
     webkit_web_context_set_cache_model(context, WEBKIT_CACHE_MODEL_DOCUMENT_BROWSER);
@@ -106,11 +113,11 @@ WebView::WebView(WindowSettings settings)
     add_script(content.get(), settings_.script);
     add_script(content.get(), page_script());
     g_signal_connect(content.get(), "script-message-with-reply-received::lumetra",
-        G_CALLBACK(+[](WebKitUserContentManager*, JSCValue* message, WebKitScriptMessageReply* reply,
-                        WebView* self) -> gboolean {
+        callback<[](WebKitUserContentManager*, JSCValue* message, WebKitScriptMessageReply* reply,
+                     WebView* self) -> gboolean {
             self->receive(message, reply);
             return TRUE;
-        }),
+        }>(),
         this);
     webkit_user_content_manager_register_script_message_handler_with_reply(content.get(), channel, nullptr);
 
@@ -121,20 +128,35 @@ WebView::WebView(WindowSettings settings)
     webkit_settings_set_javascript_can_open_windows_automatically(webkit_web_view_get_settings(view_), TRUE);
 
     g_signal_connect(view_, "decide-policy",
-        G_CALLBACK(+[](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
-                        WebView* self) -> gboolean { return self->decide(decision, type); }),
+        callback<[](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+                     WebView* self) -> gboolean { return self->decide(decision, type); }>(),
         this);
     g_signal_connect(view_, "create",
-        G_CALLBACK(+[](WebKitWebView*, WebKitNavigationAction* action, WebView* self) -> GtkWidget* {
+        callback<[](WebKitWebView*, WebKitNavigationAction* action, WebView* self) -> GtkWidget* {
             const std::string address
                 = webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
             if (self->settings_.on_new_window(address)) self->load(address);
             return nullptr;
-        }),
+        }>(),
         this);
     g_signal_connect(view_, "web-process-terminated",
-        G_CALLBACK(
-            +[](WebKitWebView*, WebKitWebProcessTerminationReason, WebView* self) { self->restore(); }),
+        callback<[](WebKitWebView*, WebKitWebProcessTerminationReason, WebView* self) {
+            self->note_lost_page();
+        }>(),
+        this);
+    g_signal_connect(view_, "script-dialog",
+        callback<[](WebKitWebView* view, WebKitScriptDialog* question, gpointer) -> gboolean {
+            return show_script_dialog(GTK_WIDGET(view), question);
+        }>(),
+        nullptr);
+    // Its entries open pictures in place of the program and save files without a word.
+    g_signal_connect(view_, "context-menu",
+        callback<[](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* place,
+                     gpointer) -> gboolean { return !webkit_hit_test_result_context_is_editable(place); }>(),
+        nullptr);
+    g_signal_connect(view_, "event", callback<[](GtkWidget*, GdkEvent* event, WebView* self) -> gboolean {
+        return event->type == GDK_TOUCHPAD_PINCH && self->send_pinch(event);
+    }>(),
         this);
     g_signal_connect(view_, "draw", G_CALLBACK(draw_whole), nullptr);
     files_.attach(
@@ -194,11 +216,38 @@ bool WebView::decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType ty
     return true;
 }
 
-/// The page's process has ended. The program and its work go on, so the page comes back.
+/// The page's process has ended. The program and its work go on, so the page comes back, unless it would only
+/// end again.
+void WebView::note_lost_page()
+{
+    const char* const address = webkit_web_view_get_uri(view_); // soon the view forgets it
+    lost_page_ = address ? address : "";
+    if (std::chrono::steady_clock::now() - restored_ >= std::chrono::seconds(5)) restore();
+}
+
+void WebView::wake()
+{
+    if (lost_page_) restore();
+}
+
 void WebView::restore()
 {
-    const auto now = std::chrono::steady_clock::now();
-    if (now - restored_ < std::chrono::seconds(5)) return; // it would only end again
-    restored_ = now;
-    webkit_web_view_reload(view_);
+    restored_ = std::chrono::steady_clock::now();
+    load(settings_.on_lost_page(*std::exchange(lost_page_, std::nullopt)));
+}
+
+/// Browsers tell a page of a pinch as of a turned wheel. The view would magnify the whole interface.
+bool WebView::send_pinch(const GdkEvent* event)
+{
+    const GdkEventTouchpadPinch& pinch = event->touchpad_pinch;
+    if (pinch.phase == GDK_TOUCHPAD_GESTURE_PHASE_BEGIN) pinched_ = 1;
+    if (pinch.phase != GDK_TOUCHPAD_GESTURE_PHASE_UPDATE || pinch.scale <= 0) return true;
+    // A wheel makes the canvas grow by a thousandth for each pixel.
+    const double turned = -1000 * std::log(pinch.scale / std::exchange(pinched_, pinch.scale));
+    char delta[G_ASCII_DTOSTR_BUF_SIZE];
+    g_ascii_dtostr(delta, sizeof delta, turned);
+    send_event("pinch",
+        "{\"deltaY\":" + std::string(delta) + ",\"place\":" + describe_place(widget(), pinch.x, pinch.y)
+            + "}");
+    return true;
 }

@@ -36,17 +36,18 @@ test('stored canvas files carry the token, everything else stays', () => {
   )
 })
 
-test('download links to the API are saved under a readable name', () => {
+test('files of the API are saved under a readable name', () => {
   for (const [address, download, name] of [
     ['/api/assets/1', '茶罐.png', '茶罐.png'],
     ['/api/assets/%E8%8C%B6.png?download=1', null, '茶.png'],
     ['/api/assets/%E8?download=1', null, '%E8'],
     ['/api/assets/?download=1', '', '导出文件'],
+    ['/api/assets/1', '谁在说话?/1.mp3', '谁在说话__1.mp3'],
+    ['/api/ai-canvases/1/jobs/2/diagnostics/sent', null, 'sent'],
   ] as const) {
     const file = exportedFile(address, download, pageOrigin)
     expect(file).toEqual({ url: new URL(address, pageOrigin).href, filename: name })
   }
-  expect(exportedFile('/api/assets/1', null, pageOrigin)).toBeNull()
   expect(exportedFile('/icon.svg', 'icon.svg', pageOrigin)).toBeNull()
   expect(exportedFile('https://example.invalid/api/a', 'a', pageOrigin)).toBeNull()
 })

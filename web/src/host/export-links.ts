@@ -1,7 +1,16 @@
 import { desktopCommand, type Shell } from './shell'
 import { decodePart, parseUrl } from './url'
 
-/** In the desktop window download links save through the shell; a web view has no download bar. */
+/** The shell names files by their type, from a list in which other endings come first. */
+const usualEndings: Readonly<Record<string, string>> = {
+  'audio/mpeg': '.mp3',
+  'image/jpeg': '.jpg',
+}
+
+/**
+ * In the desktop window links to files save through the shell: a web view has no download bar, and a file of its own
+ * would take the place of the program.
+ */
 export function saveExportLinks(shell: Shell, onMediaRequired: () => void): void {
   document.addEventListener(
     'click',
@@ -11,25 +20,40 @@ export function saveExportLinks(shell: Shell, onMediaRequired: () => void): void
       const file = anchor && exportedFile(anchor.href, anchor.getAttribute('download'))
       if (!file) return
       event.preventDefault()
-      desktopCommand(shell, 'exportFile', file).catch((error: Error) => {
-        if (error.message.includes('MEDIA_TOOLS_REQUIRED')) onMediaRequired()
-        else window.alert(`导出失败：${error.message}`)
-      })
+      withEnding(file)
+        .then(named => desktopCommand(shell, 'exportFile', named))
+        .catch((error: Error) => {
+          if (error.message.includes('MEDIA_TOOLS_REQUIRED')) onMediaRequired()
+          else window.alert(`导出失败：${error.message}`)
+        })
     },
     true,
   )
 }
 
-/** What the shell saves for a link, or null when the link is not a download from the program's API. */
+interface ExportedFile {
+  url: string
+  filename: string
+}
+
+/** With the usual ending where the shell would find another. */
+async function withEnding(file: ExportedFile): Promise<ExportedFile> {
+  if (/\.[a-z]\w{1,4}$/i.test(file.filename)) return file
+  const answer = await fetch(file.url, { method: 'HEAD' }).catch(() => undefined)
+  const ending = usualEndings[answer?.headers.get('content-type') ?? ''] ?? ''
+  return { ...file, filename: file.filename + ending }
+}
+
+/** What the shell saves for a link, or null when the link leads to no file of the program's API. */
 export function exportedFile(
   address: string,
   download: string | null,
   pageOrigin = window.location.origin,
-): { url: string; filename: string } | null {
+): ExportedFile | null {
   const url = parseUrl(address, pageOrigin)
   if (!url || url.origin !== pageOrigin || !/^https?:$/.test(url.protocol)) return null
   if (!url.pathname.startsWith('/api/')) return null
-  if (download === null && url.searchParams.get('download') !== '1') return null
   const segment = url.pathname.slice(url.pathname.lastIndexOf('/') + 1)
-  return { url: url.href, filename: download || decodePart(segment) || '导出文件' }
+  const name = download || decodePart(segment) || '导出文件'
+  return { url: url.href, filename: name.replace(/[<>:"/\\|?*]/g, '_') }
 }

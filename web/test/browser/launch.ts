@@ -5,8 +5,8 @@ export function launchChromium(): Promise<Browser> {
   return chromium.launch({
     executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
     args: ['--no-sandbox'],
-    // Without a locale it drops the Chinese names of downloads.
-    env: { ...process.env, LC_ALL: 'C.UTF-8' },
+    // Without a locale it drops the Chinese names of downloads. Fonts are chosen as in a Chinese session.
+    env: { ...process.env, LC_ALL: 'C.UTF-8', FC_LANG: 'zh-cn' },
   })
 }
 

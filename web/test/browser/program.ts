@@ -86,6 +86,6 @@ export async function startProgram({ withServices = false } = {}): Promise<Progr
 async function ended(program: ChildProcess): Promise<void> {
   if (program.exitCode !== null) return
   const exit = new Promise(resolve => program.once('exit', resolve))
-  program.kill()
+  program.kill('SIGKILL') // a gentler end would wait for what is ordered
   await exit
 }

@@ -1,6 +1,7 @@
 import { ArrowDown, ArrowUp, Download, Eye, EyeOff, GripVertical } from 'lucide-react'
 import { messageOf } from '../../api/request'
 import { useEditor } from '../../canvas/editor'
+import { saveFile } from '../../host/save-file'
 import { layerName, moveLayerTo, stepLayer, topFirst } from '../../model/edits/layers'
 import type { ImageLayer } from '../../model/types'
 import { readFile } from '../../runs/picture-files'
@@ -29,12 +30,7 @@ export function LayerList({ layers, onChange, onError }: Props) {
   const save = async ({ assetId, name }: ImageLayer) => {
     try {
       const file = await readFile(request, assetUrl(assetId), '图层下载失败')
-      const link = document.createElement('a')
-      link.href = URL.createObjectURL(file)
-      link.download = `${name}.png`
-      link.click()
-      // The download begins after the click has ended.
-      setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+      await saveFile(file, `${name}.png`)
     } catch (error) {
       onError(messageOf(error, '图层下载失败'))
     }

@@ -60,7 +60,7 @@ export function AudioCard({ node, isEditable, hasActions }: CardProps) {
         download={
           edited
             ? { address: withRevision(address, edited), name: 'edited-audio.wav' }
-            : { address }
+            : { address, name: title }
         }
       >
         {isEditable && (

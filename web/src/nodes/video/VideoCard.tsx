@@ -190,7 +190,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
       <CardActions
         isShown={hasActions}
         box={node}
-        download={{ address: assetUrl(assetId) }}
+        download={{ address: assetUrl(assetId), name: title }}
         share={isEditable && <ShareButton media={{ assetId, isVideo: true }} />}
       >
         {isEditable && (

@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { messageOf } from '../../api/request'
 import type { UpdateState } from '../../host/shell'
 import { ReleaseNotes } from './ReleaseNotes'
 
@@ -72,8 +73,8 @@ export function UpdateProvider({ children }: { children: ReactNode }) {
     try {
       if (action === 'install') await bridge.installUpdate()
       else take(await (action === 'check' ? bridge.checkForUpdates() : bridge.downloadUpdate()))
-    } catch {
-      setError('操作失败，请重试')
+    } catch (failure) {
+      setError(messageOf(failure, '操作失败，请重试'))
     }
   }
 

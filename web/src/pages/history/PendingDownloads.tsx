@@ -1,12 +1,12 @@
 import { ExternalLink } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { fetchPendingDownload, readPendingDownloads } from '../../api/history'
+import { saveFile } from '../../host/save-file'
 import type { Id } from '../../model/types'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Icon } from '../../ui/Icon'
 import { useActions } from '../../ui/use-actions'
-import { saveFile } from '../save-file'
 
 /** Pictures that were paid for and made, but never arrived. Fetching them orders nothing. */
 export function PendingDownloads({

@@ -1,10 +1,10 @@
 import { FileDown, FileUp } from 'lucide-react'
 import { useRef } from 'react'
 import { exportSettings, importSettings } from '../../api/settings'
+import { saveFile } from '../../host/save-file'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { type Actions, useActions } from '../../ui/use-actions'
-import { saveFile } from '../save-file'
 
 interface Transfer {
   actions: Actions
