@@ -1,6 +1,7 @@
 #include <optional>
 
 #include "base/error.h"
+#include "base/ids.h"
 #include "base/text.h"
 #include "canvas/handlers.h"
 #include "canvas/upload_form.h"
@@ -30,12 +31,13 @@ std::string beginning_of_text(const std::string& bytes)
     return std::string(first_code_points(text, longest_text));
 }
 
-http::Response add_picture(AppState& state, const Json& canvas, std::string_view bytes)
+/// With an `id` whoever sends the same picture again gets the same asset.
+http::Response add_picture(AppState& state, const Json& canvas, std::string_view bytes, std::string id = {})
 {
     const PngPicture picture = convert_image_to_png(bytes);
     return http::json(201,
-        {{"asset", add_canvas_asset(state, canvas, picture.png, "image/png")}, {"width", picture.width},
-            {"height", picture.height}});
+        {{"asset", add_canvas_asset(state, canvas, picture.png, "image/png", std::move(id))},
+            {"width", picture.width}, {"height", picture.height}});
 }
 
 http::Response add_file(
@@ -59,7 +61,9 @@ http::Response upload_canvas_asset(AppState& state, const http::Request& request
 
     if (const UploadedFile* const file = form.file("file")) {
         const std::string_view type = upload_type(*file);
-        return type.starts_with("image/") ? add_picture(state, *canvas, file->bytes)
+        const std::string* const id = form.text("assetId");
+        if (id && !is_uuid_text(*id)) throw bad_request_error("素材编号无效");
+        return type.starts_with("image/") ? add_picture(state, *canvas, file->bytes, id ? *id : "")
                                           : add_file(state, *canvas, *file, type);
     }
     const std::string* const existing = form.text("existingAssetId");

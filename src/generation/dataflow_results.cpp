@@ -3,6 +3,8 @@
 #include <cmath>
 
 #include "base/error.h"
+#include "base/hash.h"
+#include "base/ids.h"
 #include "generation/binary_response.h"
 #include "generation/handlers.h"
 #include "image/decode.h"
@@ -123,16 +125,19 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
     Json answer{{"assets", Json::array()}};
     for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
         const std::string& path = require_str_field(output, "filePath");
+        // Windows that wait for the same work get the same assets.
+        const std::string words = canvas_id + path + (outpaint.is_object() ? outpaint.dump() : "");
+        const std::string id = parse_uuid(sha256_hex(words).substr(0, 32)).value();
         if (!outpaint.is_object()) {
             answer["assets"].push_back(share_edit_asset(
-                state, *canvas, resolve_asset_file(state, path), require_str_field(output, "mimeType")));
+                state, *canvas, resolve_asset_file(state, path), require_str_field(output, "mimeType"), id));
             continue;
         }
         Picture picture = finish_outpaint(state, *canvas, read_asset_file(state, path), outpaint);
         if (mode == "preview" || mode == "preview-raw") return preview_response(std::move(picture));
         answer["width"] = picture.size.width;
         answer["height"] = picture.size.height;
-        answer["assets"].push_back(save_edit_asset(state, *canvas, picture.png, "image/png"));
+        answer["assets"].push_back(save_edit_asset(state, *canvas, picture.png, "image/png", id));
     }
     return http::json(200, answer);
 }

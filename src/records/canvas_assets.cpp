@@ -22,9 +22,10 @@ std::string_view require_extension(std::string_view mime_type)
     return *extension;
 }
 
-Json make_record(const Json& canvas, std::string_view mime_type, std::string_view extension,
-    const std::string& id = new_uuid())
+Json make_record(
+    const Json& canvas, std::string_view mime_type, std::string_view extension, std::string id = {})
 {
+    if (id.empty()) id = new_uuid();
     return {{"id", id}, {"canvasId", get_json_str(canvas, "id")},
         {"ownerId", get_json_member(canvas, "ownerId")}, {"mimeType", mime_type},
         {"fileName", id + "." + std::string(extension)}};
@@ -53,14 +54,24 @@ void write_record(const AppState& state, const Json& record)
     write_json_file(record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), record);
 }
 
+/// The record is written last.
+bool is_stored(const AppState& state, const Json& record)
+{
+    std::error_code failure;
+    return fs::exists(
+               record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), failure)
+        && fs::exists(canvas_asset_path(state, record), failure);
+}
+
 /// Puts the file that `write(path)` makes and its record in their places, if `check_canvas(lock)` still lets
-/// it.
+/// it. What is stored under that id stays.
 template <class Write, class Check>
 void place_asset(AppState& state, const Json& record, const Write& write, const Check& check_canvas)
 {
+    if (is_stored(state, record)) return check_canvas(DataLock(state));
     const fs::path path = canvas_asset_path(state, record);
     fs::path temporary = path;
-    temporary.replace_extension("tmp");
+    temporary.replace_extension(new_uuid() + ".tmp"); // others may be bringing the same asset
     try {
         // A large file takes its time to reach the disk; others can work meanwhile.
         describe_failure("无法写入素材", [&] { write(temporary); });
@@ -91,13 +102,14 @@ void check_canvas_still_there(const DataLock& lock, const Json& canvas)
 }
 
 template <class Write>
-Json place_edit_asset(AppState& state, const Json& canvas, std::string_view mime_type, const Write& write,
-    const std::string& id = new_uuid())
+Json place_edit_asset(
+    AppState& state, const Json& canvas, std::string_view mime_type, std::string id, const Write& write)
 {
     check_canvas_still_there(DataLock(state), canvas);
     const fs::path folder = data_path(state, data_names::of_canvas(get_json_str(canvas, "id"), "assets"));
     describe_failure("无法创建素材目录", [&] { create_folders(folder); });
-    const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type), id);
+    const Json record
+        = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type), std::move(id));
     place_asset(state, record, write, [&](const DataLock& lock) { check_canvas_still_there(lock, canvas); });
     return record;
 }
@@ -128,9 +140,10 @@ Json store_canvas_asset(
     return record;
 }
 
-Json add_canvas_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type)
+Json add_canvas_asset(
+    AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type, std::string id)
 {
-    const Json record = make_record(canvas, mime_type, require_extension(mime_type));
+    const Json record = make_record(canvas, mime_type, require_extension(mime_type), std::move(id));
     create_folders(canvas_asset_path(state, record).parent_path());
     place_asset(state, record, write_bytes(bytes), [&](const DataLock&) {
         load_owned_canvas(state, get_json_str(canvas, "id"), get_json_str(canvas, "ownerId"));
@@ -171,13 +184,14 @@ fs::path canvas_asset_path(const AppState& state, const Json& record)
 Json save_edit_asset(
     AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type, std::string id)
 {
-    return place_edit_asset(state, canvas, mime_type, write_bytes(bytes), id.empty() ? new_uuid() : id);
+    return place_edit_asset(state, canvas, mime_type, std::move(id), write_bytes(bytes));
 }
 
-Json share_edit_asset(AppState& state, const Json& canvas, const fs::path& file, std::string_view mime_type)
+Json share_edit_asset(
+    AppState& state, const Json& canvas, const fs::path& file, std::string_view mime_type, std::string id)
 {
-    return place_edit_asset(
-        state, canvas, mime_type, [&](const fs::path& path) { share_stored_file(file, path); });
+    return place_edit_asset(state, canvas, mime_type, std::move(id),
+        [&](const fs::path& path) { share_stored_file(file, path); });
 }
 
 EditAssetFile find_edit_asset(AppState& state, const Json& canvas, std::string_view asset_id)

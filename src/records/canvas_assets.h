@@ -16,10 +16,10 @@ Json store_canvas_asset(
     const AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
 
 /// As store_canvas_asset for callers without the lock, such as those who loaded the canvas before a long
-/// piece of work. Stores nothing when the canvas is gone by now. Takes the data lock. Throws ApiError 404
-/// "画布不存在" as well.
-Json add_canvas_asset(
-    AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type);
+/// piece of work. Stores nothing when the canvas is gone by now. With an `id` that is stored already, that
+/// asset is the one. Takes the data lock. Throws ApiError 404 "画布不存在" as well.
+Json add_canvas_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type,
+    std::string id = {});
 
 /// For whoever has stored it, as long as no canvas names it yet.
 void remove_canvas_asset(const AppState& state, const Json& record);
@@ -32,14 +32,14 @@ Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::s
 std::filesystem::path canvas_asset_path(const AppState& state, const Json& record);
 
 /// For results of work on a canvas: stores the file if the canvas is still there and returns its record.
-/// `id` is for whoever has noted it before; else the asset gets a new one. Takes the data lock. Throws
-/// InternalError.
+/// `id` is for whoever has noted it before, and finds what is stored already; else the asset gets a new one.
+/// Takes the data lock. Throws InternalError.
 Json save_edit_asset(AppState& state, const Json& canvas, std::string_view bytes, std::string_view mime_type,
     std::string id = {});
 
 /// The same for a file that is stored already, such as one of the history. It is not read for that.
-Json share_edit_asset(
-    AppState& state, const Json& canvas, const std::filesystem::path& file, std::string_view mime_type);
+Json share_edit_asset(AppState& state, const Json& canvas, const std::filesystem::path& file,
+    std::string_view mime_type, std::string id = {});
 
 /// A source of work on a canvas: the file, if the canvas is still there. Takes the data lock. Throws
 /// ApiError: 404 "素材不存在", 404 "素材不存在或无权访问" and others.

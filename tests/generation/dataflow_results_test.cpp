@@ -51,7 +51,7 @@ TEST_F(DataflowResults, BecomeAssetsOfTheCanvas)
     EXPECT_FALSE(answer.contains("width"));
     EXPECT_EQ(read_edit_asset(state, canvas, get_json_str(answer["assets"][1], "id")).bytes, "a video");
 
-    deliver();
+    EXPECT_EQ(support::json_of(deliver()), answer) << "a second window gets the same assets";
     const SharedJson stored = load_edit_canvas(state, get_json_str(canvas, "id"));
     EXPECT_EQ((*stored)["generationIds"], Json::array({generation}));
     EXPECT_EQ((*stored)["revision"], canvas["revision"]);

@@ -1,5 +1,6 @@
 import { mediaUrl } from '../host/media-url'
 import type { ImportedFile } from '../model/graph/imports'
+import { idFor } from '../model/new-id'
 import type { Id } from '../model/types'
 import { patient, refusalOf, requestJson } from './request'
 
@@ -35,15 +36,17 @@ interface UploadAnswer {
   text?: string
 }
 
-/** Stores a file with a canvas. */
+/** Stores a file with a canvas. A picture with an `assetId` that is stored already is that one. */
 export async function uploadAsset(
   request: typeof fetch,
   canvasId: Id,
   file: File,
   failure = '导入失败',
+  assetId?: Id,
 ): Promise<ImportedFile> {
   const body = new FormData()
   body.append('file', file, file.name)
+  if (assetId) body.append('assetId', assetId)
   const { asset, width, height, text } = await requestJson<UploadAnswer>(
     request,
     pathOf(canvasId),
@@ -51,6 +54,16 @@ export async function uploadAsset(
     failure,
   )
   return { name: file.name, assetId: asset.id, mimeType: asset.mimeType, width, height, text }
+}
+
+/** Stores a picture that was made of `parts`. Windows that make it at the same time get the same one. */
+export async function uploadMade(
+  request: typeof fetch,
+  canvasId: Id,
+  file: File,
+  ...parts: readonly (Id | number)[]
+): Promise<Id> {
+  return (await uploadAsset(request, canvasId, file, undefined, idFor(...parts))).assetId
 }
 
 /** Resolves once the server can give a file, which it may have to make first. Throws its refusal. */

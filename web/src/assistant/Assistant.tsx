@@ -4,6 +4,7 @@ import { useStore } from 'zustand'
 import { hasOrderBelow } from '../canvas/open'
 import { Button, IconButton } from '../ui/Button'
 import { classes } from '../ui/classes'
+import { FaultBoundary } from '../ui/FaultBoundary'
 import { contained } from '../ui/Portal'
 import './assistant.css'
 import { Composer } from './composer/Composer'
@@ -12,6 +13,9 @@ import { History } from './history/History'
 import { Latest } from './history/Latest'
 import { Questions } from './history/Questions'
 import { type Assistant as AssistantOfCanvas, AssistantProvider } from './state'
+
+/** One can still write when what was said cannot be shown. */
+const fault = <p className="assistant-fault">对话无法显示，内容已保留。</p>
 
 /** Where one tells the canvas what should happen: a bar below it, or beside it with the whole conversation. */
 export function Assistant({ assistant }: { assistant: AssistantOfCanvas }) {
@@ -28,8 +32,16 @@ export function Assistant({ assistant }: { assistant: AssistantOfCanvas }) {
         aria-label="画布助手"
         {...contained}
       >
-        {isOpen ? <Conversation assistant={assistant} /> : <Latest />}
-        <Questions />
+        {isOpen ? (
+          <Conversation assistant={assistant} />
+        ) : (
+          <FaultBoundary fallback={fault}>
+            <Latest />
+          </FaultBoundary>
+        )}
+        <FaultBoundary fallback={null}>
+          <Questions />
+        </FaultBoundary>
         <Composer />
       </aside>
     </AssistantProvider>
@@ -72,7 +84,9 @@ function Conversation({ assistant: { state } }: { assistant: AssistantOfCanvas }
           }}
         />
       )}
-      <History target={target} isHidden={isSearching} />
+      <FaultBoundary fallback={fault}>
+        <History target={target} isHidden={isSearching} />
+      </FaultBoundary>
     </>
   )
 }

@@ -185,6 +185,7 @@ export function createEditor(options: Options): Editor {
       work,
       request,
       isEditable,
+      measures: measures.state.getState,
       reveal: nodeId => revealNode(editor, nodeId),
     }),
     boardJobs: createBoardJobs({

@@ -31,11 +31,27 @@ export function focusNodes({ viewport, scene, state }: Editor, ids: Iterable<Id>
   if (view) viewport.move(view)
 }
 
-/** Moves the view only when the card cannot be seen or read as it is. */
-export function revealNode({ viewport, scene, state }: Editor, id: Id): void {
-  const box = scene.getState().boxes.get(id)
-  const view = box && revealCard(box, viewport.target, viewport.size, state.getState().panel)
-  if (view) viewport.move(view)
+/** Below a selected card: what can be done with it. */
+const actionsHeight = 42
+
+/** Moves the view only when the card cannot be seen or read as it is. One that was just added is measured first. */
+export function revealNode({ viewport, scene, state, measures }: Editor, id: Id): void {
+  const reveal = () => {
+    const box = scene.getState().boxes.get(id)
+    if (!box) return
+    const whole = { ...box, height: box.height + actionsHeight }
+    const view = revealCard(whole, viewport.target, viewport.size, state.getState().panel)
+    if (view) viewport.move(view)
+  }
+  if (measures.state.getState().sizes.has(id)) {
+    reveal()
+    return
+  }
+  const stop = measures.state.subscribe(({ sizes }) => {
+    if (!sizes.has(id)) return
+    stop()
+    reveal()
+  })
 }
 
 /** Zooms around the middle of the stage, on from where a running animation leads. */

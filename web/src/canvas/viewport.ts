@@ -221,6 +221,7 @@ export function createViewport(session: CanvasSession): Viewport {
         clearTimeout(restTimer)
         stage = null
         layer = null
+        scaled = []
       }
     },
   }

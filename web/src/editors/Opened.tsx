@@ -1,8 +1,9 @@
-import type { ComponentType } from 'react'
+import { type ComponentType, useEffect } from 'react'
 import { useEditor, useEditorState } from '../canvas/editor'
 import type { EditorProps, Open, OpenEditors } from '../canvas/open'
 import { indexOf } from '../model/flow/graph-index'
 import { useGraph } from '../store/use-session'
+import { FaultBoundary } from '../ui/FaultBoundary'
 import { SoundEditor } from './audio/SoundEditor'
 import { ClipEditor } from './clip/ClipEditor'
 import { PictureCrop } from './crop/PictureCrop'
@@ -42,5 +43,19 @@ export function Opened() {
   const node = useGraph(session, graph => indexOf(graph).nodes.get(open?.id ?? ''))
   if (!isEditor(open) || !node) return null
   const Editor = editors[open.what] as ComponentType<Open & { node: typeof node }>
-  return <Editor key={`${open.what} ${open.id}`} {...open} node={node} />
+  return (
+    <FaultBoundary key={`${open.what} ${open.id}`} fallback={<BrokenEditor />}>
+      <Editor {...open} node={node} />
+    </FaultBoundary>
+  )
+}
+
+/** Gives the canvas back when an editor failed. */
+function BrokenEditor() {
+  const editor = useEditor()
+  useEffect(() => {
+    editor.close()
+    editor.notify('编辑器无法显示，内容已保留')
+  }, [editor])
+  return null
 }

@@ -23,8 +23,8 @@ export function PromptField({ node, isEditable, placeholder }: Props) {
   const editor = useEditor()
   const { session } = editor
   const linked = useGraph(session, graph => wiredPrompt(graph, node))
-  const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, isFirst) =>
-    changeNode(editor, node.id, item => ({ ...item, prompt }), undefined, { record: isFirst }),
+  const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, typing) =>
+    changeNode(editor, node.id, item => ({ ...item, prompt }), undefined, { typing }),
   )
   const isLinked = linked !== undefined
   const shown = linked ?? text

@@ -22,14 +22,14 @@ export function TextCard({ node, isEditable, hasActions }: CardProps) {
   const shown = useGraph(session, graph => portValue(graph, node.id, 'output').text ?? '')
   /** The card as it was before somebody wrote on it; null while nobody does. */
   const [before, setBefore] = useState<{ node: DataflowNode; shown: string } | null>(null)
-  const { text, setText, leave, discard } = useDraft(shown, (written, isFirst) => {
+  const { text, setText, leave, discard } = useDraft(shown, (written, typing) => {
     // A card that showed the text of its input goes on following it.
     const old = written === before?.shown ? before.node : undefined
     const followInput = old ? old.data?.followInput : false
     const prompt = old ? old.prompt : written
     const change = (item: DataflowNode) =>
       withData(item, { followInput: followInput ?? null }, { prompt })
-    changeNode(editor, node.id, change, undefined, { record: isFirst })
+    changeNode(editor, node.id, change, undefined, { typing })
   })
 
   const edit = () => {
@@ -41,6 +41,7 @@ export function TextCard({ node, isEditable, hasActions }: CardProps) {
       <>
         <div
           className="text-sheet"
+          data-scrolls=""
           tabIndex={isEditable ? 0 : undefined}
           title={isEditable ? '双击输入文本' : undefined}
           onDoubleClick={event => {

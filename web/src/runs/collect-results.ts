@@ -1,4 +1,4 @@
-import { uploadAsset } from '../api/assets'
+import { uploadMade } from '../api/assets'
 import { type OutpaintDescriptor, takeResults } from '../api/generations'
 import { type ImageRunInputs, imageRunInputs } from '../model/flow/run-inputs'
 import { dataText } from '../model/nodes/node-data'
@@ -48,7 +48,8 @@ export async function collectResults(
     const edited = tools.assetUrl(id)
     const { image } = await tools.stitchLocalEdit(source, edited, cropRect, featherPercent)
     const file = new File([image], 'local-edit-stitched.png', { type: 'image/png' })
-    whole.push((await uploadAsset(tools.request, canvasId, file)).assetId)
+    const place = JSON.stringify([cropRect, featherPercent])
+    whole.push(await uploadMade(tools.request, canvasId, file, id, sourceAssetId, place))
   }
   return whole
 }

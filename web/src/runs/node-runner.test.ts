@@ -364,7 +364,7 @@ describe('edits while a node runs', () => {
   const slow: Script = { '/api/generate': pending, '/api/generate/recover': [pending, done] }
   const moved = (graph: Dataflow) => updateNode(graph, 'n', item => ({ ...item, x: 50 }))
 
-  test('stay, and one undo takes back exactly the results', async () => {
+  test('stay, and undo takes back the edit, not the results', async () => {
     const canvas = await openCanvas(graphOf([generator()]), slow)
     const run = canvas.runner.run('n')
     await vi.advanceTimersByTimeAsync(100)
@@ -372,8 +372,10 @@ describe('edits while a node runs', () => {
     await runToEnd(run)
     expect(canvas.node()).toMatchObject({ x: 50, assetIds: ['r'] })
     canvas.session.undo()
-    expect(canvas.node()).toMatchObject({ x: 50, status: 'idle', data: { requestId: null } })
-    expect(canvas.node().assetIds).toBeUndefined()
+    expect(canvas.node()).toMatchObject({ x: 0, status: 'ready', assetIds: ['r'] })
+    expect(canvas.result().assetIds).toEqual(['r'])
+    canvas.session.redo()
+    expect(canvas.node()).toMatchObject({ x: 50, assetIds: ['r'] })
   })
 
   test('put the results out of date when they change the prompt', async () => {

@@ -6,6 +6,7 @@ import { indexOf } from '../model/flow/graph-index'
 import { runPrompt } from '../model/flow/run-inputs'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
+import { resultIds } from '../model/graph/edit'
 import {
   type BegunRun,
   beginRun,
@@ -72,7 +73,6 @@ export function createNodeRunner(options: Options): NodeRunner {
   const { pixels = { buildOutpaintFrame, stitchLocalEdit } } = options
   const progress = createProgressFeed(request)
   const graphNow = () => session.state.getState().graph
-  const makeIds = () => ({ nodeId: newId(), linkId: newId() })
 
   function nodeNow(nodeId: Id): DataflowNode {
     const node = indexOf(graphNow()).nodes.get(nodeId)
@@ -89,19 +89,25 @@ export function createNodeRunner(options: Options): NodeRunner {
     const known = dataText(nodeNow(nodeId), 'requestId')
     const begun = { requestId: known || newId(), now: Date.now(), ...order }
     run.isSent = known !== ''
-    const storing = session.edit(graph => beginRun(graph, nodeId, begun, makeIds(), measures?.()), {
-      record: false,
-    })
+    const storing = session.edit(
+      graph => beginRun(graph, nodeId, begun, resultIds(graph, begun.requestId), measures?.()),
+      { record: false },
+    )
     run.requestId = dataText(nodeNow(nodeId), 'requestId')
     if (!(await storing)) throw new Error('节点尚未保存，已停止提交')
     run.signal.throwIfAborted()
   }
 
-  async function finish(nodeId: Id, results: Omit<FinishedRun, 'now'>): Promise<void> {
+  async function finish(
+    nodeId: Id,
+    { requestId }: Run,
+    results: Omit<FinishedRun, 'now'>,
+  ): Promise<void> {
     nodeNow(nodeId)
     const finished = { ...results, now: Date.now() }
-    const isStored = await session.edit(graph =>
-      finishRun(graph, nodeId, finished, makeIds(), measures?.()),
+    const isStored = await session.edit(
+      graph => finishRun(graph, nodeId, finished, resultIds(graph, requestId), measures?.()),
+      { record: false },
     )
     if (!isStored) throw new Error('生成结果尚未保存，请重试保存')
   }
@@ -156,7 +162,13 @@ export function createNodeRunner(options: Options): NodeRunner {
       signal.throwIfAborted()
       const modelLabel = generation.modelName || model?.label || model?.id || ''
       const failure = kind === 'image' ? missingText(generation, assetIds.length) : undefined
-      await finish(node.id, { assetIds, generationId: generation.id, modelLabel, prompt, failure })
+      await finish(node.id, run, {
+        assetIds,
+        generationId: generation.id,
+        modelLabel,
+        prompt,
+        failure,
+      })
     } finally {
       unwatch?.()
     }
@@ -174,7 +186,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     run.isSent = true
     const order = { nodeId: node.id, requestId: run.requestId, modelId }
     const assetId = await waitForSpeech(request, canvasId, order, run.signal, sentAt)
-    await finish(node.id, { assetIds: [assetId], modelLabel: '', prompt })
+    await finish(node.id, run, { assetIds: [assetId], modelLabel: '', prompt })
   }
 
   async function make(nodeId: Id, run: Run): Promise<void> {

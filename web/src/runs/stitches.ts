@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { canvasAssetUrl, uploadAsset } from '../api/assets'
+import { canvasAssetUrl, uploadMade } from '../api/assets'
 import { messageOf } from '../api/request'
 import { indexOf } from '../model/flow/graph-index'
 import { localEditWork, type Stitch } from '../model/flow/local-edits'
@@ -51,7 +51,7 @@ export function createStitches({ session, work, request, isEditable }: Options):
     const [source, edited] = [sourceId, editedId].map(id => canvasAssetUrl(canvasId, id))
     const { image } = await stitchLocalEdit(source, edited, crop, featherPercent, signal)
     const file = pngFile(image, 'local-edit-stitched.png')
-    const { assetId } = await uploadAsset(request, canvasId, file)
+    const assetId = await uploadMade(request, canvasId, file, nodeId, wanted.key)
     signal.throwIfAborted()
     setFailure(nodeId)
     // No step of its own: after an undo it would be made again at once.

@@ -8,6 +8,7 @@ import { followFeedback } from '../canvas/feedback'
 import { showAll, showStart } from '../canvas/view-commands'
 import type { CanvasSession } from '../store/session'
 import { useSession } from '../store/use-session'
+import { FaultBoundary } from '../ui/FaultBoundary'
 import { Question } from './bars/Question'
 import { SelectionBar } from './bars/SelectionBar'
 import { StatusLine } from './bars/StatusLine'
@@ -71,7 +72,9 @@ export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEd
       <Palette />
       <ZoomBar />
       <SelectionBar />
-      <Assistant assistant={assistant} />
+      <FaultBoundary fallback={null}>
+        <Assistant assistant={assistant} />
+      </FaultBoundary>
       <StatusLine />
       <Question />
       {children}

@@ -5,6 +5,7 @@ import { isOnControl, pressStage } from '../canvas/gestures/press'
 import { focusNodes } from '../canvas/view-commands'
 import { Opened } from '../editors/Opened'
 import { useSession } from '../store/use-session'
+import { FaultBoundary } from '../ui/FaultBoundary'
 import { Cards } from './cards/Cards'
 import { Groups } from './groups/Groups'
 import { listenToKeys } from './keys'
@@ -82,7 +83,9 @@ export function Stage() {
     >
       <div ref={layer} className="layer">
         <Groups />
-        <Wires />
+        <FaultBoundary fallback={null}>
+          <Wires />
+        </FaultBoundary>
         <Cards />
         <Notes />
         <Opened />

@@ -163,9 +163,12 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
     if (copySelection(editor, event.clipboardData)) event.preventDefault()
   })
   listen('paste', event => {
-    if (!event.clipboardData || takesKeys(event.target) || !isForCanvas(event)) return
+    if (!event.clipboardData || !isForCanvas(event)) return
     if (!editor.isEditable() || event.defaultPrevented) return
     const files = [...event.clipboardData.files]
+    // A field takes words; a screenshot has none.
+    const hasWords = event.clipboardData.getData('text/plain') !== ''
+    if (takesKeys(event.target) && (hasWords || files.length === 0)) return
     if (pasteCopied(editor, event.clipboardData)) event.preventDefault()
     else if (files.length > 0) {
       event.preventDefault()

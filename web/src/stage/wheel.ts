@@ -4,9 +4,9 @@ import { wheelFactor, zoomAt } from '../model/geometry/view'
 /** During these the canvas below the pointer must not change its size. */
 const fixed = new Set(['cut', 'resize', 'lift'])
 
-const scrolling = 'textarea:focus, .is-selected [data-scrolls]'
+const scrolling = 'textarea:focus, .is-alone :is(textarea, [data-scrolls])'
 
-/** A text that is being written scrolls itself, and so does what is marked for it on the selected card. */
+/** A text that is being written scrolls itself, and so do those of the one selected card. */
 function scrollsItself(target: EventTarget | null): boolean {
   const field = target instanceof Element ? target.closest(scrolling) : null
   return field !== null && field.scrollHeight > field.clientHeight
@@ -15,10 +15,11 @@ function scrollsItself(target: EventTarget | null): boolean {
 /** The wheel zooms at the pointer. React's own wheel listeners cannot keep the page from scrolling. */
 export function listenToWheel({ viewport }: Editor, stage: HTMLElement): () => void {
   const zoom = (event: WheelEvent) => {
-    if (scrollsItself(event.target)) return
+    // With Ctrl it is a pinch, or the browser would enlarge the page.
+    if (!event.ctrlKey && scrollsItself(event.target)) return
     event.preventDefault()
     if (fixed.has(stage.dataset.gesture ?? '')) return
-    const view = zoomAt(viewport.shown, viewport.pointOf(event), wheelFactor(event.deltaY))
+    const view = zoomAt(viewport.shown, viewport.pointOf(event), wheelFactor(event))
     if (view !== viewport.shown) viewport.change(view)
   }
   stage.addEventListener('wheel', zoom, { passive: false })

@@ -3,8 +3,9 @@ import { createCanvas, readCanvas, StaleRevisionError, saveCanvas } from '../api
 import { messageOf } from '../api/request'
 import { type Board, boardOf, emptyBoard, withBoard } from '../model/board/board'
 import { convertCanvasToDataflow } from '../model/document/convert'
+import { haveSameContent } from '../model/document/same'
 import { followInputs } from '../model/graph/links'
-import { keepRunState } from '../model/nodes/run-state'
+import { type Step, withChange } from '../model/graph/steps'
 import { reuseEqual } from '../model/reuse'
 import type { CanvasDocument, Dataflow, Id } from '../model/types'
 import type { CanvasSession, CanvasSessionState } from './session'
@@ -19,8 +20,14 @@ const undoSteps = 30
 const viewRest = 500
 const empty: Dataflow = { nodes: [], links: [] }
 
-/** The session that holds each canvas of this window, and when its saves so far have ended. */
-const holders = new Map<Id, { saved(): Promise<unknown> }>()
+/** Stands for a session, and keeps nothing of it alive. */
+interface Holder {
+  /** Everything that reads or writes the canvas on the server waits for what was asked for before. */
+  chain: Promise<unknown>
+}
+
+/** Who holds each canvas of this window. */
+const holders = new Map<Id, Holder>()
 
 export function createCanvasSession({ request, onCreated }: Options): CanvasSession {
   const state = createStore<CanvasSessionState>(() => ({
@@ -45,8 +52,9 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
 
   /** The canvas as the server confirmed it last. */
   let saved: CanvasDocument | null = null
-  /** Everything that reads or writes the canvas on the server waits for what was asked for before. */
-  let chain: Promise<unknown> = Promise.resolve()
+  /** What was sent since the last answer. The server may have stored it, although nobody heard of that. */
+  let unheard: { canvas: CanvasDocument; boardEdits: number }[] = []
+  const holder: Holder = { chain: Promise.resolve() }
   let creating: Promise<Id | null> | null = null
   /** The number of local changes, and how many of them the server holds. A save sends all so far. */
   let edits = 0
@@ -54,9 +62,10 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   /** What was changed on the older board since; the server may put results there at any time. */
   let boardEdits: ((board: Board) => Board)[] = []
   let pendingWork = 0
+  /** What the last step was typed in. */
+  let lastTyping: symbol | undefined
   let viewTimer: ReturnType<typeof setTimeout> | undefined
 
-  const holder = { saved: () => chain }
   const isTakenOver = () => {
     const { canvasId } = get()
     return canvasId !== null && holders.get(canvasId) !== holder
@@ -64,8 +73,11 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   const mayEdit = () => get().editable && !get().opening && !isTakenOver()
 
   function inTurn<T>(task: () => Promise<T>): Promise<T> {
-    const result = chain.then(task)
-    chain = result.catch(() => undefined)
+    const result = holder.chain.then(task)
+    holder.chain = result.then(
+      () => {},
+      () => {},
+    )
     return result
   }
 
@@ -81,18 +93,43 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     set({ title: canvas.title, graph, background })
   }
 
-  /** Stores a state on top of the saved copy, and takes the answer. */
-  async function send(canvas: CanvasDocument, asOf: number): Promise<void> {
+  /** Whether what another window has stored only says what this one knows. Then its revision is the one to go on from. */
+  function takeRevision(stored: CanvasDocument): boolean {
+    const known = [...(saved ? [{ canvas: saved, boardEdits: 0 }] : []), ...unheard]
+    const same = known.find(({ canvas }) => haveSameContent(canvas, stored))
+    if (!same || stored.revision === saved?.revision) return false
+    boardEdits = boardEdits.slice(same.boardEdits)
+    unheard = []
+    saved = stored
+    return true
+  }
+
+  /** Stores the saved copy with a change, and takes the answer. */
+  async function send(
+    change: (canvas: CanvasDocument) => CanvasDocument,
+    asOf: number,
+  ): Promise<void> {
+    if (!saved) return
+    const changed = change(saved)
     const sentEdits = boardEdits.length
-    const sent = sentEdits > 0 ? withBoard(canvas, currentBoard(canvas)) : canvas
-    const answer = await saveCanvas(request, sent)
+    const sent = sentEdits > 0 ? withBoard(changed, currentBoard(changed)) : changed
+    unheard.push({ canvas: sent, boardEdits: sentEdits })
+    let answer: CanvasDocument
+    try {
+      answer = await saveCanvas(request, sent)
+    } catch (error) {
+      const stored = error instanceof StaleRevisionError && error.body.canvas
+      if (stored && takeRevision(stored as CanvasDocument)) return send(change, asOf)
+      throw error
+    }
+    unheard = []
     boardEdits = boardEdits.slice(sentEdits)
     take({ ...answer, state: reuseEqual(sent.state, answer.state) }, edits === asOf)
     storedEdits = asOf
   }
 
-  /** Appends a save of what is shown now. */
-  function save(): Promise<boolean> {
+  /** Appends a save of what is shown now. With `isView` only the view has changed, and is not worth a word. */
+  function save({ isView = false } = {}): Promise<boolean> {
     if (!get().canvasId) ensureCanvas()
     const { graph: dataflow, background, view } = get()
     const asOf = edits
@@ -101,12 +138,13 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
       try {
         // After a conflict the server holds somebody else's changes; sending ours would undo them.
         if (!saved || get().saveError?.conflict) return false
-        await send({ ...saved, state: { ...saved.state, dataflow, background, view } }, asOf)
+        const shown = { dataflow, background, view }
+        await send(canvas => ({ ...canvas, state: { ...canvas.state, ...shown } }), asOf)
         set({ saveError: null })
         return true
       } catch (error) {
         const conflict = error instanceof StaleRevisionError
-        set({ saveError: { message: messageOf(error, '画布保存失败'), conflict } })
+        if (!isView) set({ saveError: { message: messageOf(error, '画布保存失败'), conflict } })
         return false
       } finally {
         set({ pendingSaves: get().pendingSaves - 1 })
@@ -116,8 +154,35 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
 
   function show(graph: Dataflow, stacks: Partial<CanvasSessionState>): Promise<boolean> {
     edits += 1
-    set({ graph: followInputs(graph), ...stacks })
+    set({ graph, ...stacks })
     return save()
+  }
+
+  /** The steps with one more; words that are typed on belong to the step that they began. */
+  function withStep(step: Step, typing?: symbol): Partial<CanvasSessionState> {
+    const { past } = get()
+    const last = past.at(-1)
+    const isSame = last !== undefined && typing !== undefined && typing === lastTyping
+    lastTyping = typing
+    const before = isSame ? past.slice(0, -1) : past.slice(1 - undoSteps)
+    const joined = isSame ? { before: last.before, after: withChange(last.after, step) } : step
+    return { past: [...before, joined], future: [] }
+  }
+
+  /** Takes the last step back that still shows, and makes that a step of the other kind. */
+  function takeBack(from: 'past' | 'future', to: 'past' | 'future'): void {
+    if (!mayEdit()) return
+    lastTyping = undefined
+    const { graph, [to]: others } = get()
+    const steps = [...get()[from]]
+    for (let step = steps.pop(); step; step = steps.pop()) {
+      const changed = withChange(graph, { before: step.after, after: step.before })
+      if (changed === graph) continue
+      const after = followInputs(changed)
+      show(after, { [from]: steps, [to]: [...others, { before: graph, after }] })
+      return
+    }
+    set({ [from]: steps })
   }
 
   function ensureCanvas(): Promise<Id | null> {
@@ -147,7 +212,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     const { view } = get()
     const before = saved?.state.view
     const moved = before?.x !== view.x || before.y !== view.y || before.scale !== view.scale
-    if (saved && mayEdit() && moved) save()
+    if (saved && mayEdit() && moved) save({ isView: true })
   }
 
   async function load(canvasId: Id): Promise<void> {
@@ -157,7 +222,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     const { view, selectedId } = converted.state
     set({ canvasId, editable, view, selectedId, past: [], future: [], saveError: null })
     if (converted === canvas || !editable) return
-    await send(converted, edits).catch(error => {
+    await send(convertCanvasToDataflow, edits).catch(error => {
       set({ status: messageOf(error, '新版节点布局暂未保存') })
     })
   }
@@ -165,15 +230,16 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
   return {
     state,
 
-    async edit(change, { record = true } = {}) {
+    async edit(change, { record = true, typing } = {}) {
       if (!mayEdit()) return false
-      const { graph, past } = get()
+      const { graph } = get()
       const changed = change(graph)
       if (changed !== graph) {
-        return show(changed, record ? { past: [...past, graph].slice(-undoSteps), future: [] } : {})
+        const after = followInputs(changed)
+        return show(after, record ? withStep({ before: graph, after }, typing) : {})
       }
       const asOf = edits
-      await chain
+      await holder.chain
       return storedEdits >= asOf
     },
 
@@ -181,22 +247,11 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
       if (!mayEdit()) return Promise.resolve(false)
       boardEdits = [...boardEdits, change]
       set({ board: change(get().board) })
-      return show(changeGraph(get().graph), {})
+      return show(followInputs(changeGraph(get().graph)), {})
     },
 
-    undo() {
-      const { graph, past, future } = get()
-      const earlier = past.at(-1)
-      if (!earlier || !mayEdit()) return
-      show(keepRunState(earlier, graph), { past: past.slice(0, -1), future: [...future, graph] })
-    },
-
-    redo() {
-      const { graph, past, future } = get()
-      const later = future.at(-1)
-      if (!later || !mayEdit()) return
-      show(keepRunState(later, graph), { past: [...past, graph], future: future.slice(0, -1) })
-    },
+    undo: () => takeBack('past', 'future'),
+    redo: () => takeBack('future', 'past'),
 
     setView(view) {
       set({ view })
@@ -219,7 +274,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
       holders.set(canvasId, holder)
       return inTurn(async () => {
         try {
-          if (before !== holder) await before?.saved()
+          if (before !== holder) await before?.chain
           await load(canvasId)
           return true
         } catch (error) {
@@ -232,7 +287,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     },
 
     ensureCanvas,
-    retrySave: save,
+    retrySave: () => save(),
 
     adopt: call =>
       inTurn(async () => {

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Board } from '../model/board/board'
 import type { BoardItem } from '../model/document/board-schema'
-import type { CanvasDocument, Dataflow } from '../model/types'
+import { updateNote } from '../model/graph/notes'
+import type { CanvasDocument, Dataflow, DataflowNode } from '../model/types'
 import { createCanvasSession } from './create-session'
 import { type SentCall, scriptedFetch } from './scripted-fetch'
 
@@ -21,6 +22,7 @@ function server(stored: Partial<CanvasDocument> = {}) {
   } as unknown as CanvasDocument
   const fails: object[] = []
   const gates: Promise<void>[] = []
+  let lost = false
 
   const { request, calls } = scriptedFetch(async ({ method, body }: SentCall) => {
     await gates.shift()
@@ -29,6 +31,10 @@ function server(stored: Partial<CanvasDocument> = {}) {
     if (method === 'PATCH') {
       if (body.revision !== canvas.revision) return { status: 409, canvas }
       canvas = { ...canvas, revision: canvas.revision + 1, state: sorted(body.state) }
+      if (lost) {
+        lost = false
+        throw new TypeError('Failed to fetch')
+      }
     }
     return { canvas, editable: true }
   })
@@ -45,9 +51,14 @@ function server(stored: Partial<CanvasDocument> = {}) {
       return () => release()
     },
     failNext: (answer: object) => fails.push(answer),
-    changeElsewhere: () => {
-      canvas = { ...canvas, revision: canvas.revision + 1 }
+    changeElsewhere: (state: object = {}, fields: Partial<CanvasDocument> = {}) => {
+      const changed = { ...canvas.state, ...state }
+      canvas = { ...canvas, ...fields, revision: canvas.revision + 1, state: changed }
       return canvas
+    },
+    /** The next save is stored, but its answer gets lost. */
+    loseAnswer: () => {
+      lost = true
     },
     saves: () => calls.filter(({ method }) => method === 'PATCH'),
   }
@@ -166,7 +177,7 @@ test('a failed save is sent again with the next one, or when the user asks', asy
 
 test('a conflict ends saving and keeps the local graph', async () => {
   const { session, changeElsewhere, saves, get } = await opened()
-  changeElsewhere()
+  changeElsewhere({ dataflow: note('b')({ nodes: [], links: [] }) })
   expect(await session.edit(note('a'))).toBe(false)
   expect(get().saveError).toEqual({
     message: '画布已有新版本，请先复制需要保留的修改，再重新打开',
@@ -180,18 +191,60 @@ test('a conflict ends saving and keeps the local graph', async () => {
   expect(session.hasUnsavedChanges()).toBe(true)
 })
 
+const result = { id: 'r', data: { generationElapsedMs: 5, requestId: null } }
+const arrive = (graph: Dataflow) => ({ ...graph, nodes: [result as unknown as DataflowNode] })
+
+test.each<[string, object, Partial<CanvasDocument>?]>([
+  ['looked somewhere else', { view: { x: 9, y: 9, scale: 2 }, selectedId: 'x' }],
+  ['opened and filled in what was missing', { background: 'dots', objects: [] }],
+  ['named the canvas', {}, { title: '新名' }],
+  [
+    'brought in the same result after another time',
+    { dataflow: { nodes: [{ id: 'r', data: { generationElapsedMs: 7 } }], links: [] } },
+  ],
+])('a second window that %s ends no saving', async (_, state, fields) => {
+  const { session, changeElsewhere, saves, get } = await opened()
+  changeElsewhere(state, fields)
+  expect(await session.edit(arrive, { record: false })).toBe(true)
+  expect(await session.edit(note('a'))).toBe(true)
+  expect(saves().at(-1)?.body).toMatchObject({ revision: 3, title: fields?.title ?? '茶' })
+  expect(get().saveError).toBeNull()
+})
+
+test('saves whose answers got lost do not conflict with themselves', async () => {
+  const { session, loseAnswer, failNext, saves, get } = await opened()
+  loseAnswer()
+  expect(await session.edit(note('a'))).toBe(false)
+  failNext({ status: 500 })
+  expect(await session.edit(note('b'))).toBe(false)
+  expect(await session.retrySave()).toBe(true)
+  expect(noteIds(saves().at(-1)?.body.state.dataflow)).toBe('ab')
+  expect(get().saveError).toBeNull()
+})
+
+test('a view that cannot be saved is dropped without a word', async () => {
+  const { session, changeElsewhere, saves, get } = await opened()
+  changeElsewhere({ dataflow: note('b')({ nodes: [], links: [] }) })
+  session.setView({ x: 1, y: 0, scale: 1 })
+  await vi.advanceTimersByTimeAsync(600)
+  expect(saves()).toHaveLength(1)
+  expect(get().saveError).toBeNull()
+  expect(session.hasUnsavedChanges()).toBe(false)
+})
+
 test('thirty steps can be undone; a new edit clears redo; unrecorded edits are no steps', async () => {
   const { session, get } = await opened()
   for (let step = 0; step < 31; step++) session.edit(note(String.fromCharCode(97 + step)))
   session.edit(note('-'), { record: false })
   for (let step = 0; step < 40; step++) session.undo()
-  expect(noteIds(get().graph)).toBe('a')
+  expect(noteIds(get().graph)).toBe('a-')
+  session.edit(note('+'), { record: false })
   session.redo()
-  expect(noteIds(get().graph)).toBe('ab')
+  expect(noteIds(get().graph)).toBe('ab-+')
   session.edit(note('z'))
   expect(get().future).toEqual([])
   session.undo()
-  expect(noteIds(get().graph)).toBe('ab')
+  expect(noteIds(get().graph)).toBe('ab-+')
 })
 
 test('undo during a run keeps the paid request', async () => {
@@ -220,13 +273,44 @@ test('undo during a run keeps the paid request', async () => {
   expect(get().graph.nodes[0]).toMatchObject(expected)
   expect(saves().at(-1)?.body.state.dataflow.nodes[0]).toMatchObject(expected)
 
-  const add = (id: string, data = {}) =>
-    session.edit(graph => ({ ...graph, nodes: [...graph.nodes, { ...graph.nodes[0], id, data }] }))
+  const ids = () => get().graph.nodes.map(({ id }) => id)
+  const add = (id: string) =>
+    session.edit(graph => ({
+      ...graph,
+      nodes: [...graph.nodes, { ...graph.nodes[0], id, data: {} }],
+    }))
   add('idle')
-  add('ordered', { requestId: 's' })
+  add('ordered')
+  session.edit(change({ data: { requestId: 's' } }), { record: false })
+  session.edit(change({ x: 9 }))
   session.undo()
   session.undo()
-  expect(get().graph.nodes.map(({ id }) => id)).toEqual(['n', 'ordered'])
+  expect(ids()).toEqual(['n', 'idle', 'ordered'])
+})
+
+test('words typed in one visit of a field are one step, whatever comes in between', async () => {
+  const { session, get } = await opened()
+  session.edit(note('a'))
+  const write = (text: string, typing: symbol) =>
+    session.edit(graph => updateNote(graph, 'a', { text }), { typing })
+  const text = () => get().graph.notes?.[0].text
+  const [first, second] = [Symbol(), Symbol()]
+  write('山', first)
+  session.edit(note('result'), { record: false })
+  write('山水', first)
+  write('山水画', second)
+  session.undo()
+  expect(text()).toBe('山水')
+  session.undo()
+  expect(text()).toBe('a')
+  session.redo()
+  expect([text(), noteIds(get().graph)]).toEqual(['山水', 'aresult'])
+
+  write('海', first)
+  session.edit(note('b'))
+  write('海浪', first)
+  session.undo()
+  expect([text(), noteIds(get().graph)], 'another step came in between').toEqual(['海', 'aresultb'])
 })
 
 test('a canvas that was left and opened again stores nothing of the first visit', async () => {

@@ -1,6 +1,7 @@
 import type { StoreApi } from 'zustand/vanilla'
 import type { GenerationProgress } from '../api/generations'
 import type { Board } from '../model/board/board'
+import type { Step } from '../model/graph/steps'
 import type { Background, CanvasDocument, Dataflow, Id, View } from '../model/types'
 
 /** How far the request of a running node is. Lives in the session only. */
@@ -18,8 +19,9 @@ export interface CanvasSessionState {
   revision: number
   /** The older board of the same canvas, with all changes so far. */
   board: Board
-  past: Dataflow[]
-  future: Dataflow[]
+  /** What undo and redo take back, the last one first. */
+  past: readonly Step[]
+  future: readonly Step[]
   background: Background
   view: View
   /** What was picked when the canvas was stored. */
@@ -33,8 +35,13 @@ export interface CanvasSessionState {
 }
 
 export interface EditOptions {
-  /** False leaves the undo stack alone; the edit is still shown and saved. Default true. */
+  /**
+   * False for what is no step of the user: results, the state of an order, drafts. It is shown and saved like all else,
+   * and undo and redo leave it where it is. Default true.
+   */
   record?: boolean
+  /** Edits in a row with the same mark are one step, such as the words typed in one visit of a field. */
+  typing?: symbol
 }
 
 /**
@@ -60,7 +67,7 @@ export interface CanvasSession {
     change: (board: Board) => Board,
     changeGraph?: (graph: Dataflow) => Dataflow,
   ): Promise<boolean>
-  /** Both bring back the graph, but not the state of runs that have begun or ended since. */
+  /** Each takes back only what its step changed; see `model/graph/steps.ts`. */
   undo(): void
   redo(): void
 

@@ -38,11 +38,11 @@ export function Field({ label, hint, error, className, children }: Props) {
   )
 }
 
-/** What went wrong, in one line. Shows nothing without a message. */
+/** What went wrong, in one line that can be marked and copied. Shows nothing without a message. */
 export function ErrorLine({ children }: { children?: ReactNode }) {
   if (!children) return null
   return (
-    <p className="wrong" role="alert">
+    <p className="wrong" role="alert" data-control="">
       <Icon of={CircleAlert} />
       {children}
     </p>

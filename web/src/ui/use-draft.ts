@@ -15,19 +15,19 @@ export interface Draft {
 
 /**
  * Text while it is being typed. `store` gets it when it rests, when the field is left, when the component goes, and
- * before the page is asked whether anything is unsaved. `isFirst` says that nothing was stored since the field was
- * entered, so that one undo takes back all of it. A name has `rests: false`: half of it is never stored.
+ * before the page is asked whether anything is unsaved. `typing` marks one visit of the field, so that one undo takes back
+ * all of it. A name has `rests: false`: half of it is never stored.
  */
 export function useDraft(
   stored: string,
-  store: (text: string, isFirst: boolean) => void,
+  store: (text: string, typing: symbol) => void,
   { rests = true } = {},
 ): Draft {
   const [, render] = useReducer((count: number) => count + 1, 0)
   // Not a state: what was stored or discarded must not come back when the component goes in the same moment.
   const typed = useRef<string | null>(null)
-  /** What stood there before; null while nothing is stored since. */
-  const before = useRef<string | null>(null)
+  /** What stood there before this visit; null while nothing is stored since. */
+  const before = useRef<{ text: string; typing: symbol } | null>(null)
 
   const type = (text: string | null) => {
     typed.current = text
@@ -38,9 +38,8 @@ export function useDraft(
     if (text === null) return
     type(null)
     if (text === stored) return
-    const isFirst = before.current === null
-    before.current ??= stored
-    store(text, isFirst)
+    before.current ??= { text: stored, typing: Symbol() }
+    store(text, before.current.typing)
   }
   const text = typed.current
   useAutosave(text, flush, rests ? restTime : undefined)
@@ -56,7 +55,7 @@ export function useDraft(
       const old = before.current
       before.current = null
       type(null)
-      if (old !== null && old !== stored) store(old, false)
+      if (old && old.text !== stored) store(old.text, old.typing)
     },
   }
 }

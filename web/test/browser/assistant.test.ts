@@ -269,6 +269,42 @@ test('a reply that breaks the contract changes nothing, and can be asked for aga
   expect(stored().filter(({ role }) => role === 'user')).toHaveLength(1)
 })
 
+test('after a failed save nothing is said twice, and no answer is paid twice', async () => {
+  await open()
+  played.refusals.push(500, 500)
+  await say('你好')
+  await page.getByText('对话尚未保存，请重试').waitFor()
+  expect(await field().inputValue()).toBe('你好')
+  await page.keyboard.press('Enter')
+  await page.getByText('清茶一盏').waitFor()
+  expect(stored().map(({ content }) => content)).toEqual(['你好', '清茶一盏'])
+
+  // The second save of this turn is that of the answer.
+  played.refusals.push(200, 500)
+  replies = ['再来一盏']
+  await say('还有吗')
+  await page.getByText('再来一盏').waitFor()
+  await button('重试保存').click()
+  await expect.poll(() => stored().at(-1)?.content).toBe('再来一盏')
+  expect([turns.length, stored().length]).toEqual([2, 4])
+})
+
+test('a wish on a canvas that was not made yet outlives a reload, and goes along to the new canvas', async () => {
+  await page.goto(addressOf('/playground/ai-edit'))
+  await field().fill('画一只猫')
+  await page.reload()
+  await expect.poll(() => field().inputValue()).toBe('画一只猫')
+  expect(played.created).toBe(0)
+  await button('展开侧栏').hover()
+  await button('文本').click()
+  await page.waitForURL(addressOf('/playground/ai-edit?id=c'))
+  await page.reload()
+  await expect.poll(() => field().inputValue()).toBe('画一只猫')
+  await page.goto(addressOf('/playground/ai-edit'))
+  await field().waitFor()
+  expect(await field().inputValue()).toBe('')
+})
+
 test('the conversation outlives a reload, is searched, and ends with a new topic', async () => {
   await open()
   await say('什么茶配晨雾？')

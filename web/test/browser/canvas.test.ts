@@ -4,7 +4,7 @@ import type { Locator, Page, Request } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createCanvas, readCanvas, saveCanvas } from '../../src/api/canvases'
 import { link, node } from '../../src/model/sample-graph'
-import type { Dataflow, DataflowNode, Id, NodeKind } from '../../src/model/types'
+import type { Box, Dataflow, DataflowNode, Id, NodeKind } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
 import { type Program, startProgram } from './program'
@@ -237,6 +237,54 @@ test('with a hundred cards selected the canvas stays in sight, its tools in reac
   await page.keyboard.press('F2')
   const name = await page.getByRole('textbox', { name: '分组名称' }).boundingBox()
   expect(name?.height).toBeGreaterThan(12)
+})
+
+test('words of cards are copied, and moving the canvas pastes none', async () => {
+  const messages = [{ id: uuid(9), role: 'assistant' as const, content: '一盏清茶' }]
+  const id = await open({
+    nodes: [
+      at(1, 'text-display', { height: 210, prompt: '晨雾' }),
+      at(2, 'ai-chat', { messages }),
+      at(3, 'image-prompt-extract'),
+    ],
+    links: [],
+  })
+  const field = page.getByRole('textbox', { name: '提取的 AI 提示词' })
+  const copyTo = async (expected: string) => {
+    await page.keyboard.press('Control+c')
+    await field.click()
+    await page.keyboard.press('Control+v')
+    await expect.poll(() => field.inputValue()).toBe(expected)
+  }
+  await page.mouse.click(120, 300)
+  await copyTo('晨雾')
+
+  const { x, y, width, height } = (await page.getByText('一盏清茶').boundingBox()) as Box
+  await page.mouse.move(x + 1, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + width, y + height / 2, { steps: 4 })
+  await page.mouse.up()
+  await copyTo('晨雾一盏清茶')
+  expect((await stored(id)).nodes[1].x).toBe(500)
+
+  await page.mouse.click(120, 300)
+  await page.keyboard.press('Control+c')
+  await field.hover()
+  const release = page.evaluate(
+    () =>
+      new Promise(resolve =>
+        window.addEventListener('mouseup', event => resolve(event.defaultPrevented)),
+      ),
+  )
+  await page.mouse.down({ button: 'middle' })
+  await page.mouse.move(400, 600, { steps: 3 })
+  await page.mouse.up({ button: 'middle' })
+  expect(await release).toBe(true)
+
+  await open({ nodes: [at(1, 'text-display')], links: [] })
+  await page.locator('.stage').focus()
+  await page.keyboard.press('Control+v')
+  await page.getByText('请先分享到共享资源库').waitFor()
 })
 
 test('notes and groups are written on, and move as one', async () => {

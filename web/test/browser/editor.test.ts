@@ -1,5 +1,8 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { newNode } from '../../src/model/nodes/kinds'
+import { link } from '../../src/model/sample-graph'
+import type { Dataflow, DataflowNode, NodeKind } from '../../src/model/types'
 import { openPage } from './chromium'
 import { startDevServer } from './dev-server'
 import { type PlayedCanvas, playCanvas } from './played-canvas'
@@ -23,7 +26,7 @@ async function open(address: string) {
 async function addText() {
   await page.getByRole('button', { name: '展开侧栏' }).hover()
   await page.getByRole('button', { name: '文本', exact: true }).click()
-  await page.locator('.card').waitFor()
+  await page.locator('.card').first().waitFor()
 }
 
 test('the first edit of a new canvas puts its id into the address and keeps the editor', async () => {
@@ -73,4 +76,70 @@ test('a conflict offers no second try', async () => {
   await addText()
   await page.getByText('画布已有新版本，请先复制需要保留的修改，再重新打开').waitFor()
   expect(await page.getByRole('button', { name: '重试保存' }).count()).toBe(0)
+})
+
+test('damaged parts of a canvas leave the rest of it to work with', async () => {
+  const [text, mask] = ['text-display', 'mask-editor'].map(
+    (kind, i) =>
+      ({
+        ...newNode(kind as NodeKind, `n${i}`, { x: 100 + i * 500, y: 120 }),
+        prompt: '山',
+      }) as DataflowNode,
+  )
+  const shown = { ...newNode('image-display', 'p', { x: 100, y: 400 }), assetId: 'p' }
+  const source = link('p.output', 'n1.source')
+  played.graph = {
+    nodes: [text, mask, shown],
+    links: [source, { id: 'l' }, { id: 'm', from: {}, to: {} }],
+    groups: [{ id: 'g' }, { id: 'h', memberIds: [] }],
+    assistant: {
+      messages: [
+        { id: 'a', role: 'user' },
+        { id: 'b', role: 'assistant', plan: {} },
+      ],
+    },
+  } as unknown as Dataflow
+  await open('/playground/ai-edit?id=c')
+  await page.getByText('山').first().waitFor()
+  await page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' }).waitFor()
+  await addText()
+  await expect.poll(() => played.graph.nodes.length).toBe(4)
+  expect(played.graph.assistant?.messages).toHaveLength(2)
+})
+
+test('canvases that were left are forgotten', async () => {
+  const nodes = Array.from({ length: 50 }, (_, i) => ({
+    ...newNode('text-display', `n${i}`, { x: (i % 10) * 300, y: Math.floor(i / 10) * 200 }),
+    prompt: '山',
+  }))
+  played.graph = { nodes, links: [] }
+  const canvases = [1, 2, 3, 4, 5, 6, 7].map(i => ({
+    ...played.canvas,
+    id: `c${i}`,
+    title: `茶 ${i}`,
+  }))
+  await page.route(/ai-canvases(\/c\d)?$/, route => {
+    const id = route.request().url().split('/').at(-1)
+    const canvas = canvases.find(item => item.id === id)
+    return route.fulfill({ json: { canvas, canvases, editable: true } })
+  })
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Performance.enable')
+  const count = async () => {
+    await browser.send('HeapProfiler.collectGarbage')
+    const { metrics } = await browser.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === 'Nodes')?.value ?? 0
+  }
+  await page.goto(addressOf('/'))
+  const visit = async (title: string) => {
+    await page.getByRole('link', { name: title }).first().click()
+    await page.locator('.card').first().waitFor()
+    await page.getByRole('link', { name: '退出画布' }).click()
+    await page.getByRole('heading', { name: '全部画布' }).waitFor()
+  }
+  for (const { title } of canvases.slice(0, 2)) await visit(title)
+  const before = await count()
+  for (const { title } of canvases.slice(2)) await visit(title)
+  // React may hold on to the last one.
+  expect(await count()).toBeLessThan(before + 1000)
 })

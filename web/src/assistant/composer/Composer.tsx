@@ -133,22 +133,30 @@ function fitHeight(field: HTMLTextAreaElement | null, text: string): void {
   if (text) field.style.height = `${field.scrollHeight}px`
 }
 
+const keyOf = (canvasId: string) => `lumetra-message:${canvasId}`
+
 /** What is written but not sent is no part of the canvas, so the browser keeps it. */
 function useKeptDraft({ editor, state }: Assistant): void {
-  const canvasId = useSession(editor.session, now => now.canvasId)
+  /** A canvas that is only made by the first message has no id yet. */
+  const canvasId = useSession(editor.session, now => now.canvasId ?? (now.opening ? null : 'new'))
   const draft = useAssistantState(now => now.draft)
-  const key = `lumetra-message:${canvasId}`
-  const kept = useRef<string | null>(null)
+  const last = useRef(canvasId)
+  const kept = useRef<{ canvasId: string; draft: string } | null>(null)
   useEffect(() => {
-    const before = canvasId && readDraft(key)
+    if (!canvasId) return
+    const before = readDraft(keyOf(canvasId))
     if (before && !state.getState().draft) state.setState({ draft: before })
-  }, [canvasId, key, state])
+    // What was written before the canvas was made has come along.
+    if (last.current === 'new' && canvasId !== 'new') keepDraft(keyOf('new'), '')
+    last.current = canvasId
+  }, [canvasId, state])
+  const isKept = kept.current?.canvasId === canvasId && kept.current?.draft === draft
   useAutosave(
-    canvasId && draft !== kept.current ? draft : null,
+    canvasId && !isKept ? draft : null,
     () => {
       if (!canvasId) return
-      kept.current = draft
-      keepDraft(key, draft)
+      kept.current = { canvasId, draft }
+      keepDraft(keyOf(canvasId), draft)
     },
     restTime,
   )

@@ -70,8 +70,8 @@ function MarkRow({ mark, number, next, marked, isLast }: RowProps) {
   const { editor, state } = assistant
   const [isNaming, setNaming] = useState(false)
   const isLabelled = useSession(editor.session, ({ runs }) => !runs.has(mark.id))
-  const { text, setText, leave } = useDraft(mark.edit ?? '', (edit, isFirst) =>
-    changeMark(editor, marked, mark.id, { edit }, { record: isFirst }),
+  const { text, setText, leave } = useDraft(mark.edit ?? '', (edit, typing) =>
+    changeMark(editor, marked, mark.id, { edit }, { typing }),
   )
 
   /** Takes a mark away; what was asked for there stays in the message. */

@@ -1,4 +1,6 @@
 import { shownAssets } from '../../model/flow/values'
+import { filmRoom, pictureRoom } from '../../model/geometry/cards'
+import { clearPlace } from '../../model/geometry/free-spot'
 import { createAssetNode, moveClear, openToolNode, type ToolKind } from '../../model/graph/create'
 import { markStale, updateNode } from '../../model/graph/edit'
 import { applyAudioEdit } from '../../model/graph/media'
@@ -46,16 +48,17 @@ export async function addExtracted(
   const box = editor.scene.getState().boxes.get(nodeId)
   if (!box) return false
   const isFrame = portId === 'frame'
-  const at = { x: box.x + box.width + 120, y: box.y + (isFrame ? 0 : 230) }
+  const wanted = { x: box.x + box.width + 120, y: box.y, ...(isFrame ? pictureRoom : filmRoom) }
+  const measures = editor.measures.state.getState()
   const [type, title] = isFrame ? ['image/png', '提取的帧'] : ['video/mp4', '截取片段']
   await editor.edit(graph => {
     const from = { nodeId, portId }
+    const at = clearPlace(graph, wanted, measures)
     const added = createAssetNode(graph, from, at, ids, assetId, type, title)
     if (added === graph) return graph
-    const placed = moveClear(added, ids.nodeId, editor.measures.state.getState())
     const kept = isFrame
-      ? updateNode(placed, nodeId, node => ({ ...node, frameAssetId: assetId }))
-      : placed
+      ? updateNode(added, nodeId, node => ({ ...node, frameAssetId: assetId }))
+      : added
     return markStale(kept, nodeId)
   })
   return editor.scene.getState().cards.has(ids.nodeId)

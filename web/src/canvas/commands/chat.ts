@@ -4,7 +4,7 @@ import { indexOf } from '../../model/flow/graph-index'
 import { inputAssets } from '../../model/flow/values'
 import { serviceModelId } from '../../model/models/services'
 import { addReply, addUserMessage } from '../../model/nodes/chat'
-import type { Id } from '../../model/types'
+import type { ChatMessage, Id } from '../../model/types'
 import type { Editor } from '../editor'
 import { changeNode } from './cards'
 
@@ -21,8 +21,17 @@ export async function sendMessage(editor: Editor, nodeId: Id, text?: string): Pr
   const node = indexOf(graph).nodes.get(nodeId)
   const messages = addUserMessage(node?.messages ?? [], text ?? '', text === undefined)
   if (!node || !canvasId || !messages) return ''
+  /** What was said is no step: undo would take a paid answer away. */
+  const say = (change: (before: ChatMessage[]) => ChatMessage[]) =>
+    changeNode(
+      editor,
+      nodeId,
+      item => ({ ...item, messages: change(item.messages ?? []) }),
+      undefined,
+      { record: false },
+    )
   const ask = async ({ signal }: { signal: AbortSignal }) => {
-    changeNode(editor, nodeId, item => ({ ...item, messages }))
+    say(() => messages)
     try {
       const imageAssetIds = inputAssets(graph, nodeId, 'images').slice(0, maxImages)
       const modelId = node.modelId || serviceModelId(catalog.state.getState(), 'chat')
@@ -32,10 +41,7 @@ export async function sendMessage(editor: Editor, nodeId: Id, text?: string): Pr
         { messages, imageAssetIds, modelId },
         signal,
       )
-      changeNode(editor, nodeId, item => ({
-        ...item,
-        messages: addReply(item.messages ?? [], reply),
-      }))
+      say(before => addReply(before, reply))
       return ''
     } catch (error) {
       return signal.aborted ? '' : messageOf(error, 'AI 暂时无法回复')

@@ -38,7 +38,8 @@ export function createNode(editor: Editor, kind: NodeKind): Id | undefined {
 export async function createNote(editor: Editor): Promise<void> {
   const id = newId()
   const typography = await noteTypography()
-  editor.edit(graph => addNote(graph, id, middleOf(editor), typography))
+  const measures = editor.measures.state.getState()
+  editor.edit(graph => addNote(graph, id, middleOf(editor), typography, measures))
   if (!editor.scene.getState().boxes.has(id)) return
   editor.select([id])
   revealNode(editor, id)

@@ -27,8 +27,8 @@ export function expandPicture(editor: Editor, nodeId: Id): void {
   const { viewport, scene } = editor
   const viewBefore = viewport.target
   const ids = { nodeId: newId(), linkId: newId() }
-  const { pictures } = editor.measures.state.getState()
-  editor.edit(graph => createExpandNode(graph, nodeId, ids, { pictures }))
+  const measures = editor.measures.state.getState()
+  editor.edit(graph => createExpandNode(graph, nodeId, ids, { measures }))
   const box = scene.getState().boxes.get(ids.nodeId)
   if (!box) {
     editor.notify('无法添加扩图节点，请检查图片或节点数量')
@@ -37,8 +37,10 @@ export function expandPicture(editor: Editor, nodeId: Id): void {
   editor.select([ids.nodeId])
   editor.open({ what: 'expand', id: ids.nodeId, viewBefore })
   const scale = clamp(viewBefore.scale, 0.6, 1)
+  const { panel } = editor.state.getState()
+  const free = viewport.size.width - (panel?.widened ? panel.width : 0)
   viewport.move({
-    x: viewport.size.width * 0.6 - (box.x + box.width / 2) * scale,
+    x: free * 0.6 - (box.x + box.width / 2) * scale,
     y: 64 - box.y * scale,
     scale,
   })
@@ -134,7 +136,7 @@ export async function runExpansion(
     const changed = applyExpandResult(graph, nodeId, { ...made, task, taskText: written })
     isApplied = changed !== graph
     return changed
-  })
+  }, unrecorded)
   // Should the canvas not be saved, it says so itself, and what it had stored leads back to the result.
   if (!isApplied) throw new Error('扩图结果状态尚未保存，请重试')
 }

@@ -7,12 +7,16 @@ import { serviceModelId } from '../../model/models/services'
 import { dataText } from '../../model/nodes/node-data'
 import { cutText } from '../../model/text'
 import type { DataflowNode, Id } from '../../model/types'
+import type { EditOptions } from '../../store/session'
 import type { Editor } from '../editor'
 import { changeNode, openTool } from './cards'
 
 const promptLength = 7000
 const errorLength = 1000
 const failed = '提示词提取失败，请重试'
+
+/** An answer is no step of the user, unless it takes the place of words: undo brings those back. */
+const stepOver = (node: DataflowNode) => ({ record: Boolean(node.prompt) })
 
 /** Describes a picture in words, and puts them where the picture's own prompt stands. */
 export async function extractImagePrompt(editor: Editor, nodeId: Id, assetId: Id): Promise<void> {
@@ -31,7 +35,11 @@ export async function extractImagePrompt(editor: Editor, nodeId: Id, assetId: Id
       const modelId = serviceModelId(catalog.state.getState(), 'chat')
       const style = { type: 'general', language: 'zh' }
       const prompt = await extractPrompt(request, canvasId, { assetId, modelId, style })
-      await editor.edit(now => writePrompt(now, target.id, cutText(prompt, promptLength)))
+      const present = indexOf(session.state.getState().graph).nodes.get(target.id) ?? target
+      await editor.edit(
+        now => writePrompt(now, target.id, cutText(prompt, promptLength)),
+        stepOver(present),
+      )
       editor.select([target.id])
       editor.notify(
         target.kind === 'text-display'
@@ -59,6 +67,8 @@ export async function extractNodePrompt(editor: Editor, nodeId: Id): Promise<voi
   const assetId = pictureNow()
   if (!canvasId || !node) return
 
+  const note = (fields: Partial<DataflowNode>, options: EditOptions) =>
+    changeNode(editor, nodeId, item => ({ ...item, ...fields }), undefined, options)
   const describe = async ({ signal }: { signal: AbortSignal }) => {
     const unwatch = session.state.subscribe(({ graph }, before) => {
       if (graph !== before.graph && pictureNow() !== assetId) work.stop(nodeId)
@@ -68,11 +78,12 @@ export async function extractNodePrompt(editor: Editor, nodeId: Id): Promise<voi
       const style = promptStyleOf(node)
       const found = await extractPrompt(request, canvasId, { assetId, modelId, style }, signal)
       const prompt = cutText(found, promptLength)
-      changeNode(editor, nodeId, item => ({ ...item, prompt, status: 'ready', error: undefined }))
+      const present = indexOf(session.state.getState().graph).nodes.get(nodeId) ?? node
+      note({ prompt, status: 'ready', error: undefined }, stepOver(present))
     } catch (failure) {
       if (signal.aborted) return
       const error = cutText(messageOf(failure, failed), errorLength)
-      changeNode(editor, nodeId, item => ({ ...item, status: 'error', error }))
+      note({ status: 'error', error }, { record: false })
     } finally {
       unwatch()
     }

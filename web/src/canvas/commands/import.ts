@@ -1,9 +1,9 @@
 import { messageOf } from '../../api/request'
 import { indexOf } from '../../model/flow/graph-index'
-import { boundsOf } from '../../model/geometry/box'
+import { boundsOf, overlap } from '../../model/geometry/box'
 import { findFreeSpot } from '../../model/geometry/free-spot'
 import { layInRows } from '../../model/geometry/rows'
-import { fitBox } from '../../model/geometry/view'
+import { boxOnScreen, fitBox, panTo } from '../../model/geometry/view'
 import {
   acceptedMedia,
   type ImportedFile,
@@ -132,17 +132,23 @@ function placeInRows(
   }))
 }
 
-/** Moves the view out as far as the new cards need. */
+/** Moves the view out as far as the new cards need, and from below what the assistant covers. */
 function showImported(
-  { viewport }: Editor,
+  { viewport, state }: Editor,
   nodes: readonly DataflowNode[],
   wasEmpty: boolean,
 ): void {
   const bounds = boundsOf(nodes)
-  if (!bounds || (nodes.length === 1 && !wasEmpty)) return
-  const { scale } = viewport.target
-  const view = fitBox(bounds, viewport.size, scale)
-  if (!view || view.scale >= scale) return
+  if (!bounds) return
+  const { target, size } = viewport
+  const { panel } = state.getState()
+  const isCovered = panel !== undefined && overlap(boxOnScreen(bounds, target), panel)
+  if (nodes.length === 1 && !wasEmpty) {
+    if (isCovered) viewport.move(panTo(bounds, target, size, panel))
+    return
+  }
+  const view = fitBox(bounds, size, target.scale, panel)
+  if (!view || (view.scale >= target.scale && !isCovered)) return
   if (nodes.length === 1) viewport.change(view)
   else viewport.move(view)
 }

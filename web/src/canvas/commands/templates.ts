@@ -6,9 +6,10 @@ import { middleOf } from './create'
 
 /** Puts a template into the middle of the stage and selects it. Throws the message for the user. */
 export async function addTemplate(editor: Editor, template: CanvasTemplate): Promise<void> {
+  const measures = editor.measures.state.getState()
   let selection: Id[] | undefined
   const stored = editor.edit(graph => {
-    const inserted = insertTemplate(graph, template, middleOf(editor), newId)
+    const inserted = insertTemplate(graph, template, middleOf(editor), newId, measures)
     selection = inserted?.selection
     return inserted?.graph ?? graph
   })

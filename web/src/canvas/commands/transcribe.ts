@@ -1,6 +1,6 @@
 import type { Recording } from '../../api/media'
 import { messageOf } from '../../api/request'
-import type { Id } from '../../model/types'
+import type { DataflowNode, Id } from '../../model/types'
 import { writeDown } from '../../runs/transcription'
 import type { Editor } from '../editor'
 import { changeNode } from './cards'
@@ -17,7 +17,8 @@ export async function transcribeCard(
   const write = async () => {
     try {
       const transcript = await writeDown(request, canvasId, recording)
-      changeNode(editor, nodeId, item => ({ ...item, transcript }), 'transcript')
+      const change = (item: DataflowNode) => ({ ...item, transcript })
+      changeNode(editor, nodeId, change, 'transcript', { record: false })
       editor.notify('转写已保存，可从文字端口输出')
     } catch (error) {
       editor.notify(messageOf(error, '转写失败'))

@@ -1,8 +1,9 @@
 import { type LeftEdit, leftEdit } from '../../model/edits/drafts'
 import { indexOf } from '../../model/flow/graph-index'
 import type { Size } from '../../model/geometry/box'
-import { cardWidth } from '../../model/geometry/cards'
-import { createAssetNode, moveClear } from '../../model/graph/create'
+import { pictureRoom } from '../../model/geometry/cards'
+import { placeBeside } from '../../model/geometry/free-spot'
+import { createAssetNode } from '../../model/graph/create'
 import { updateNode } from '../../model/graph/edit'
 import { applyLayerStack } from '../../model/graph/local-previews'
 import { newId } from '../../model/new-id'
@@ -64,18 +65,18 @@ export async function adoptImage(
   used: 'imageLayerStack' | 'imageWorkbenchPreview',
 ): Promise<boolean> {
   const ids = { nodeId: newId(), linkId: newId() }
+  const measures = editor.measures.state.getState()
   const isStored = await editor.edit(graph => {
     const source = indexOf(graph).nodes.get(nodeId)
     if (!source) throw new Error('无法采用图像结果')
-    const at = { x: source.x + cardWidth(graph, source) + 80, y: source.y }
+    const at = placeBeside(graph, source, pictureRoom, measures)
     const from = { nodeId, portId: 'output' }
     const added = createAssetNode(graph, from, at, ids, assetId, 'image/png', title)
     if (added === graph) throw new Error('无法采用图像结果')
     const sized = updateNode(added, ids.nodeId, node =>
       withData(node, { sourceWidth: width, sourceHeight: height }),
     )
-    const placed = moveClear(sized, ids.nodeId, editor.measures.state.getState())
-    return updateNode(placed, nodeId, node => ({ ...node, [used]: undefined }))
+    return updateNode(sized, nodeId, node => ({ ...node, [used]: undefined }))
   })
   if (isStored) revealNode(editor, ids.nodeId)
   return isStored
@@ -91,7 +92,9 @@ export async function spreadLayers(
   const nodeIds = layers.map(newId)
   const groupId = newId()
   const isStored = await editor.edit(graph => {
-    const spread = applyLayerStack(graph, nodeId, layers, nodeIds, groupId, { width, height })
+    const size = { width, height }
+    const measures = editor.measures.state.getState()
+    const spread = applyLayerStack(graph, nodeId, layers, nodeIds, groupId, size, measures)
     return updateNode(spread, nodeId, node =>
       withData(node, { layerGroupId: groupId }, { imageLayerStack: undefined }),
     )

@@ -1,21 +1,31 @@
 import { groupFrame } from '../../model/geometry/items'
-import type { Box, Id, Point } from '../../model/types'
+import type { Box, Id } from '../../model/types'
 import type { Editor } from '../editor'
 import { type Scene, type SceneGroup, type SceneWire, sceneWire } from '../scene'
 
 export interface Displaced {
-  /** Draws these cards and notes at other places, with the wires and group frames that hang on them. */
+  /** Draws these cards and notes all the same way off their places, with the wires and group frames that hang on them. */
   draw(places: ReadonlyMap<Id, Box>): void
   /** Draws everything where the graph has it. */
   restore(): void
 }
 
-const translateBy = ({ x, y }: Point) => `${x}px ${y}px`
+const mark = 'data-moved'
+let rule: CSSStyleRule | undefined
 
-function drawWire(element: Element | undefined, path: string, shift?: Point): void {
-  if (!(element instanceof SVGElement)) return
-  element.style.transform = shift ? `translate(${shift.x}px, ${shift.y}px)` : ''
-  for (const line of element.children) line.setAttribute('d', path)
+/** One rule moves all that is marked: a style for each of hundreds of cards gets slower with every step. */
+function markedStyle(): CSSStyleDeclaration {
+  if (!rule) {
+    const sheet = new CSSStyleSheet()
+    sheet.insertRule(`[${mark}] {}`)
+    document.adoptedStyleSheets = [...document.adoptedStyleSheets, sheet]
+    rule = sheet.cssRules[0] as CSSStyleRule
+  }
+  return rule.style
+}
+
+function drawWire(element: Element | undefined, path: string): void {
+  for (const line of element?.children ?? []) line.setAttribute('d', path)
 }
 
 function drawFrame(element: Element | undefined, frame: Box): void {
@@ -30,49 +40,48 @@ function drawFrame(element: Element | undefined, frame: Box): void {
 export function createDisplaced({ scene, viewport }: Editor): Displaced {
   const elements = new Map<string, Element>()
   let seen: Scene | undefined
+  /** Cards, notes, and the wires between them. */
+  let marked: Element[] = []
+  /** Wires that hang on what moves by one end. */
   let wires: SceneWire[] = []
   let groups: SceneGroup[] = []
-  let moved: ReadonlyMap<Id, Box> = new Map()
+
+  function unmark(): void {
+    for (const element of marked) element.removeAttribute(mark)
+    marked = []
+  }
 
   function collect(now: Scene, places: ReadonlyMap<Id, Box>): void {
     seen = now
-    wires = [...now.wires.values()].filter(
-      ({ link }) => places.has(link.from.nodeId) || places.has(link.to.nodeId),
-    )
-    groups = now.groups.filter(({ group }) => group.memberIds.some(id => places.has(id)))
     elements.clear()
     for (const element of viewport.layer?.querySelectorAll<HTMLElement>('[data-id]') ?? []) {
       elements.set(element.dataset.id ?? '', element)
     }
-  }
-
-  function shiftOf(now: Scene, id: Id): Point | undefined {
-    const [place, before] = [moved.get(id), now.boxes.get(id)]
-    return place && before && { x: place.x - before.x, y: place.y - before.y }
-  }
-
-  function drawWires(now: Scene): void {
-    for (const wire of wires) {
-      const element = elements.get(wire.link.id)
-      const [a, b] = [shiftOf(now, wire.link.from.nodeId), shiftOf(now, wire.link.to.nodeId)]
-      if (a && b && a.x === b.x && a.y === b.y) drawWire(element, wire.path, a)
-      else {
-        const drawn = sceneWire(now, id => moved.get(id) ?? now.boxes.get(id), wire.link)
-        if (drawn) drawWire(element, drawn.path)
-      }
-    }
+    const endsAt = ({ link: { from, to } }: SceneWire) =>
+      [from, to].filter(({ nodeId }) => places.has(nodeId)).length
+    const all = [...now.wires.values()]
+    wires = all.filter(wire => endsAt(wire) === 1)
+    groups = now.groups.filter(({ group }) => group.memberIds.some(id => places.has(id)))
+    unmark()
+    const inner = all.filter(wire => endsAt(wire) === 2).map(({ link }) => link.id)
+    marked = [...places.keys(), ...inner].flatMap(id => elements.get(id) ?? [])
+    for (const element of marked) element.setAttribute(mark, '')
   }
 
   return {
     draw(places) {
       const now = scene.getState()
       if (now !== seen) collect(now, places)
-      moved = places
-      for (const id of places.keys()) {
-        const [element, shift] = [elements.get(id), shiftOf(now, id)]
-        if (shift && element instanceof HTMLElement) element.style.translate = translateBy(shift)
+      for (const [id, { x, y }] of places) {
+        const before = now.boxes.get(id)
+        if (!before) continue
+        markedStyle().translate = `${x - before.x}px ${y - before.y}px`
+        break
       }
-      drawWires(now)
+      for (const { link } of wires) {
+        const drawn = sceneWire(now, id => places.get(id) ?? now.boxes.get(id), link)
+        if (drawn) drawWire(elements.get(link.id), drawn.path)
+      }
       const boxes = groups.length > 0 ? new Map([...now.boxes, ...places]) : now.boxes
       for (const { group } of groups) {
         const frame = groupFrame(group, boxes)
@@ -82,10 +91,8 @@ export function createDisplaced({ scene, viewport }: Editor): Displaced {
 
     restore() {
       const now = scene.getState()
-      for (const id of moved.keys()) {
-        const element = elements.get(id)
-        if (element instanceof HTMLElement) element.style.translate = ''
-      }
+      unmark()
+      seen = undefined
       for (const { link } of wires) {
         const wire = now.wires.get(link.id)
         if (wire) drawWire(elements.get(link.id), wire.path)

@@ -13,6 +13,11 @@ export function addToConversation(graph: Dataflow, message: AssistantMessage): D
   return { ...graph, assistant: { ...graph.assistant, messages } }
 }
 
+export function withoutMessage(graph: Dataflow, messageId: Id): Dataflow {
+  const messages = conversationOf(graph).filter(({ id }) => id !== messageId)
+  return { ...graph, assistant: { ...graph.assistant, messages } }
+}
+
 /** Which model answers from now on; none for the default. */
 export function chooseChatModel(graph: Dataflow, modelId: Id | undefined): Dataflow {
   return { ...graph, assistant: { messages: [...conversationOf(graph)], modelId } }

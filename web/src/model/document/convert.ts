@@ -131,8 +131,19 @@ function fromBoard(state: CanvasState): CanvasState {
   }
 }
 
+/** A link that leads nowhere and a group of nothing say nothing, and would stop whoever reads the graph. */
+function withoutFragments(graph: Dataflow): Dataflow {
+  const links = graph.links.filter(({ from, to }) => from?.nodeId && to?.nodeId)
+  const groups = graph.groups?.filter(({ memberIds }) => Array.isArray(memberIds))
+  const isWhole = links.length === graph.links.length && groups?.length === graph.groups?.length
+  return isWhole ? graph : { ...graph, links, groups }
+}
+
 function convertState(state: CanvasState): CanvasState {
-  return state.dataflow ? withoutRemovedKinds(state, state.dataflow) : fromBoard(state)
+  if (!state.dataflow) return fromBoard(state)
+  const dataflow = withoutFragments(state.dataflow)
+  const whole = dataflow === state.dataflow ? state : { ...state, dataflow }
+  return withoutRemovedKinds(whole, dataflow)
 }
 
 /** Brings a canvas of any age into the form this page edits; the same object when it has it already. */

@@ -43,21 +43,33 @@ function pictureSize(
   return isPictureSize(size.width, size.height) ? size : undefined
 }
 
-/** How wide a card is drawn. Image cards take the shape of their one picture. */
-export function cardWidth(graph: Dataflow, node: DataflowNode, pictures?: PictureSizes): number {
+const captionHeight = 28
+
+/** Room for any picture on a card of its own, with the caption below it. */
+export const pictureRoom: Size = { width: 560, height: 440 + captionHeight }
+
+/** The same for any film, which may be upright. */
+export const filmRoom: Size = { width: 280, height: 500 + captionHeight }
+
+/** How large the picture on a card is drawn: in its own shape when it is the only one, else on a wide sheet. */
+function pictureSpace(graph: Dataflow, node: DataflowNode, pictures?: PictureSizes): Size {
   const passed = new Set<Id>()
-  let card = node
-  while (hasPicture(card.kind)) {
+  let card: DataflowNode | undefined = node
+  while (card && hasPicture(card.kind) && !passed.has(card.id)) {
     const size = pictureSize(graph, card, pictures)
-    if (size) return imageDisplaySize(size.width, size.height).width
+    if (size) return imageDisplaySize(size.width, size.height)
+    if (card.kind === 'image-display') break
+    // As long as it has no result it shows its source.
     passed.add(card.id)
-    const link = indexOf(graph).linksInto({ nodeId: card.id, portId: 'source' })[0]
-    const source = link && indexOf(graph).nodes.get(link.from.nodeId)
-    if (card.kind === 'image-display' || !source || passed.has(source.id)) return 560
-    card = source
+    const [link] = indexOf(graph).linksInto({ nodeId: card.id, portId: 'source' })
+    card = indexOf(graph).nodes.get(link?.from.nodeId ?? '')
   }
-  return card.width
+  return card && !hasPicture(card.kind) ? card : { width: 560, height: 315 }
 }
+
+/** How wide a card is drawn. Image cards take the shape of their one picture. */
+export const cardWidth = (graph: Dataflow, node: DataflowNode, pictures?: PictureSizes): number =>
+  hasPicture(node.kind) ? pictureSpace(graph, node, pictures).width : node.width
 
 /** Rows that these ports of a card take up. */
 export function portRows(ports: readonly Port[]): number {
@@ -81,13 +93,12 @@ export function cardBox(
   sizes?: CardSizes,
   pictures?: PictureSizes,
 ): Box {
-  const measured = sizes?.get(node.id)
-  return {
-    x: node.x,
-    y: node.y,
-    width: measured?.width ?? cardWidth(graph, node, pictures),
-    height: measured?.height ?? estimatedHeight(node),
-  }
+  const space = hasPicture(node.kind) && pictureSpace(graph, node, pictures)
+  const drawn = space
+    ? { width: space.width, height: space.height + captionHeight }
+    : { width: node.width, height: estimatedHeight(node) }
+  const { width, height } = sizes?.get(node.id) ?? drawn
+  return { x: node.x, y: node.y, width, height }
 }
 
 /** How far the words of a note reach at most: letters are no wider than high. */

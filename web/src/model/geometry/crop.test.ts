@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { type CropHandle, centredFrame, moveFrame, resizeFrame } from './crop'
-import { fitted, magnify } from './magnify'
+import { fitted, growBy, magnify } from './magnify'
+import { wheelFactor } from './view'
 
 const picture = { width: 401, height: 300 }
 const box = (x: number, y: number, width: number, height: number) => ({ x, y, width, height })
@@ -44,4 +45,20 @@ test('the wheel magnifies a picture around the pointer and never pushes it out o
   const edge = magnify(near, { x: 500, y: 400 }, twice, whole, frame)
   expect([edge.x, edge.y].map(Math.round)).toEqual([-700, -500])
   expect(magnify(edge, { x: 0, y: 0 }, { deltaY: 9999, deltaMode: 0 }, whole, frame)).toBe(fitted)
+})
+
+test.each([
+  ['a notch of a mouse wheel', { deltaY: -120, deltaMode: 0 }, 1.13, 1.1],
+  ['the same with Ctrl held', { deltaY: -120, deltaMode: 0, ctrlKey: true }, 1.13, 1.1],
+  ['a line in Firefox', { deltaY: -3, deltaMode: 1 }, 1, 1.1],
+  ['a small move of two fingers', { deltaY: -4, deltaMode: 0 }, 1, 1],
+  [
+    'fingers that part to twice their distance',
+    { deltaY: -69.3, deltaMode: 0, ctrlKey: true },
+    2,
+    1.1,
+  ],
+])('the wheel: %s', (_, turn, canvas, step) => {
+  expect(wheelFactor(turn)).toBeCloseTo(canvas, 1)
+  expect(growBy(1.1)(turn)).toBeCloseTo(step, 2)
 })

@@ -1,6 +1,8 @@
-import { CanvasLimits } from '../limits'
-import type { Box, Point } from '../types'
-import { overlap } from './box'
+import { CanvasLimits, clampPlace } from '../limits'
+import type { Box, Dataflow, DataflowNode, Point } from '../types'
+import { overlap, type Size } from './box'
+import { cardBox } from './cards'
+import { layoutItems, type Measures } from './items'
 
 const gapX = 72
 const gapY = 104
@@ -37,8 +39,24 @@ export function findFreeSpot(
   return candidates.find(isFree) ?? wanted
 }
 
-/** Where `box` is wanted, or the nearest free spot that is not further left when something lies there. */
-export function keepClear(items: readonly Box[], box: Box): Point {
+/**
+ * The place for something new that is wanted at `box`: there, or the nearest free spot that is not further left when
+ * something lies there already. Whatever the user does not place himself goes through here.
+ */
+export function clearPlace(graph: Dataflow, box: Box, measures?: Measures): Point {
+  const items = layoutItems(graph, measures)
   const isTaken = items.some(item => overlap(item, box))
-  return isTaken ? findFreeSpot(items, box, box.x) : { x: box.x, y: box.y }
+  return clampPlace(isTaken ? findFreeSpot(items, box, box.x) : box)
+}
+
+/** The place for something new that belongs to the right of a card. */
+export function placeBeside(
+  graph: Dataflow,
+  node: DataflowNode,
+  size: Size,
+  measures?: Measures,
+  gap = 80,
+): Point {
+  const { x, y, width } = cardBox(graph, node, measures?.sizes, measures?.pictures)
+  return clearPlace(graph, { x: x + width + gap, y, ...size }, measures)
 }

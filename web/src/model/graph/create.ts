@@ -3,7 +3,7 @@ import { checkLink, portType, typesCompatible } from '../flow/links'
 import { linkValue, portValue } from '../flow/values'
 import { overlap } from '../geometry/box'
 import { cardBox } from '../geometry/cards'
-import { findFreeSpot, keepClear } from '../geometry/free-spot'
+import { clearPlace, findFreeSpot } from '../geometry/free-spot'
 import { layoutItems, type Measures } from '../geometry/items'
 import { clampPlace } from '../limits'
 import {
@@ -84,11 +84,10 @@ export function createAssetNode(
 
 /** Moves a node that was just added off what lies there already. */
 export function moveClear(graph: Dataflow, nodeId: Id, measures?: Measures): Dataflow {
-  const items = layoutItems(graph, measures)
-  const others = items.filter(({ id }) => id !== nodeId)
+  const others = { ...graph, nodes: graph.nodes.filter(({ id }) => id !== nodeId) }
   return updateNode(graph, nodeId, node => {
     const box = cardBox(graph, node, measures?.sizes, measures?.pictures)
-    return { ...node, ...clampPlace(keepClear(others, box)) }
+    return { ...node, ...clearPlace(others, box, measures) }
   })
 }
 

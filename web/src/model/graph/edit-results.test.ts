@@ -73,12 +73,11 @@ const newIds = (count: number) =>
 const deliver = (graph: Dataflow, task: ImageEditTask, ...assets: number[]) =>
   deliverEditResult(graph, result, task, made(...assets), newIds(assets.length), group, 3500)
 
-test('a result waits beside its source, below what stands there, and holds the order', () => {
+test('a result waits beside its source and holds the order', () => {
   const task = edit('erase', { maskAssetId: id(8) })
-  const crowded = graphOf([photo, node(id(9), 'text-display', { x: 600, y: 300, height: 500 })])
-  const graph = createEditResultNode(crowded, source, task, ids)
+  const graph = createEditResultNode(photoGraph, source, task, ids)
   const waiting = nodeOf(graph, result)
-  expect(waiting).toMatchObject({ title: '擦除结果', status: 'running', y: 880 })
+  expect(waiting).toMatchObject({ title: '擦除结果', status: 'running', x: 740, y: 50 })
   expect(editTaskOf(waiting)).toEqual(task)
   expect(dataflowFault(graph)).toBeUndefined()
   expect(() => createEditResultNode(graphOf([]), source, task, ids)).toThrow('原图已移除')
@@ -165,9 +164,6 @@ describe('enlarging', () => {
       },
     )
     expect(nodeOf(again, id(30))).toMatchObject({ status: 'running', kind: 'image-expand' })
-    expect(nodeOf(again, id(30)).y, 'below the first').toBeGreaterThan(
-      nodeOf(again, result).y + 400,
-    )
     expect(dataflowFault(again)).toBeUndefined()
     expect(() => createExpandAgainNode(unwired, result, expansion, at)).toThrow('扩图原图已断开')
   })

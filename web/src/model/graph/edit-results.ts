@@ -1,7 +1,9 @@
 import { type EditTask, type ExpandTask, editTaskOf, taskText } from '../edits/tasks'
 import { indexOf } from '../flow/graph-index'
 import type { Size } from '../geometry/box'
-import { cardWidth } from '../geometry/cards'
+import { pictureRoom } from '../geometry/cards'
+import { clearPlace, placeBeside } from '../geometry/free-spot'
+import type { Measures } from '../geometry/items'
 import { CanvasLimits, clampPlace } from '../limits'
 import { imageDisplaySize, newNode } from '../nodes/kinds'
 import { dataNumber, dataText, type NodeData, withData } from '../nodes/node-data'
@@ -40,30 +42,29 @@ function waitFor(node: DataflowNode, task: EditTask, sourceNodeId: Id): Dataflow
   return withData(node, data, { title: titles[task.mode], status: 'running', error: undefined })
 }
 
-/** Adds the card that waits for an edit, beside its source and below what stands there. Throws without room. */
+/** Adds the card that waits for an edit, beside its source and clear of what stands there. Throws without room. */
 export function createEditResultNode(
   graph: Dataflow,
   sourceNodeId: Id,
   task: Exclude<EditTask, ExpandTask>,
   ids: NewIds,
+  measures?: Measures,
 ): Dataflow {
   const source = indexOf(graph).nodes.get(sourceNodeId)
   if (!source) throw new Error('原图已移除')
   if (!hasRoomFor(graph, { nodes: 1, links: 1 })) throw new Error('画布已满，请先整理节点')
-  const x = source.x + cardWidth(graph, source, new Map([[task.assetId, task]])) + 80
-  const blank = newNode('image-display', ids.nodeId, { x, y: source.y })
-  const size = task.mode === 'remove-bg' ? imageDisplaySize(task.width, task.height) : blank
-  const below = graph.nodes
-    .filter(node => Math.abs(node.x - x) < size.width + 20 && node.y >= source.y)
-    .map(node => node.y + Math.max(node.height, 400) + 80)
-  const at = clampPlace({ x, y: Math.max(source.y, ...below) })
-  const placed = { ...blank, ...at, width: size.width, height: size.height }
+  const blank = newNode(
+    'image-display',
+    ids.nodeId,
+    placeBeside(graph, source, pictureRoom, measures),
+  )
+  const size = task.mode === 'remove-bg' ? imageDisplaySize(task.width, task.height) : {}
   const link = {
     id: ids.linkId,
     from: { nodeId: source.id, portId: 'output' },
     to: { nodeId: blank.id, portId: 'image' },
   }
-  const node = waitFor(placed, task, source.id)
+  const node = waitFor({ ...blank, ...size }, task, source.id)
   return { ...graph, nodes: [...graph.nodes, node], links: [...graph.links, link] }
 }
 
@@ -73,10 +74,11 @@ export function createExpandAgainNode(
   nodeId: Id,
   task: ExpandTask,
   ids: NewIds,
+  measures?: Measures,
 ): Dataflow {
   const sourceId = expandSource(graph, nodeId)?.from.nodeId
   if (!sourceId) throw new Error('扩图原图已断开')
-  const added = createExpandNode(graph, sourceId, ids, { task })
+  const added = createExpandNode(graph, sourceId, ids, { task, measures })
   if (added === graph) throw new Error('无法新建扩图节点，请检查原图和画布容量')
   return updateNode(added, ids.nodeId, node => {
     const size = { sourceWidth: task.targetWidth, sourceHeight: task.targetHeight }
@@ -108,8 +110,9 @@ export function setEditStatus(
   return updateNode(graph, nodeId, node => {
     const text = cutText(error, errorLength) || undefined
     if (node.status === status && node.error === text) return node
-    const took = Math.max(0, now - (dataNumber(node, 'generationStartedAt') ?? now))
-    const data = { generationElapsedMs: status === 'running' ? null : took }
+    const generationStartedAt = dataNumber(node, 'generationStartedAt') ?? task.startedAt ?? now
+    const took = Math.max(0, now - generationStartedAt)
+    const data = { generationStartedAt, generationElapsedMs: status === 'running' ? null : took }
     return withData(node, data, { status, error: text })
   })
 }
@@ -130,6 +133,7 @@ export function deliverEditResult(
   ids: readonly NewIds[],
   groupId: Id,
   now: number,
+  measures?: Measures,
 ): Dataflow {
   if (!awaitsEdit(graph, nodeId, task)) return graph
   const isLayers = task.mode === 'layers'
@@ -137,18 +141,27 @@ export function deliverEditResult(
     throw new Error(isLayers ? '没有收到独立图层' : '未收到结果')
   }
   const kept = isLayers ? results : results.slice(0, 1)
-  const more = kept.length - 1
-  const room = { nodes: more, links: more, groups: isLayers ? 1 : 0 }
+  const added = kept.length - 1
+  const room = { nodes: added, links: added, groups: isLayers ? 1 : 0 }
   if (kept.length > CanvasLimits.nodeImages || !hasRoomFor(graph, room)) {
     throw new Error('画布空间不足，请整理后查询结果')
   }
 
   const waiting = indexOf(graph).nodes.get(nodeId) as DataflowNode
   const startedAt = dataNumber(waiting, 'generationStartedAt') ?? now
-  let { y } = waiting
+  const sizes = kept.map(({ width, height }) => imageDisplaySize(width, height))
+  // Layers stay together: where their column does not fit below the waiting card, all of it moves.
+  const column = {
+    x: waiting.x,
+    y: waiting.y,
+    width: Math.max(...sizes.map(({ width }) => width)),
+    height: sizes.reduce((height, size) => height + size.height + layerGap, 0),
+  }
+  const others = { ...graph, nodes: graph.nodes.filter(({ id }) => id !== nodeId) }
+  let { x, y } = isLayers ? clearPlace(others, column, measures) : waiting
   const cards = kept.map((result, i): DataflowNode => {
-    const size = imageDisplaySize(result.width, result.height)
-    const at = clampPlace({ x: waiting.x, y })
+    const size = sizes[i]
+    const at = clampPlace({ x, y })
     y += size.height + layerGap
     const data: NodeData = {
       sourceWidth: result.width,
@@ -171,10 +184,10 @@ export function deliverEditResult(
       error: undefined,
     })
   })
-  const [first, ...others] = cards
+  const [first, ...more] = cards
   const delivered = {
     ...graph,
-    nodes: [...graph.nodes.map(node => (node.id === nodeId ? first : node)), ...others],
+    nodes: [...graph.nodes.map(node => (node.id === nodeId ? first : node)), ...more],
   }
   const shown = isLayers
     ? joinLayers(delivered, dataText(waiting, 'editSourceId'), task, cards, ids, groupId)

@@ -1,5 +1,6 @@
 import { indexOf, linksDownstream, outputsOf } from '../flow/graph-index'
 import { CanvasLimits } from '../limits'
+import { idFor } from '../new-id'
 import { isAiKind } from '../nodes/kinds'
 import type { Dataflow, DataflowGroup, DataflowNode, Id } from '../types'
 
@@ -7,6 +8,15 @@ import type { Dataflow, DataflowGroup, DataflowNode, Id } from '../types'
 export interface NewIds {
   nodeId: Id
   linkId: Id
+}
+
+/** The ids for a result of this request that needs a card of its own: the same ones in every window that brings it in. */
+export function resultIds(graph: Dataflow, requestId: Id, number = 0): NewIds {
+  const { nodes, linkIds } = indexOf(graph)
+  for (let card = 0; ; card++) {
+    const [nodeId, linkId] = ['card', 'link'].map(part => idFor(requestId, number, part, card))
+    if (!nodes.has(nodeId) && !linkIds.has(linkId)) return { nodeId, linkId }
+  }
 }
 
 /** Changes nodes; the same graph comes back when `change` returns every node as it was. */

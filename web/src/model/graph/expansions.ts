@@ -3,36 +3,28 @@ import { type ExpandTask, taskText } from '../edits/tasks'
 import { indexOf } from '../flow/graph-index'
 import { inputAssets, portValue } from '../flow/values'
 import type { Size } from '../geometry/box'
-import { cardWidth, type PictureSizes } from '../geometry/cards'
-import { clampPlace } from '../limits'
+import { cardWidth, pictureRoom } from '../geometry/cards'
+import { placeBeside } from '../geometry/free-spot'
+import type { Measures } from '../geometry/items'
 import { hasPicture, imageDisplaySize, newNode } from '../nodes/kinds'
 import { dataNumber, dataText, type NodeData, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, DataflowNode, Id } from '../types'
 import { hasRoomFor, markStale, type NewIds, updateNode } from './edit'
 import { labelImages } from './results'
 
-const gap = 80
-
-/** With the caption below the picture. */
-function shownHeight(node: DataflowNode): number {
-  const [width, height] = [dataNumber(node, 'sourceWidth'), dataNumber(node, 'sourceHeight')]
-  if (!width || !height) return Math.max(node.height, 400)
-  return Math.ceil((node.width * height) / width) + 24
-}
-
 /** The link that brings an expand node its picture. */
 export const expandSource = (graph: Dataflow, nodeId: Id): DataflowLink | undefined =>
   indexOf(graph).linksInto({ nodeId, portId: 'source' })[0]
 
 /**
- * Puts an expand node for a card's picture beside the card, below those that are there. With a task it is one that is
+ * Puts an expand node for a card's picture beside the card, clear of what is there. With a task it is one that is
  * ordered once more. The same graph when there is no picture or no room.
  */
 export function createExpandNode(
   graph: Dataflow,
   sourceNodeId: Id,
   ids: NewIds,
-  { task, pictures }: { task?: ExpandTask; pictures?: PictureSizes } = {},
+  { task, measures }: { task?: ExpandTask; measures?: Measures } = {},
 ): Dataflow {
   const index = indexOf(graph)
   const source = index.nodes.get(sourceNodeId)
@@ -41,13 +33,8 @@ export function createExpandNode(
     source && hasPicture(source.kind) && portValue(graph, source.id, 'output').assetIds[0]
   if (!source || !hasOutput || !hasRoomFor(graph, { nodes: 1, links: 1 })) return graph
 
-  const bottoms = index
-    .linksFrom(from)
-    .map(({ to }) => index.nodes.get(to.nodeId))
-    .filter(node => node?.kind === 'image-expand')
-    .map(node => (node ? node.y + Math.max(400, shownHeight(node)) + gap : 0))
-  const width = cardWidth(graph, source, pictures)
-  const at = clampPlace({ x: source.x + width + gap, y: Math.max(source.y, ...bottoms) })
+  const at = placeBeside(graph, source, pictureRoom, measures)
+  const width = cardWidth(graph, source, measures?.pictures)
   const node = {
     ...newNode('image-expand', ids.nodeId, at),
     width,

@@ -421,11 +421,9 @@ test('groups merge, dissolve and lose what is gone', () => {
   expect(repairGroups(graph)).toBe(graph)
 })
 
-test('notes step aside and take over the typography of the last one', () => {
-  let graph = graphOf([])
-  for (let i = 0; i < 6; i++) {
-    graph = addNote(graph, `n${i}`, { x: 114, y: 10.5 }, i === 0 ? { fontSize: 20 } : undefined)
-  }
-  expect(graph.notes?.map(({ x }) => x)).toEqual([0, 18, 36, 54, 72, 0])
-  expect(graph.notes?.[5]).toMatchObject({ fontSize: 20, width: 228, text: '' })
+test('a note takes over the typography of the last one', () => {
+  const first = addNote(graphOf([]), 'a', { x: 114, y: 10.5 }, { fontSize: 20 })
+  const { notes } = addNote(first, 'b', { x: 114, y: 10.5 })
+  expect(notes?.[0]).toMatchObject({ x: 0, y: 0 })
+  expect(notes?.[1]).toMatchObject({ fontSize: 20, width: 228, text: '' })
 })

@@ -2,7 +2,9 @@ import type { LocalPreview } from '../edits/local-image'
 import { type ImageEditTask, taskText } from '../edits/tasks'
 import { indexOf } from '../flow/graph-index'
 import type { Size } from '../geometry/box'
-import { cardWidth } from '../geometry/cards'
+import { pictureRoom } from '../geometry/cards'
+import { placeBeside } from '../geometry/free-spot'
+import type { Measures } from '../geometry/items'
 import { CanvasLimits, clampPlace } from '../limits'
 import { imageDisplaySize, isPictureSize, newNode } from '../nodes/kinds'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
@@ -16,9 +18,6 @@ import { hasRoomFor, markStale, type NewIds, updateNode } from './edit'
 
 /** Below a picture on its card. */
 const caption = 28
-
-const beside = (graph: Dataflow, source: DataflowNode) =>
-  clampPlace({ x: source.x + cardWidth(graph, source) + 80, y: source.y })
 
 /** The card that shows the result for a picture of a node until it is adopted. */
 export function pendingPreview(
@@ -47,7 +46,8 @@ const showing = (assetId: Id) =>
 
 /** Adds a card with its wire from the source; it shows what the caller puts on it. */
 function withCard(graph: Dataflow, source: DataflowNode, ids: NewIds, title: string): Dataflow {
-  const node = { ...newNode('image-display', ids.nodeId, beside(graph, source)), title }
+  const at = placeBeside(graph, source, pictureRoom)
+  const node = { ...newNode('image-display', ids.nodeId, at), title }
   const link = {
     id: ids.linkId,
     from: { nodeId: source.id, portId: 'output' },
@@ -196,6 +196,7 @@ export function applyLayerStack(
   nodeIds: readonly Id[],
   groupId: Id,
   size?: Size,
+  measures?: Measures,
 ): Dataflow {
   const source = indexOf(graph).nodes.get(sourceNodeId)
   if (!source) throw new Error('原图节点已移除')
@@ -226,10 +227,12 @@ export function applyLayerStack(
   const isWhole = Number.isInteger(width) && Number.isInteger(height)
   if (!isWhole || !isPictureSize(width, height)) throw new Error('图层尺寸无效')
 
-  const place = beside(graph, source)
-  const step = imageDisplaySize(width, height).height + caption + 32
+  const shown = imageDisplaySize(width, height)
+  const step = shown.height + caption + 32
+  const column = { width: shown.width, height: layers.length * step }
+  const place = placeBeside(graph, source, column, measures)
   const nodes = layers.map(({ assetId, name }, i) => {
-    const at = clampPlace({ x: place.x, y: source.y + i * step })
+    const at = clampPlace({ x: place.x, y: place.y + i * step })
     return withData(
       newNode('image-display', nodeIds[i], at),
       { followInput: false, sourceWidth: width, sourceHeight: height },

@@ -1,31 +1,33 @@
 import { type GraphIndex, indexOf } from '../flow/graph-index'
 import { ownAssets, shownAssets, unique } from '../flow/values'
-import { keepClear } from '../geometry/free-spot'
-import { layoutItems, type Measures } from '../geometry/items'
-import { CanvasLimits, clampPlace } from '../limits'
+import type { Size } from '../geometry/box'
+import { filmRoom, pictureRoom } from '../geometry/cards'
+import { placeBeside } from '../geometry/free-spot'
+import type { Measures } from '../geometry/items'
+import { CanvasLimits } from '../limits'
 import { type DisplayKind, isImageKind, isVideoKind, newNode } from '../nodes/kinds'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
-import type { Dataflow, DataflowNode, Id, NodeKind, Point } from '../types'
+import type { Dataflow, DataflowNode, Id, NodeKind } from '../types'
 import { hasRoomFor, markStale, type NewIds, updateNode } from './edit'
 import { usedAssetIds } from './versions'
 
-interface ResultRoute {
+/** With the room that the largest result takes up. */
+interface ResultRoute extends Size {
   output: string
   display: DisplayKind
   input: string
-  width: number
 }
 
 const resultGap = 120
 
 function routeOf(kind: NodeKind): ResultRoute {
   if (isImageKind(kind)) {
-    return { output: 'images', display: 'image-display', input: 'images', width: 560 }
+    return { output: 'images', display: 'image-display', input: 'images', ...pictureRoom }
   }
   return isVideoKind(kind)
-    ? { output: 'video', display: 'video-display', input: 'video', width: 280 }
-    : { output: 'audio', display: 'audio-display', input: 'audio', width: 280 }
+    ? { output: 'video', display: 'video-display', input: 'video', ...filmRoom }
+    : { output: 'audio', display: 'audio-display', input: 'audio', width: 280, height: 210 }
 }
 
 /** Everything a display node holds or shows, so that taking results over loses nothing. */
@@ -54,18 +56,6 @@ function receivers(index: GraphIndex, node: DataflowNode, route: ResultRoute): D
   return [...(isReserved ? [reserved] : []), ...linked] as DataflowNode[]
 }
 
-/** To the right of a node; where something lies already, the nearest free spot that is not further left. */
-function besideNode(
-  graph: Dataflow,
-  node: DataflowNode,
-  { width }: ResultRoute,
-  measures?: Measures,
-): Point {
-  // A picture may turn out as high as it is wide.
-  const wanted = { x: node.x + node.width + resultGap, y: node.y, width, height: width }
-  return clampPlace(keepClear(layoutItems(graph, measures), wanted))
-}
-
 function withResultNode(
   graph: Dataflow,
   node: DataflowNode,
@@ -73,7 +63,7 @@ function withResultNode(
   ids: NewIds,
   { height = 210, measures }: { height?: number; measures?: Measures } = {},
 ): Dataflow {
-  const at = besideNode(graph, node, route, measures)
+  const at = placeBeside(graph, node, route, measures, resultGap)
   const display: DataflowNode = {
     ...newNode(route.display, ids.nodeId, at),
     title: '生成结果',

@@ -70,12 +70,12 @@ describe('templates', () => {
     let count = 0
     const newId = () => `00000000-0000-4000-8000-${String(++count).padStart(12, '0')}`
     const template = { nodes: [node('a', 'text-display')], links: [], notes: [], groups: [] }
-    template.nodes[0] = { ...template.nodes[0], x: 5000, y: 5000, width: 200, height: 100 }
+    template.nodes[0] = { ...template.nodes[0], x: 5000, y: 5000, width: 200, height: 300 }
     const inserted = insertTemplate(graphOf([]), template, { x: 0, y: 0 }, newId)
     expect(inserted?.graph.nodes[0]).toMatchObject({
       id: newId().replace(/2$/, '1'),
       x: -100,
-      y: -50,
+      y: -150,
     })
     expect(dataflowFault(inserted?.graph)).toBeUndefined()
 

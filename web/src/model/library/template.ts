@@ -2,6 +2,8 @@ import { indexOf } from '../flow/graph-index'
 import { selectedGroups } from '../flow/selection'
 import { activeIndexIn, mainLinks } from '../flow/values'
 import { boundsOf } from '../geometry/box'
+import { clearPlace } from '../geometry/free-spot'
+import { contentBoxes, type Measures } from '../geometry/items'
 import { type CopiedPart, copyPart, pastePart, withShownContent } from '../graph/clipboard'
 import { groupLabel } from '../graph/groups'
 import { shiftWithin } from '../graph/move'
@@ -12,9 +14,6 @@ import type { Dataflow, DataflowNode, Id, Point, WireStyle } from '../types'
 export interface CanvasTemplate extends CopiedPart {
   wireStyle?: WireStyle
 }
-
-/** All notes count as one line high: nobody has measured those of a template. */
-const noteHeight = 32
 
 /** Without a selection of the whole canvas. Undefined when there is nothing in it. */
 export function templateFromSelection(
@@ -58,23 +57,23 @@ function withoutContent(node: DataflowNode): DataflowNode {
   return rest
 }
 
-/** Adds a template with its middle at `point`; undefined when it would pass the limits of the canvas. */
+/**
+ * Adds a template around `point`, clear of what lies there; undefined when it would pass the limits of the canvas.
+ */
 export function insertTemplate(
   graph: Dataflow,
   template: CanvasTemplate,
   point: Point,
   newId: () => Id,
+  measures?: Measures,
 ): { graph: Dataflow; selection: Id[] } | undefined {
-  const items = [
-    ...template.nodes,
-    ...template.notes.map(note => ({ ...note, height: noteHeight })),
-  ]
+  const items = [...contentBoxes(template).values()]
   const bounds = boundsOf(items)
   if (!bounds) return undefined
-  const shift = {
-    x: point.x - bounds.x - bounds.width / 2,
-    y: point.y - bounds.y - bounds.height / 2,
-  }
+  const { width, height } = bounds
+  const wanted = { x: point.x - width / 2, y: point.y - height / 2, width, height }
+  const at = clearPlace(graph, wanted, measures)
+  const shift = { x: at.x - bounds.x, y: at.y - bounds.y }
   return pastePart(graph, template, shiftWithin(items, shift), newId)
 }
 

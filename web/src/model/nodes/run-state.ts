@@ -1,8 +1,8 @@
 import { ownAssets } from '../flow/values'
-import type { Dataflow, DataflowNode } from '../types'
-import { dataText, type NodeData, type NodeDataKey, withData } from './node-data'
+import type { DataflowNode } from '../types'
+import { dataText } from './node-data'
 
-/** The `data` keys of a paid request under way. Undo leaves them alone, a pasted copy has none. */
+/** The `data` keys of a paid request under way. A pasted copy has none. */
 export const runStateKeys = [
   'requestId',
   'outcomeUnknown',
@@ -17,91 +17,58 @@ export const runStateKeys = [
   'localImageTaskMaskAssetId',
 ] as const
 
-/** Paid results that wait on their node until the user adopts them. */
-const waitingResultKeys = [
-  'localImagePreview',
-  'localImagePreviewAssetId',
-  'localImagePreviewMaskAssetId',
-  'localImageResultNodeId',
-] as const
-
 const unfinishedStatus = new Set(['running', 'queued', 'error'])
 
+/**
+ * Whether a card still waits for an edit, or lost its result before undo left results alone. Finished ones keep the job
+ * that they came from; an expansion without a result is edited further.
+ */
+export function hasUnfinishedJob(node: DataflowNode): boolean {
+  if (dataText(node, 'imageEditJob') === '') return false
+  const isEmpty = node.kind === 'image-display' && ownAssets(node).length === 0
+  return isEmpty || unfinishedStatus.has(node.status ?? '')
+}
+
 /** A paid order is known by what its node has stored; without it nobody can ask for the result. */
-function hasRequest(node: DataflowNode): boolean {
+export function hasRequest(node: DataflowNode): boolean {
   const holdsOrder = (['requestId', 'expandTask', 'localImageTask'] as const).some(
     key => dataText(node, key) !== '',
   )
-  // Finished results keep the job that they came from.
-  const isUnfinishedJob =
-    dataText(node, 'imageEditJob') !== '' && unfinishedStatus.has(node.status ?? '')
-  return holdsOrder || isUnfinishedJob
+  return holdsOrder || hasUnfinishedJob(node)
 }
 
-function hasRun(node: DataflowNode): boolean {
-  return unfinishedStatus.has(node.status ?? '') || hasRequest(node)
-}
+const workKeys = [
+  'requestId',
+  'generationId',
+  'generationRequestId',
+  'imageEditJob',
+  'expandTask',
+  'localImageTask',
+  'localImagePreview',
+] as const
 
-function keptInNode(restored: DataflowNode, current: DataflowNode): DataflowNode {
-  if (restored === current) return restored
-  const changes: NodeData = {}
-  const keep = <Key extends NodeDataKey>(key: Key, value: NodeData[Key]) => {
-    if (value !== (restored.data?.[key] ?? null)) changes[key] = value
-  }
-  // A card whose results were taken back does not wait for them.
-  const isTakenBack = !hasRun(current) && ownAssets(restored).length === 0
-  for (const key of runStateKeys) {
-    const forgotten = isTakenBack && key === 'generationStartedAt'
-    keep(key, forgotten ? null : (current.data?.[key] ?? null))
-  }
-  for (const key of waitingResultKeys) {
-    keep(key, current.data?.[key] ?? restored.data?.[key] ?? null)
-  }
-
-  const fields: Partial<DataflowNode> = {
-    imageLayerStack: current.imageLayerStack ?? restored.imageLayerStack,
-    imageWorkbenchPreview: current.imageWorkbenchPreview ?? restored.imageWorkbenchPreview,
-  }
-  if (hasRun(restored) || hasRun(current)) {
-    const isEmptied = ownAssets(restored).length === 0 && ownAssets(current).length > 0
-    fields.status = isEmptied && current.status === 'ready' ? 'idle' : current.status
-    fields.error = current.error
-  }
-  const sameFields = Object.entries(fields).every(
-    ([key, value]) => value === restored[key as keyof DataflowNode],
-  )
-  if (Object.keys(changes).length > 0) return withData(restored, changes, fields)
-  return sameFields ? restored : { ...restored, ...fields }
-}
-
-/** `graph` with those nodes of `current` that hold a request and would be gone, and their wires. */
-function withOrderedNodes(graph: Dataflow, current: Dataflow): Dataflow {
-  const ids = new Set(graph.nodes.map(({ id }) => id))
-  const ordered = current.nodes.filter(node => !ids.has(node.id) && hasRequest(node))
-  if (ordered.length === 0) return graph
-  const kept = new Set(ordered.map(({ id }) => id))
-  const all = new Set([...ids, ...kept])
-  const links = current.links.filter(
-    ({ from, to }) =>
-      (kept.has(from.nodeId) || kept.has(to.nodeId)) && all.has(from.nodeId) && all.has(to.nodeId),
-  )
-  return { ...graph, nodes: [...graph.nodes, ...ordered], links: [...graph.links, ...links] }
-}
+const heldIds = (node: DataflowNode) => [
+  ...ownAssets(node),
+  ...(node.messages ?? []).map(({ id }) => id),
+]
 
 /**
- * An earlier graph for undo and redo, with the runs and the conversation as they stand now. Without
- * this an undo during a run would forget the request, and the next run would pay again.
+ * Whether a node has got a request, or a result, since it was as `before`. What a card only takes from its input is none
+ * of its own.
  */
-export function keepRunState(restored: Dataflow, current: Dataflow): Dataflow {
-  const present = new Map(current.nodes.map(node => [node.id, node]))
-  const nodes = restored.nodes.map(node => {
-    const now = present.get(node.id)
-    return now ? keptInNode(node, now) : node
-  })
-  const same = nodes.every((node, i) => node === restored.nodes[i])
-  const isUnchanged = same && restored.assistant === current.assistant
-  const graph = isUnchanged ? restored : { ...restored, nodes, assistant: current.assistant }
-  return withOrderedNodes(graph, current)
+export function hasWorkedSince(node: DataflowNode, before: DataflowNode): boolean {
+  if (node === before) return false
+  const isNew = (key: (typeof workKeys)[number]) => {
+    const value = dataText(node, key)
+    return value !== '' && value !== dataText(before, key)
+  }
+  if (workKeys.some(isNew)) return true
+  if (node.data?.followInput === true) return false
+  const known = new Set(heldIds(before))
+  const isWritten = (['prompt', 'transcript'] as const).some(
+    key => node[key] && node[key] !== before[key],
+  )
+  return isWritten || heldIds(node).some(id => !known.has(id))
 }
 
 /** A copy of a node, without the work that still runs for the original. */

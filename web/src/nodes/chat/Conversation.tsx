@@ -16,7 +16,7 @@ export function Conversation({ messages, isWaiting }: Props) {
   return (
     <div ref={list} className="chat-talk" role="log" aria-label="对话记录" data-scrolls="">
       {messages.map(({ id, role, content }) => (
-        <div key={id} className={role === 'user' ? 'is-user' : undefined}>
+        <div key={id} className={role === 'user' ? 'is-user' : undefined} data-control="">
           <p className="ticket-label">{role === 'user' ? '你' : 'AI'}</p>
           {role === 'user' ? <p>{content}</p> : <Reply>{content}</Reply>}
         </div>

@@ -3,6 +3,7 @@ import { useEditor, useScene } from '../../canvas/editor'
 import { inputAssets, shownAssets } from '../../model/flow/values'
 import { defaultTitle } from '../../model/nodes/kinds'
 import { dataText } from '../../model/nodes/node-data'
+import { hasUnfinishedJob } from '../../model/nodes/run-state'
 import type { DataflowNode, Id } from '../../model/types'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
@@ -18,8 +19,7 @@ export function ExpandCard(props: CardProps) {
   const { session } = useEditor()
   const hasResult = useGraph(session, graph => shownAssets(graph, node).length > 0)
   const source = useGraph(session, graph => inputAssets(graph, node.id, 'source')[0])
-  const isJob = dataText(node, 'imageEditJob') !== '' && node.status !== 'ready'
-  if (hasResult || isJob || !source) return <ImageCard {...props} />
+  if (hasResult || hasUnfinishedJob(node) || !source) return <ImageCard {...props} />
   return <Source {...props} assetId={source} />
 }
 

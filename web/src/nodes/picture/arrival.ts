@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { Size } from '../../model/geometry/box'
 import { dataNumber } from '../../model/nodes/node-data'
+import { hasUnfinishedJob } from '../../model/nodes/run-state'
 import type { DataflowNode, Id } from '../../model/types'
 import { usePictureSize } from './picture-size'
 
@@ -23,7 +24,8 @@ export function useArrival(
   isOnlyOne: boolean,
   isNear: boolean,
 ): Arrival {
-  const isWaiting = !assetId && dataNumber(node, 'generationStartedAt') !== undefined
+  const isOrdered = dataNumber(node, 'generationStartedAt') !== undefined || hasUnfinishedJob(node)
+  const isWaiting = !assetId && isOrdered
   const [isOpen, setOpen] = useState(isWaiting)
   if (isWaiting && !isOpen) setOpen(true)
   const [drawn, setDrawn] = useState<Id>()

@@ -27,13 +27,13 @@ export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
   const edit = useNodeEdit(node)
   const assetId = useGraph(session, graph => inputAssets(graph, node.id, 'image')[0])
   const isBusy = useBusy(node) === 'waiting'
-  const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, isFirst) =>
+  const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, typing) =>
     changeNode(
       editor,
       node.id,
       item => ({ ...item, prompt, status: 'ready', error: undefined }),
       undefined,
-      { record: isFirst },
+      { typing },
     ),
   )
 

@@ -1,4 +1,4 @@
-import { uploadAsset } from '../../api/assets'
+import { uploadMade } from '../../api/assets'
 import {
   type GenerationAnswer,
   type OutpaintDescriptor,
@@ -116,7 +116,8 @@ async function keepUnselected(
     [source, edited, mask, size, featherPercent],
     signal,
   )
-  const { assetId } = await uploadAsset(request, task.canvasId, pngFile(composed, 'erase.png'))
+  const file = pngFile(composed, 'erase.png')
+  const assetId = await uploadMade(request, task.canvasId, file, task.requestId, editedId)
   return { assetId, ...size }
 }
 

@@ -2,6 +2,8 @@ import { canvasAssetUrl } from '../../api/assets'
 import { messageOf } from '../../api/request'
 import { type EditTask, editTaskOf } from '../../model/edits/tasks'
 import { indexOf } from '../../model/flow/graph-index'
+import type { Measures } from '../../model/geometry/items'
+import { resultIds } from '../../model/graph/edit'
 import {
   awaitsEdit,
   backfillEditModelLabels,
@@ -10,7 +12,7 @@ import {
   deliverEditResult,
   setEditStatus,
 } from '../../model/graph/edit-results'
-import { newId } from '../../model/new-id'
+import { idFor, newId } from '../../model/new-id'
 import { dataText } from '../../model/nodes/node-data'
 import type { Dataflow, Id } from '../../model/types'
 import type { CanvasSession } from '../../store/session'
@@ -46,6 +48,8 @@ interface Options {
   work: RunningWork
   request: typeof fetch
   isEditable(): boolean
+  /** The sizes of what is drawn, so that results find a free place. */
+  measures?(): Measures
   /** Brings the card of a new result into sight. */
   reveal(nodeId: Id): void
   /** Work on pixels, which needs a browser. */
@@ -55,7 +59,7 @@ interface Options {
 const unsaved = '任务尚未保存，未提交生成'
 
 export function createPictureEdits(options: Options): PictureEdits {
-  const { session, work, request, isEditable, reveal } = options
+  const { session, work, request, isEditable, measures, reveal } = options
   const { pixels = { workOnPicture, buildOutpaintFrame, measure: measurePicture } } = options
   const now = () => session.state.getState()
   const tools = (canvasId: Id): EditTools => ({
@@ -75,10 +79,14 @@ export function createPictureEdits(options: Options): PictureEdits {
     const generationId = await orderEdit(sources, task, { signal, isResumed })
     const results = await takeEdited(sources, task, generationId, signal)
     signal.throwIfAborted()
-    const ids = results.map(() => ({ nodeId: newId(), linkId: newId() }))
-    const groupId = newId()
-    const isStored = await session.edit(graph =>
-      deliverEditResult(graph, nodeId, task, results, ids, groupId, Date.now()),
+    const isStored = await session.edit(
+      graph => {
+        const ids = results.map((_, i) => resultIds(graph, task.requestId, i))
+        const groupId = idFor(task.requestId, 'group')
+        const now = Date.now()
+        return deliverEditResult(graph, nodeId, task, results, ids, groupId, now, measures?.())
+      },
+      { record: false },
     )
     if (!isStored) session.setStatus('结果尚未保存，请查询原任务')
   }
@@ -128,7 +136,9 @@ export function createPictureEdits(options: Options): PictureEdits {
   }
 
   const start: PictureEdits['start'] = (sourceNodeId, task) =>
-    orderNew(task, (graph, ids) => createEditResultNode(graph, sourceNodeId, task, ids))
+    orderNew(task, (graph, ids) =>
+      createEditResultNode(graph, sourceNodeId, task, ids, measures?.()),
+    )
 
   async function orderAgain(nodeId: Id, before: EditTask): Promise<boolean> {
     const fresh = { requestId: newId(), startedAt: Date.now() }
@@ -137,7 +147,9 @@ export function createPictureEdits(options: Options): PictureEdits {
       return start(node ? dataText(node, 'editSourceId') : '', { ...before, ...fresh })
     }
     const task = { ...before, ...fresh }
-    return orderNew(task, (graph, ids) => createExpandAgainNode(graph, nodeId, task, ids))
+    return orderNew(task, (graph, ids) =>
+      createExpandAgainNode(graph, nodeId, task, ids, measures?.()),
+    )
   }
 
   return {

@@ -56,6 +56,7 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
         'card',
         isMedia ? 'is-media' : 'is-ticket',
         isSelected && 'is-selected',
+        hasActions && 'is-alone',
         isStackTarget && 'is-stack-target',
         (isSelected || isStackTarget) && 'is-scaled',
         node.collapsed && 'is-collapsed',

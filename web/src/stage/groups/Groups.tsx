@@ -4,6 +4,7 @@ import type { SceneGroup } from '../../canvas/scene'
 import { renameGroup } from '../../model/graph/groups'
 import { CanvasLimits } from '../../model/limits'
 import { classes } from '../../ui/classes'
+import { FaultBoundary } from '../../ui/FaultBoundary'
 import { TrimMarks } from '../../ui/TrimMarks'
 import { useNameField } from '../../ui/use-name-field'
 import './groups.css'
@@ -15,7 +16,9 @@ export function Groups() {
   return (
     <div className="is-scaled">
       {groups.map(item => (
-        <Group key={item.group.id} item={item} isSelected={selection.has(item.group.id)} />
+        <FaultBoundary key={item.group.id} fallback={null}>
+          <Group item={item} isSelected={selection.has(item.group.id)} />
+        </FaultBoundary>
       ))}
     </div>
   )

@@ -16,8 +16,8 @@ const parts = '.note-text, .selection-bar, .floating'
 /** The field in which a note is written. It ends when the user turns to something else. */
 export function NoteText({ note }: { note: DataflowNote }) {
   const editor = useEditor()
-  const { text, setText, leave, discard } = useDraft(note.text ?? '', (written, isFirst) => {
-    editor.edit(graph => updateNote(graph, note.id, { text: written }), { record: isFirst })
+  const { text, setText, leave, discard } = useDraft(note.text ?? '', (written, typing) => {
+    editor.edit(graph => updateNote(graph, note.id, { text: written }), { typing })
     const { fontFamily, fontSize } = note
     if (written.trim()) keepNoteTypography({ fontFamily, fontSize })
   })
