@@ -25,7 +25,7 @@ http::Response handle_generate(AppState& state, const http::Request& request)
 
     if (!find_recovery_journal(state, user_id, request_id)) {
         run_generation(state, check_generation_order(state, user_id, request_id, std::move(form)),
-            [&] { return request.client_gone(); });
+            [&] { return request.client_gone() && !running.has_client(); });
     }
     running.leave();
     return json_response_202_if_pending(recover_generation(state, journal));

@@ -7,13 +7,12 @@
 
 #include "base/error.h"
 #include "base/ids.h"
+#include "records/running.h"
 #include "server/guard.h"
 
 namespace {
 
 using Clock = std::chrono::steady_clock;
-
-constexpr auto forgotten_after = std::chrono::minutes(3);
 
 /// More of a body than that is left to its handler.
 constexpr std::size_t most_kept = 1 << 20;
@@ -119,7 +118,7 @@ public:
     bool is_forgotten() const
     {
         const std::lock_guard lock(mutex_);
-        return Clock::now() - last_asked_ > forgotten_after;
+        return Clock::now() - last_asked_ > client_patience;
     }
 
 private:
@@ -166,6 +165,18 @@ http::Response not_yet(const std::string& id)
     return response;
 }
 
+/// Whoever asks for it later must get an answer, whatever has happened.
+http::Response answer_surely(const AnswerRequest& answer, http::Request& request)
+{
+    try {
+        return answer(request);
+    } catch (const std::exception& error) {
+        return http::error(make_local_data_error(error));
+    } catch (...) {
+        return http::error(make_local_data_error(InternalError("处理请求时发生未知错误")));
+    }
+}
+
 http::Response keep_for_later(AppState& state, std::shared_ptr<Work> work)
 {
     work->count(state);
@@ -191,8 +202,8 @@ http::Response answer_in_time(
     });
     const auto apart
         = std::make_shared<http::Request>(request.method(), request.target(), request.headers(), body);
-    const bool started
-        = state.background.start([work, apart, &answer](std::stop_token) { work->finish(answer(*apart)); });
+    const bool started = state.background.start(
+        [work, apart, &answer](std::stop_token) { work->finish(answer_surely(answer, *apart)); });
     if (!started) return answer(request);
 
     for (;;) {

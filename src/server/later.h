@@ -15,7 +15,8 @@
 using AnswerRequest = std::function<http::Response(http::Request&)>;
 
 /// What `answer` says, if it says it within `patience` after the whole body has arrived; else 202. Such work
-/// counts as an active request until it ends, and its client as gone when nobody has asked for 3 minutes.
+/// counts as an active request until it ends, and its client as gone when nobody has asked for a while
+/// (client_patience); who orders also counts those who ask for the order itself (records/running.h).
 /// `answer` is also called on another thread and must live as long as state.background works.
 http::Response answer_in_time(AppState& state, http::Request& request, const AnswerRequest& answer,
     std::chrono::milliseconds patience = std::chrono::seconds(2));

@@ -216,22 +216,28 @@ TEST(Generate, ShowsHowFarADownloadIs)
     EXPECT_EQ(body(answer.get(), 200)["deliveredCount"], 1);
 }
 
-TEST(Generate, FinishesWhatIsUnderWayWhenTheClientLeaves)
+TEST(Generate, OrdersNothingMoreWhenTheClientLeavesAndNobodyAsks)
 {
-    Studio studio;
-    Json slow = picture_answer(picture);
-    slow["delayMs"] = 1500;
-    studio.services.answer(slow);
-    EXPECT_THROW(studio.server->send({.method = "POST",
-                     .url = "/api/generate",
-                     .body = Studio::form({{"clientRequestId", "r1"}, {"quantity", "2"}}),
-                     .timeout = std::chrono::milliseconds(1000)}),
-        http::CallError);
-    wait_until([&] { return studio.progress("r1")["phase"] == "completed"; });
-    EXPECT_EQ(studio.services.requests().size(), 1u);
-    EXPECT_EQ(studio.recover("r1")["generation"]["assets"].size(), 1u);
-    wait_until(
-        [&] { return parse_json(studio.server->get("/api/desktop/activity").body)["activeRequests"] == 0; });
+    for (const bool asks : {false, true}) { // as a page does that was loaded anew
+        Studio studio;
+        Json slow = picture_answer(picture);
+        slow.update({{"delayMs", 1500}, {"times", 2}});
+        studio.services.answer(slow);
+        EXPECT_THROW(studio.server->send({.method = "POST",
+                         .url = "/api/generate",
+                         .body = Studio::form({{"clientRequestId", "r1"}, {"quantity", "2"}}),
+                         .timeout = std::chrono::milliseconds(1000)}),
+            http::CallError);
+        if (asks) {
+            EXPECT_EQ(studio.progress("r1")["phase"], "generating");
+        }
+        wait_until([&] {
+            return parse_json(studio.server->get("/api/desktop/activity").body)["activeRequests"] == 0;
+        });
+        const std::size_t ordered = asks ? 2 : 1;
+        EXPECT_EQ(studio.services.requests().size(), ordered);
+        EXPECT_EQ(studio.recover("r1")["generation"]["assets"].size(), ordered);
+    }
 }
 
 TEST(Generate, WaitsForATaskThatIsOrderedOnce)

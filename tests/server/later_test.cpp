@@ -49,6 +49,19 @@ TEST(LaterAnswers, ComeAtTheirOwnAddress)
     }
 }
 
+TEST(LaterAnswers, ComeAlsoWhenTheWorkHasFailed)
+{
+    AppState state;
+    const AnswerRequest failing = [](http::Request&) -> http::Response {
+        std::this_thread::sleep_for(50ms);
+        throw std::runtime_error("no answer");
+    };
+    auto request = support::make_request("POST", "/", patient);
+    const http::Response first = answer_in_time(state, request, failing, 1ms);
+    while (state.active_requests > 0) std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(ask(state, first).status, 500);
+}
+
 TEST(LaterAnswers, AreOnlyForThoseWhoAskAndForSlowWork)
 {
     AppState state;
