@@ -11,6 +11,7 @@
 #include "records/work_files.h"
 #include "results/progress.h"
 #include "store/data_folder.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -94,6 +95,7 @@ std::string fetch_result(AppState& state, Json& journal, Json& output)
         save_generation_asset(state, path, bytes);
         output["provisionalPath"] = path;
     } catch (const InternalError& error) {
+        if (is_disk_refusal(error)) throw; // says nothing about the result
         note_failed_download(journal, error.full_text());
     }
     save_generation_journal(state, journal);
