@@ -66,6 +66,12 @@ export function providersOf(connections: ApiConnection[]): Provider[] {
 
 export const isUsable = ({ enabled, hasApiKey }: ApiConnection): boolean => enabled && hasApiKey
 
+/** Why a connection without a usable key has none. */
+export const missingKey = ({ isKeyLocked }: ApiConnection): string =>
+  isKeyLocked
+    ? '密钥来自另一台电脑，请复制那里的 protection.key，或重新填写（会替换那里的密钥）'
+    : '未填写密钥'
+
 export const authModes: readonly { value: AuthMode; label: string }[] = [
   { value: 'bearer', label: 'Bearer Token' },
   { value: 'x-goog-api-key', label: 'x-goog-api-key' },

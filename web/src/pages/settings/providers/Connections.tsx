@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { ApiConnection } from '../../../api/settings'
 import { characterCount } from '../../../model/text'
 import { megabytes } from '../../../store/settings/connection-form'
-import { authModes } from '../../../store/settings/gateways'
+import { authModes, missingKey } from '../../../store/settings/gateways'
 import { movedTo } from '../../../store/settings/routes'
 import { Button } from '../../../ui/Button'
 import { EditableName } from '../../../ui/EditableName'
@@ -107,7 +107,8 @@ function ConnectionCells({
   onEdit,
   onDelete,
 }: Props & { connection: ApiConnection }) {
-  const { id, name, baseUrl, enabled, hasApiKey, apiKeyPreview, boundModelCount } = connection
+  const { id, name, baseUrl, enabled, hasApiKey, apiKeyPreview, isKeyLocked, boundModelCount } =
+    connection
   const isBusy = busy.size > 0
   const isReading = busy.has(`models ${id}`)
   const { authMode, authHeaderName, maxImageBytes } = connection
@@ -135,8 +136,8 @@ function ConnectionCells({
       <td className="secondary clip" title={baseUrl}>
         {baseUrl}
       </td>
-      <td className="secondary num clip">
-        {hasApiKey ? apiKeyPreview || '••••••••' : '未填写密钥'}
+      <td className={`secondary num ${isKeyLocked ? '' : 'clip'}`}>
+        {hasApiKey ? apiKeyPreview || '••••••••' : missingKey(connection)}
       </td>
       <td>
         <div className="clip">{authMode === 'custom-header' ? authHeaderName : mode}</div>
