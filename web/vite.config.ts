@@ -6,7 +6,12 @@ export default defineConfig({
   base: './',
   plugins: [react()],
   // Data that the server reads too.
-  resolve: { alias: { '@models': join(import.meta.dirname, '../src/models') } },
+  resolve: {
+    alias: {
+      '@models': join(import.meta.dirname, '../src/models'),
+      '@nodes': join(import.meta.dirname, '../src/nodes'),
+    },
+  },
   server: { fs: { allow: ['.', '../src/models'] } },
   build: {
     // The program embeds one script and one style sheet.

@@ -1,10 +1,12 @@
 #include <optional>
 
+#include "base/charsets.h"
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "canvas/handlers.h"
 #include "canvas/upload_form.h"
+#include "media/recording.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
@@ -27,7 +29,7 @@ std::string_view upload_type(const UploadedFile& file)
 std::string beginning_of_text(const std::string& bytes)
 {
     // No character has more than four bytes, so what is cut off here does not count.
-    const std::string text = make_valid_utf8(bytes.substr(0, 4 * longest_text + 4));
+    const std::string text = text_of_file(std::string_view(bytes).substr(0, 4 * longest_text + 4));
     return std::string(first_code_points(text, longest_text));
 }
 
@@ -44,8 +46,10 @@ http::Response add_file(
     AppState& state, const Json& canvas, const UploadedFile& file, std::string_view mime_type)
 {
     if (!extension_for_mime(mime_type)) throw bad_request_error("支持图像、音视频、PDF 和文本文件");
-    Json answer{
-        {"asset", add_canvas_asset(state, canvas, file.bytes, mime_type)}, {"fileName", file.file_name}};
+    const bool plays = mime_type.starts_with("video/") || mime_type.starts_with("audio/");
+    const auto whole = plays ? repack_recording(state, file.bytes) : std::nullopt;
+    Json answer{{"asset", add_canvas_asset(state, canvas, whole ? *whole : file.bytes, mime_type)},
+        {"fileName", file.file_name}};
     if (mime_type.starts_with("text/")) answer["text"] = beginning_of_text(file.bytes);
     return http::json(201, answer);
 }

@@ -125,7 +125,9 @@ std::string fetch_raw_result(AppState& state, const Json& canvas, Json& record)
             state, "outpaint", record, {{"status", job_status::failed}, {"message", task.failure}});
     }
     if (!task.picture.empty() && task.picture != stored) {
-        const Json id = save_edit_asset(state, canvas, task.picture, "image/png")["id"];
+        const std::string_view type = image_media_type(task.picture);
+        // What is no picture yet is fetched again.
+        const Json id = save_edit_asset(state, canvas, task.picture, type.empty() ? "image/png" : type)["id"];
         record = change_job_record(state, "outpaint", record, {{"rawResultAssetId", id}});
     }
     return std::move(task.picture);

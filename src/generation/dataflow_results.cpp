@@ -95,8 +95,9 @@ Picture align_outpaint(std::string_view source, const std::string& result, const
 Picture finish_outpaint(AppState& state, const Json& canvas, const std::string& result, const Json& outpaint)
 {
     const EditAsset source = read_edit_asset(state, canvas, require_str_field(outpaint, "sourceAssetId"));
-    const std::string& mode = get_json_str(outpaint, "mode");
-    if (mode != "adopt-raw" && mode != "preview-raw") return align_outpaint(source.bytes, result, outpaint);
+    if (get_json_str(outpaint, "mode") != "preview-raw") {
+        return align_outpaint(source.bytes, result, outpaint);
+    }
     const PictureSlot slot({result});
     const Image picture = decode_image_limited(result, large_pixel_cap);
     return {encode_png(picture), {picture.width(), picture.height()}};
@@ -123,20 +124,27 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
     const Json& outpaint = get_json_member(body, "outpaint");
     const std::string& mode = get_json_str(outpaint, "mode");
     Json answer{{"assets", Json::array()}};
+    const auto tell_size = [&](const ImageSize& size) {
+        answer["width"] = size.width;
+        answer["height"] = size.height;
+    };
     for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
         const std::string& path = require_str_field(output, "filePath");
         // Windows that wait for the same work get the same assets.
         const std::string words = canvas_id + path + (outpaint.is_object() ? outpaint.dump() : "");
         const std::string id = parse_uuid(sha256_hex(words).substr(0, 32)).value();
-        if (!outpaint.is_object()) {
-            answer["assets"].push_back(share_edit_asset(
-                state, *canvas, resolve_asset_file(state, path), require_str_field(output, "mimeType"), id));
+        if (!outpaint.is_object() || mode == "adopt-raw") {
+            const std::string& type = require_str_field(output, "mimeType");
+            answer["assets"].push_back(
+                share_edit_asset(state, *canvas, resolve_asset_file(state, path), type, id));
+            if (outpaint.is_object()) {
+                tell_size(read_image_size(read_asset_file(state, path), large_pixel_cap));
+            }
             continue;
         }
         Picture picture = finish_outpaint(state, *canvas, read_asset_file(state, path), outpaint);
         if (mode == "preview" || mode == "preview-raw") return preview_response(std::move(picture));
-        answer["width"] = picture.size.width;
-        answer["height"] = picture.size.height;
+        tell_size(picture.size);
         answer["assets"].push_back(save_edit_asset(state, *canvas, picture.png, "image/png", id));
     }
     return http::json(200, answer);

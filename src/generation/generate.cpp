@@ -20,12 +20,12 @@ http::Response handle_generate(AppState& state, const http::Request& request)
 
     const std::string key = hash_id_pair(user_id, request_id);
     const Json journal{{"key", key}, {"userId", user_id}, {"requestId", request_id}};
-    RunningSubmission running(state, key);
+    RunningSubmission running(state, key, [&request] { request.source()->add_client(); });
     if (!running.entered()) return json_response_202_if_pending(nothing_delivered_answer(journal));
 
     if (!find_recovery_journal(state, user_id, request_id)) {
         run_generation(state, check_generation_order(state, user_id, request_id, std::move(form)),
-            [&] { return request.client_gone() && !running.has_client(); });
+            [&] { return request.client_gone(); });
     }
     running.leave();
     return json_response_202_if_pending(recover_generation(state, journal));

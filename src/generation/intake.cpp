@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include <unicode/ucnv.h>
-
+#include "base/charsets.h"
 #include "base/error.h"
 #include "base/number.h"
 #include "base/text.h"
 #include "generation/references.h"
 #include "http/headers.h"
+#include "media/recording.h"
 #include "records/jobs.h"
 
 namespace {
@@ -20,13 +20,8 @@ std::string decode_text(std::string bytes, const std::string& content_type)
 {
     const auto charset = http::header_parameter(content_type, "charset");
     if (!charset || equal_ignoring_ascii_case(*charset, "utf-8")) return make_valid_utf8(std::move(bytes));
-    UErrorCode error = U_ZERO_ERROR;
-    std::string text(bytes.size() * 4 + 4, '\0');
-    const auto size = ucnv_convert("UTF-8", charset->c_str(), text.data(), std::int32_t(text.size()),
-        bytes.data(), std::int32_t(bytes.size()), &error);
-    if (U_FAILURE(error)) return make_valid_utf8(std::move(bytes)); // an unknown character set
-    text.resize(size);
-    return text;
+    const auto text = text_in_charset(bytes, *charset);
+    return text ? *text : make_valid_utf8(std::move(bytes));
 }
 
 /// The content of a part; nothing when it is longer than the limit. A form that breaks off gives `message`.
@@ -55,6 +50,8 @@ void read_file_part(
     for (const FormFilePart& file : files) left -= file.bytes->size();
     auto bytes = read_part(part, std::min(limits.bytes_of_a_file, left), "参考素材读取失败");
     if (!bytes || files.size() == limits.files) throw ApiError(413, "参考素材超过大小或数量限制");
+    const std::string_view type = part.content_type ? *part.content_type : std::string_view();
+    if (type.starts_with("video/") || type.starts_with("audio/")) hide_origin(*bytes);
     files.push_back({part.name, *part.file_name, part.content_type.value_or("application/octet-stream"),
         std::make_shared<const std::string>(std::move(*bytes))});
 }

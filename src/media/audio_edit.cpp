@@ -109,7 +109,8 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
     }
     const std::string digest = state.shared<DigestTable>().digest(source.path);
     RenderedAudio audio;
-    audio.key = sha256_hex(json_value_to_string(edit) + from_hex(digest).value());
+    const std::string graph = build_audio_edit_graph(edit);
+    audio.key = sha256_hex(graph + from_hex(digest).value());
     audio.wav = data_path(
         state, data_names::of_canvas(require_str_field(canvas, "id"), "audio-cache/" + audio.key + ".wav"));
     if (is_rendered(audio.wav)) return audio;
@@ -120,7 +121,7 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
     const fs::path output = work / "edited.wav";
     std::vector<std::string> arguments = ffmpeg_base_args();
     arguments.insert(arguments.end(),
-        {"-i", input, "-filter_complex", build_audio_edit_graph(edit), "-map", "[out]", "-vn", "-ar",
+        {"-i", input, "-filter_complex", graph, "-map", "[out]", "-vn", "-ar",
             std::to_string(edited_frames_per_second), "-ac", "2", "-c:a", "pcm_s16le", "-fs",
             std::to_string(most_media_bytes), "-y", output});
     run_ffmpeg(tool, arguments, cancelled);
@@ -135,13 +136,14 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
     return audio;
 }
 
-std::string compress_audio(AppState& state, const fs::path& wav, const std::function<bool()>& cancelled)
+std::string compress_audio(AppState& state, const fs::path& sound, const std::function<bool()>& cancelled)
 {
     const fs::path tool = ensure_media_tools(state);
     const MediaWorkDir work = create_media_work_dir(state);
     const fs::path output = work / "small.m4a";
     std::vector<std::string> arguments = ffmpeg_base_args();
-    arguments.insert(arguments.end(), {"-i", wav, "-c:a", "aac", "-ac", "1", "-b:a", "64k", "-y", output});
+    arguments.insert(arguments.end(),
+        {"-i", sound, "-vn", "-map_metadata", "-1", "-c:a", "aac", "-ac", "1", "-b:a", "64k", "-y", output});
     run_ffmpeg(tool, arguments, cancelled);
     return describe_failure("无法读取音频输出", [&] { return read_file(output); });
 }

@@ -25,7 +25,7 @@ struct RenderedAudio {
 RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& edit,
     const std::function<bool()>& cancelled = {});
 
-/// A small copy of a rendered sound, AAC in an MP4 file: the longest one has 25 MB. Throws as
-/// render_audio_edit.
+/// A small copy of a sound for whoever writes down what is said, AAC in an MP4 file: 25 MB hold 50 minutes.
+/// Throws as render_audio_edit.
 std::string compress_audio(
-    AppState& state, const std::filesystem::path& wav, const std::function<bool()>& cancelled = {});
+    AppState& state, const std::filesystem::path& sound, const std::function<bool()>& cancelled = {});

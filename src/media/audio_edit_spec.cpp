@@ -20,6 +20,12 @@ constexpr double shortest_segment = 1e-8;
 constexpr double end_tolerance = 1e-6; // the page rounds the duration
 // Some browsers count the silence that an MP3 encoder adds, so that edits end behind the sound.
 constexpr double longest_missing_end = 0.1;
+/// How long a part fades where it doesn't go on with the next one: a sudden step would be heard as a click.
+/// The page plays them so, too.
+constexpr double joint_fade = 0.005;
+constexpr double joint_tolerance = 1e-6;
+/// Without it a recording in mono would come out 3 dB quieter than it is played.
+constexpr const char* to_stereo = "pan=stereo|FL<FL+0.7*FC+0.7*BL+0.7*SL|FR<FR+0.7*FC+0.7*BR+0.7*SR";
 
 InternalError bad_segment()
 {
@@ -136,6 +142,10 @@ std::string build_audio_edit_graph(const Json& edit)
 {
     const Json& segments = edit.at("segments");
     const std::string count = std::to_string(segments.size());
+    const auto is_joint = [&](std::size_t i) { // before that segment
+        return i > 0 && i < segments.size()
+            && std::abs(Segment(segments[i]).in_point - Segment(segments[i - 1]).out_point) > joint_tolerance;
+    };
     std::string inputs, chains, outputs;
     for (std::size_t i = 0; i < segments.size(); ++i) {
         const Segment segment(segments[i]);
@@ -148,6 +158,8 @@ std::string build_audio_edit_graph(const Json& edit)
         };
         fade("in", segment.fade_in_start, segment.fade_in);
         fade("out", segment.fade_out_end - segment.fade_out, segment.fade_out);
+        if (is_joint(i)) fade("in", segment.in_point, joint_fade);
+        if (is_joint(i + 1)) fade("out", std::max(0.0, segment.out_point - joint_fade), joint_fade);
         chains += "atrim=start=" + decimal_text(segment.in_point) + ":end=" + decimal_text(segment.out_point)
             + ",asetpts=PTS-STARTPTS,volume=" + json_value_to_string(segments[i]["gain"]) + "[c" + number
             + "]";
@@ -155,7 +167,7 @@ std::string build_audio_edit_graph(const Json& edit)
         outputs += "[c" + number + "]";
     }
     // Time is counted in samples, since the time stamps of joined files jump.
-    return "[0:a]asetpts=N/SR/TB,aresample=" + std::to_string(edited_frames_per_second)
-        + ",apad=pad_dur=" + decimal_text(longest_missing_end) + ",asplit=" + count + inputs + chains + ";"
-        + outputs + "concat=n=" + count + ":v=0:a=1[out]";
+    return "[0:a]asetpts=N/SR/TB," + std::string(to_stereo) + ",aresample="
+        + std::to_string(edited_frames_per_second) + ",apad=pad_dur=" + decimal_text(longest_missing_end)
+        + ",asplit=" + count + inputs + chains + ";" + outputs + "concat=n=" + count + ":v=0:a=1[out]";
 }

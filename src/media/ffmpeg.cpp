@@ -26,6 +26,7 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr std::size_t most_shown_characters = 1000;
+constexpr std::size_t most_kept_text = 64 * 1024;
 
 struct Pipe {
     Descriptor reader;
@@ -108,14 +109,40 @@ std::string watch(int output, int errors, int process, const std::function<bool(
             char piece[16 * 1024];
             const ssize_t size = one.fd == process ? 0 : ::read(one.fd, piece, sizeof piece);
             if (size < 0) throw_last_error();
-            // No character has more than four bytes.
-            if (one.fd == errors) {
-                text.append(piece, std::min(std::size_t(size), 4 * most_shown_characters - text.size()));
-            }
+            if (one.fd == errors)
+                text.append(piece, std::min(std::size_t(size), most_kept_text - text.size()));
             if (size == 0) one.fd = -1;
         }
     }
     return text;
+}
+
+struct Outcome {
+    bool is_done;
+    std::string text; // the beginning of what was printed as errors
+};
+
+Outcome run(const std::filesystem::path& executable, const std::vector<std::string>& arguments,
+    const std::function<bool()>& cancelled, std::chrono::milliseconds limit)
+{
+    std::vector<char*> list{const_cast<char*>(executable.c_str())};
+    for (const std::string& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
+    list.push_back(nullptr);
+
+    Pipe output = open_pipe(), errors = open_pipe(), report = open_pipe();
+    const pid_t parent = ::getpid();
+    const pid_t id = ::fork();
+    if (id == 0) become(list.data(), parent, output.writer, errors.writer, report.writer);
+    Child child(id);
+    for (Pipe* const pipe : {&output, &errors, &report}) pipe->writer.close();
+    int failure = 0;
+    if (::read(report.reader, &failure, sizeof failure) == sizeof failure) {
+        throw InternalError(std::error_code(failure, std::generic_category()));
+    }
+
+    const Descriptor process(int(::syscall(SYS_pidfd_open, id, 0)));
+    std::string text = watch(output.reader, errors.reader, process, cancelled, limit);
+    return {child.wait(), make_valid_utf8(std::move(text))};
 }
 
 }
@@ -163,27 +190,20 @@ void stop_if_cancelled(const std::function<bool()>& cancelled)
     if (cancelled && cancelled()) throw ApiError(499, "请求已取消");
 }
 
+std::string describe_media(const std::filesystem::path& executable, const std::filesystem::path& file,
+    const std::function<bool()>& cancelled)
+{
+    // Without an output it always ends as a failure.
+    return run(executable, {"-hide_banner", "-nostdin", "-protocol_whitelist", "file,pipe", "-i", file},
+        cancelled, 1min)
+        .text;
+}
+
 void run_ffmpeg(const std::filesystem::path& executable, const std::vector<std::string>& arguments,
     const std::function<bool()>& cancelled, std::chrono::milliseconds limit)
 {
-    std::vector<char*> list{const_cast<char*>(executable.c_str())};
-    for (const std::string& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
-    list.push_back(nullptr);
-
-    Pipe output = open_pipe(), errors = open_pipe(), report = open_pipe();
-    const pid_t parent = ::getpid();
-    const pid_t id = ::fork();
-    if (id == 0) become(list.data(), parent, output.writer, errors.writer, report.writer);
-    Child child(id);
-    for (Pipe* const pipe : {&output, &errors, &report}) pipe->writer.close();
-    int failure = 0;
-    if (::read(report.reader, &failure, sizeof failure) == sizeof failure) {
-        throw InternalError(std::error_code(failure, std::generic_category()));
-    }
-
-    const Descriptor process(int(::syscall(SYS_pidfd_open, id, 0)));
-    const std::string text = watch(output.reader, errors.reader, process, cancelled, limit);
-    if (child.wait()) return;
+    const Outcome outcome = run(executable, arguments, cancelled, limit);
+    if (outcome.is_done) return;
     throw InternalError(
-        "音视频处理失败：" + std::string(first_code_points(make_valid_utf8(text), most_shown_characters)));
+        "音视频处理失败：" + std::string(first_code_points(outcome.text, most_shown_characters)));
 }

@@ -44,6 +44,10 @@ std::vector<std::string> ffmpeg_base_args();
 /// Throws ApiError when `cancelled` says that nobody waits for the work any more.
 void stop_if_cancelled(const std::function<bool()>& cancelled);
 
+/// What ffmpeg prints about the parts of a file. `cancelled` as below.
+std::string describe_media(const std::filesystem::path& executable, const std::filesystem::path& file,
+    const std::function<bool()>& cancelled = {});
+
 /// Runs the program from ensure_media_tools to its end. It is killed when it takes longer than `limit`, when
 /// `cancelled`, asked a few times a second, says that nobody waits for it any more, and when this program
 /// ends. Throws InternalError with the beginning of what ffmpeg printed, and ApiError when it is cancelled.

@@ -1,12 +1,15 @@
 #include "media/poster.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <span>
 #include <unordered_map>
 
 #include "base/describe_failure.h"
 #include "image/decode.h"
+#include "media/colours.h"
 #include "media/ffmpeg.h"
 #include "media/tools.h"
 #include "records/work_posters.h"
@@ -27,6 +30,9 @@ struct Attempt {
 
 constexpr Attempt attempts[]
     = {{"0.35", true}, {"0.35", false}, {"1.0", false}, {"0.08", false}, {"0", false}};
+/// Where a film that fades in shows something.
+constexpr Attempt later_attempts[] = {{"3", true}, {"10", true}};
+constexpr int darkest_visible = 40; // of 255
 constexpr int most_at_once = 3; // ffmpeg uses several processors itself
 constexpr const char* most_poster_bytes = "33554432";
 
@@ -91,31 +97,80 @@ std::optional<std::string> read_poster(const fs::path& path)
     }
 }
 
-std::optional<std::string> take_frame(const fs::path& tool, const fs::path& video, const fs::path& output,
-    const std::function<bool()>& cancelled)
+/// True when no more than a hundredth of the picture can be made out.
+bool is_nearly_black(const std::string& jpeg)
 {
-    for (const auto& [seconds, before_input] : attempts) {
+    const Image picture = decode_image_for(jpeg, large_pixel_cap, 256);
+    const auto pixels = picture.bytes();
+    std::size_t visible = 0;
+    for (std::size_t i = 0; i < pixels.size(); i += 4) {
+        visible += std::max({pixels[i], pixels[i + 1], pixels[i + 2]}) > darkest_visible;
+    }
+    return visible * 100 <= picture.pixel_count();
+}
+
+/// Takes frames of one film.
+class FrameTaker {
+public:
+    FrameTaker(fs::path tool, fs::path video, fs::path output, const std::function<bool()>& cancelled)
+        : tool_(std::move(tool))
+        , video_(std::move(video))
+        , output_(std::move(output))
+        , cancelled_(cancelled)
+        , colours_(choose_colour_filters(tool_, video_, cancelled))
+    {
+    }
+
+    /// The first one that is there.
+    std::optional<std::string> take(std::span<const Attempt> places) const
+    {
+        for (const Attempt& place : places) {
+            if (auto frame = take(place)) return frame;
+        }
+        return std::nullopt;
+    }
+
+private:
+    std::optional<std::string> take(const Attempt& place) const
+    {
         std::vector<std::string> arguments = ffmpeg_base_args();
         const auto add
             = [&](std::initializer_list<std::string> more) { arguments.insert(arguments.end(), more); };
-        if (before_input) add({"-ss", seconds});
-        add({"-i", video});
-        if (!before_input) add({"-ss", seconds});
-        // With square pixels. Without "-update" a "%d" in the path is taken for the number of a picture.
-        add({"-an", "-frames:v", "1", "-vf", "scale=iw*sar:ih", "-q:v", "5", "-fs", most_poster_bytes,
-            "-update", "1", "-y", output});
+        if (place.before_input) add({"-ss", place.seconds});
+        add({"-i", video_});
+        if (!place.before_input) add({"-ss", place.seconds});
+        // With square pixels and the colours of JPEG. Without "-update" a "%d" in the path is taken for the
+        // number of a picture.
+        add({"-an", "-frames:v", "1", "-vf", colours_ + "scale=iw*sar:ih:out_color_matrix=bt601", "-q:v", "5",
+            "-fs", most_poster_bytes, "-update", "1", "-y", output_});
+        std::optional<std::string> frame;
         try {
-            run_ffmpeg(tool, arguments, cancelled);
-            if (auto poster = read_poster(output)) return poster;
+            run_ffmpeg(tool_, arguments, cancelled_);
+            frame = read_poster(output_);
         } catch (const ApiError&) {
             throw;
         } catch (const InternalError&) {
-            // The next place may do.
+            // Another place may do.
         }
         std::error_code ignored;
-        fs::remove(output, ignored);
+        fs::remove(output_, ignored);
+        return frame;
     }
-    return std::nullopt;
+
+    const fs::path tool_, video_, output_;
+    const std::function<bool()>& cancelled_;
+    const std::string colours_;
+};
+
+std::optional<std::string> take_poster(const FrameTaker& frames)
+{
+    auto first = frames.take(attempts);
+    if (!first || !is_nearly_black(*first)) return first;
+    for (const Attempt& place : later_attempts) {
+        auto later = frames.take({&place, 1});
+        if (later && !is_nearly_black(*later)) return later;
+    }
+    return first;
 }
 
 void keep_poster(const fs::path& path, std::string_view poster)
@@ -144,7 +199,7 @@ std::optional<std::string> extract_video_poster(
     if (!tool) return std::nullopt;
     const FrameSlot slot(state, cancelled);
     const MediaWorkDir work = create_media_work_dir(state);
-    const auto poster = take_frame(*tool, video, work / "poster.jpg", cancelled);
+    const auto poster = take_poster({*tool, video, work / "poster.jpg", cancelled});
     if (poster) keep_poster(path, *poster);
     return poster;
 }

@@ -8,6 +8,7 @@
 #include "base/hash.h"
 #include "base/text.h"
 #include "models/catalog.h"
+#include "models/protocols.h"
 #include "models/records.h"
 
 namespace {
@@ -69,13 +70,20 @@ void repair_resolutions(Json& model)
     }
 }
 
-void repair_model(Json& model)
+void repair_film(Json& model)
 {
-    if (!model.is_object()) return;
-    if (get_json_str(model, "kind") == "video" && get_json_str(model, "series") == "video-other") {
+    if (get_json_str(model, "kind") != "video") return;
+    if (get_json_str(model, "series") == "video-other") {
         const std::string_view family = detect_video_family(model);
         if (!family.empty()) model["series"] = family;
     }
+    model["protocol"] = std::string(choose_video_protocol(get_json_str(model, "protocol")));
+}
+
+void repair_model(Json& model)
+{
+    if (!model.is_object()) return;
+    repair_film(model);
     repair_resolutions(model);
     const std::string& id = get_json_str(model, "id");
     for (const LabelRepair& repair : label_repairs) {

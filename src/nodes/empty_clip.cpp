@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "image/bytes.h"
+#include "media/mp4_boxes.h"
 
 namespace {
 
@@ -20,48 +21,12 @@ bool has_empty_data(std::string_view wav)
     return false;
 }
 
-/// One box of an MP4 file; `content` is empty at the end and for a damaged one.
-struct Box {
-    std::string_view type;
-    std::string_view content;
-};
-
-/// Takes the next box off the front.
-Box next_box(std::string_view& boxes)
-{
-    std::uint64_t size = read_number(boxes, 0, 4, ByteOrder::big);
-    std::size_t header = 8;
-    if (size == 1) {
-        size = std::uint64_t(read_number(boxes, 8, 4, ByteOrder::big)) << 32
-            | read_number(boxes, 12, 4, ByteOrder::big);
-        header = 16;
-    } else if (size == 0) {
-        size = boxes.size(); // up to the end
-    }
-    if (size < header || size > boxes.size()) {
-        boxes = {};
-        return {};
-    }
-    const Box box{boxes.substr(4, 4), boxes.substr(header, size - header)};
-    boxes.remove_prefix(size);
-    return box;
-}
-
-std::string_view find_box(std::string_view boxes, std::string_view type)
-{
-    while (!boxes.empty()) {
-        const Box box = next_box(boxes);
-        if (box.type == type) return box.content;
-    }
-    return {};
-}
-
 }
 
 bool is_empty_clip(std::string_view bytes)
 {
     if (bytes.size() < shortest_file) return true;
     if (bytes.starts_with("RIFF") && bytes.substr(8, 4) == "WAVE") return has_empty_data(bytes);
-    const std::string_view movie = find_box(bytes, "moov");
-    return !movie.empty() && find_box(movie, "trak").empty();
+    const std::string_view movie = find_mp4_box(bytes, "moov");
+    return !movie.empty() && find_mp4_box(movie, "trak").empty();
 }

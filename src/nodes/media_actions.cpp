@@ -8,6 +8,7 @@
 #include "image/draw.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
+#include "nodes/hdr_frame.h"
 #include "nodes/speech_jobs.h"
 #include "nodes/trim.h"
 #include "records/canvas_assets.h"
@@ -88,6 +89,11 @@ http::Response handle_media_action(AppState& state, const http::Request& request
     const std::string& type = require_str_field(source.record, "mimeType");
     if (action == "trim" && (type.starts_with("audio/") || type.starts_with("video/"))) {
         return http::json(200, {{"asset", trim_media(state, *canvas, source, body, client_gone)}});
+    }
+    if (action == "frame" && type.starts_with("video/")) {
+        const auto png = take_hdr_frame(state, source, get_json_member(body, "time"), client_gone);
+        return http::json(
+            200, {{"asset", png ? save_edit_asset(state, *canvas, *png, "image/png") : Json(nullptr)}});
     }
     if (action != "crop" && action != "wand") throw ApiError(400, "素材操作参数无效");
     const bool crops = action == "crop";

@@ -8,6 +8,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "media/audio_edit.h"
+#include "media/recording.h"
 #include "nodes/audio_field.h"
 #include "nodes/speech_record.h"
 #include "nodes/speech_status.h"
@@ -93,6 +94,16 @@ Order order_speech(const Job& job)
     return order;
 }
 
+/// A sound that is too large as it is.
+FormFilePart compress(const Job& job, const std::filesystem::path& sound, const char* file_name)
+{
+    std::string bytes = compress_audio(job.state, sound, job.client_gone);
+    if (bytes.size() > most_sent_bytes) throw ApiError(400, "音频过长，压缩后仍超过 25 MB，请先截取后再转写");
+    return {.file_name = file_name,
+        .content_type = "audio/mp4",
+        .bytes = std::make_shared<const std::string>(std::move(bytes))};
+}
+
 /// The sound as the node's card plays it.
 FormFilePart read_edited_audio(const Job& job, const std::string& asset_id, const std::string& node_id)
 {
@@ -104,10 +115,10 @@ FormFilePart read_edited_audio(const Job& job, const std::string& asset_id, cons
     std::error_code failure;
     const bool fits = std::filesystem::file_size(wav, failure) <= most_sent_bytes;
     if (failure) throw InternalError(failure);
-    std::string bytes = fits ? read_file(wav) : compress_audio(job.state, wav, job.client_gone);
-    return {.file_name = fits ? "edited-audio.wav" : "edited-audio.m4a",
-        .content_type = fits ? "audio/wav" : "audio/mp4",
-        .bytes = std::make_shared<const std::string>(std::move(bytes))};
+    if (!fits) return compress(job, wav, "edited-audio.m4a");
+    return {.file_name = "edited-audio.wav",
+        .content_type = "audio/wav",
+        .bytes = std::make_shared<const std::string>(read_file(wav))};
 }
 
 http::FormField read_audio(const Job& job)
@@ -119,11 +130,13 @@ http::FormField read_audio(const Job& job)
     if (const std::string* const node_id = find_json_text(job.body, {"/nodeId"})) {
         return make_audio_field(read_edited_audio(job, asset_id, *node_id));
     }
-    if (asset.size > most_sent_bytes) throw ApiError(400, "转写需要 25 MB 以内的音频文件");
+    if (asset.size > most_sent_bytes) return make_audio_field(compress(job, asset.path, "audio.m4a"));
+    std::string bytes = read_file(asset.path);
+    hide_origin(bytes);
     return make_audio_field({
         .file_name = get_json_str(asset.record, "fileName"),
         .content_type = mime_type,
-        .bytes = std::make_shared<const std::string>(read_file(asset.path)),
+        .bytes = std::make_shared<const std::string>(std::move(bytes)),
     });
 }
 

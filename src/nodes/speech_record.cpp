@@ -4,6 +4,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/jobs.h"
+#include "records/running.h"
 #include "store/data_folder.h"
 #include "store/files.h"
 #include "store/unwritten.h"
@@ -11,6 +12,7 @@
 SpeechJobRecord::SpeechJobRecord(AppState& state, const Json& canvas, std::string_view request_id)
     : state_(state)
     , canvas_id_(get_json_str(canvas, "id"))
+    , key_(canvas_job_key(canvas_id_, request_id))
     , owner_id_(get_json_member(canvas, "ownerId"))
     , path_(resolve_canvas_job_path(state, canvas_id_, "dataflow-jobs", request_id))
 {
@@ -18,6 +20,8 @@ SpeechJobRecord::SpeechJobRecord(AppState& state, const Json& canvas, std::strin
 
 std::optional<Json> SpeechJobRecord::find_result() const
 {
+    // Asked before, too: a request that ends meanwhile has written its answer.
+    const bool was_running = is_submission_running(state_, key_);
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_);
     if (!is_there()) return std::nullopt;
@@ -29,7 +33,14 @@ std::optional<Json> SpeechJobRecord::find_result() const
     try {
         return Json{{"asset", load_canvas_asset(state_, canvas_id_, get_json_str(record, "assetId"))}};
     } catch (const ApiError&) {
-        throw ApiError(409, "此语音任务已提交，请勿重复调用；上游状态需要核对");
+        if (was_running || is_submission_running(state_, key_)) {
+            throw ApiError(409, "此语音任务仍在处理，请稍后查询");
+        }
+        if (get_json_str(record, "status") == "failed") {
+            throw ApiError(409, get_json_str(record, "message"), error_code::upstream_rejected);
+        }
+        throw ApiError(
+            409, "此语音任务已提交，请勿重复调用；上游状态需要核对", error_code::upstream_uncertain);
     }
 }
 

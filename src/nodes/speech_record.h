@@ -20,7 +20,8 @@ public:
     const std::filesystem::path& path() const { return path_; }
 
     /// The answer of a job that is done; nothing when there is no such job yet. Throws 409 for a job that was
-    /// begun and has no answer.
+    /// begun and has no answer: without a code while a request works on it, with `upstream_rejected` when it
+    /// was refused, else with `upstream_uncertain`, as nobody can tell what became of it.
     std::optional<Json> find_result() const;
 
     /// `asset_id` is what the sound is going to be called, or empty. If there is such an asset later, the job
@@ -41,6 +42,7 @@ private:
 
     AppState& state_;
     std::string canvas_id_;
+    std::string key_;
     Json owner_id_;
     std::filesystem::path path_;
 };

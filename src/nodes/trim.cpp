@@ -4,6 +4,7 @@
 
 #include "base/describe_failure.h"
 #include "base/number.h"
+#include "media/colours.h"
 #include "media/ffmpeg.h"
 #include "media/tools.h"
 #include "nodes/empty_clip.h"
@@ -12,8 +13,10 @@
 namespace {
 
 constexpr double latest_end = 86'400;
+constexpr std::chrono::hours longest_cut(1);
 /// Browsers play H.264 with 8 bits and halved colours only, which needs even sides.
-constexpr const char* browser_picture = "scale=ceil(iw/2)*2:ceil(ih/2)*2,format=yuv420p";
+constexpr const char* even_sides = "scale=ceil(iw/2)*2:ceil(ih/2)*2";
+constexpr const char* browser_pixels = ",format=yuv420p";
 
 double read_seconds(const Json& range, const char* key)
 {
@@ -55,10 +58,15 @@ Json trim_media(AppState& state, const Json& canvas, const EditAssetFile& source
         add({"-i", input, "-ss", from, "-t", length, "-vn", "-c:a", "pcm_s16le"});
     } else {
         // Jumps to the last whole picture before the start and drops the frames up to it.
-        add({"-ss", from, "-i", input, "-t", length, "-vf", browser_picture, "-c:v", "libx264", "-c:a", "aac",
-            "-movflags", "+faststart"});
+        std::string picture = choose_colour_filters(tool, input, cancelled);
+        const bool is_converted = !picture.empty();
+        picture += even_sides;
+        if (is_converted) picture += ":out_color_matrix=bt709";
+        add({"-ss", from, "-i", input, "-t", length, "-vf", picture + browser_pixels, "-c:v", "libx264",
+            "-preset", "veryfast", "-c:a", "aac", "-map_metadata", "-1", "-movflags", "+faststart"});
+        if (is_converted) add({"-colorspace", "bt709"});
     }
     add({"-fs", std::to_string(most_media_bytes), "-y", output});
-    run_ffmpeg(tool, arguments, cancelled);
+    run_ffmpeg(tool, arguments, cancelled, longest_cut);
     return save_edit_asset(state, canvas, read_clip(output), is_sound ? "audio/wav" : "video/mp4");
 }

@@ -1,17 +1,14 @@
 #include "records/running.h"
 
 #include <mutex>
-#include <optional>
 #include <unordered_map>
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-/// With the time of the last question.
+/// With what to call when somebody asks.
 struct RunningKeys {
     std::mutex mutex;
-    std::unordered_map<std::string, std::optional<Clock::time_point>> keys;
+    std::unordered_map<std::string, std::function<void()>> keys;
 };
 
 }
@@ -29,32 +26,25 @@ bool ask_for_submission(const AppState& state, const std::string& key)
     const std::lock_guard lock(running.mutex);
     const auto known = running.keys.find(key);
     if (known == running.keys.end()) return false;
-    known->second = Clock::now();
+    known->second();
     return true;
 }
 
-RunningSubmission::RunningSubmission(const AppState& state, std::string key)
+RunningSubmission::RunningSubmission(
+    const AppState& state, std::string key, std::function<void()> on_question)
     : state_(state)
     , key_(std::move(key))
 {
     auto& running = state_.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
-    const auto [known, is_new] = running.keys.try_emplace(key_);
-    if (!is_new) known->second = Clock::now();
+    const auto [known, is_new] = running.keys.try_emplace(key_, std::move(on_question));
+    if (!is_new) known->second();
     entered_ = is_new;
 }
 
 RunningSubmission::~RunningSubmission()
 {
     leave();
-}
-
-bool RunningSubmission::has_client() const
-{
-    auto& running = state_.shared<RunningKeys>();
-    const std::lock_guard lock(running.mutex);
-    const auto known = running.keys.find(key_);
-    return known != running.keys.end() && known->second && Clock::now() - *known->second < client_patience;
 }
 
 void RunningSubmission::leave()

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <chrono>
+#include <functional>
 #include <string>
 
 #include "store/state.h"
@@ -13,25 +13,22 @@
 /// True when the key is in the set.
 bool is_submission_running(const AppState& state, const std::string& key);
 
-/// The same for a client who asks what became of his request. He counts as the one who waits for it, also
-/// when the page that ordered was loaded anew.
+/// The same for a client who asks what became of his request. Who places the order is told that somebody
+/// waits for it.
 bool ask_for_submission(const AppState& state, const std::string& key);
-
-/// A client that has not asked for this long is gone.
-constexpr std::chrono::minutes client_patience{3};
 
 /// Enters a key and takes it out again at the end, on every way out.
 class RunningSubmission {
 public:
     /// `entered()` is false when another request already holds the key; this one has asked for it then.
-    RunningSubmission(const AppState& state, std::string key);
+    /// `on_question` is called on other threads while the key is in the set, and must not wait for anything.
+    RunningSubmission(
+        const AppState& state, std::string key, std::function<void()> on_question = [] {});
     ~RunningSubmission();
     RunningSubmission(const RunningSubmission&) = delete;
     RunningSubmission& operator=(const RunningSubmission&) = delete;
 
     bool entered() const { return entered_; }
-    /// True when somebody else has asked for it lately.
-    bool has_client() const;
     /// Before this request itself hands its record to those who finish the work.
     void leave();
 

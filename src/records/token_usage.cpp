@@ -10,21 +10,44 @@
 
 namespace {
 
+/// Of a stream, its last events tell the usage of the whole.
+const Json& find_usage(const Json& answer)
+{
+    const Json& events = get_json_array(answer, "events");
+    for (auto event = events.rbegin(); event != events.rend(); ++event) {
+        const Json& response = get_json_member(*event, "response");
+        const Json& usage = get_json_member(response.is_object() ? response : *event, "usage");
+        if (usage.is_object()) return usage;
+    }
+    return get_json_member(answer, "usage");
+}
+
 std::uint64_t read_count(const Json& usage, const char* key)
 {
     return as_count(get_json_member(usage, key)).value_or(0);
+}
+
+/// Chat completions have names of their own for the same counts. Some relays send both, one of them as 0.
+std::uint64_t read_count(const Json& usage, const char* key, const char* key_of_chats)
+{
+    return std::max(read_count(usage, key), read_count(usage, key_of_chats));
+}
+
+std::uint64_t read_cached(const Json& usage)
+{
+    return std::max(read_count(get_json_member(usage, "input_tokens_details"), "cached_tokens"),
+        read_count(get_json_member(usage, "prompt_tokens_details"), "cached_tokens"));
 }
 
 }
 
 void record_token_usage(AppState& state, const Json& canvas, const ModelCall& call, const Json& answer)
 {
-    const Json& usage = get_json_member(answer, "usage");
+    const Json& usage = find_usage(answer);
     if (!usage.is_object() && !call.hosted) return;
 
-    const std::uint64_t input = read_count(usage, "input_tokens");
-    const std::uint64_t output = read_count(usage, "output_tokens");
-    const std::uint64_t cached = read_count(get_json_member(usage, "input_tokens_details"), "cached_tokens");
+    const std::uint64_t input = read_count(usage, "input_tokens", "prompt_tokens");
+    const std::uint64_t output = read_count(usage, "output_tokens", "completion_tokens");
     const std::uint64_t total = std::max(read_count(usage, "total_tokens"), input + output);
     const TimePoint start = std::chrono::system_clock::now() - call.duration;
     const std::string id = new_uuid();
@@ -36,7 +59,7 @@ void record_token_usage(AppState& state, const Json& canvas, const ModelCall& ca
         {"startedAt", format_utc_rfc3339_millis(start)},
         {"durationMs", std::min<std::uint64_t>(call.duration.count(), largest_json_count)},
         {"inputTokens", input},
-        {"cachedInputTokens", std::min(cached, input)},
+        {"cachedInputTokens", std::min(read_cached(usage), input)},
         {"outputTokens", output},
         {"totalTokens", std::min(total, largest_json_count)},
         {"billingMode", call.hosted ? "hosted" : "byok"},

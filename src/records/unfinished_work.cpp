@@ -140,3 +140,12 @@ bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id
         [&](const std::string& name) { return name.starts_with(prefix) && name.ends_with(".lock"); });
     return locked || has_unfinished_generation(state, canvas_id);
 }
+
+std::unordered_set<std::string> list_sound_generations(const AppState& state)
+{
+    std::unordered_set<std::string> ids;
+    for (const JournalFacts& journal : list_journal_facts(state, data_names::journals)) {
+        if (may_still_deliver(state, journal)) ids.insert(journal.generation_id);
+    }
+    return ids;
+}

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
+#include <unordered_set>
 
 #include "store/state.h"
 
@@ -21,3 +23,7 @@ std::uint32_t count_unfinished_work(const DataLock& lock);
 /// it. Takes no lock; a caller that acts on the answer holds it. Throws InternalError when a record cannot
 /// be read.
 bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id);
+
+/// The ids of the pictures and films of the last day whose order was not cut off: each is being made, or has
+/// ended. Takes no lock. Throws InternalError when the journals cannot be listed.
+std::unordered_set<std::string> list_sound_generations(const AppState& state);

@@ -62,7 +62,8 @@ Json find_video_without_poster(const DataLock& lock, const std::filesystem::path
 
 std::filesystem::path kept_frame_path(const AppState& state, std::string_view video_digest)
 {
-    return data_path(state, std::string(data_names::posters) + "/" + std::string(video_digest) + ".jpg");
+    // The number goes up when frames are taken in another way, so that older ones are made anew.
+    return data_path(state, std::string(data_names::posters) + "/" + std::string(video_digest) + "-2.jpg");
 }
 
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg)

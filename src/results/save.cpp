@@ -7,6 +7,7 @@
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
+#include "media/recording.h"
 #include "records/history.h"
 #include "records/journals.h"
 #include "records/media_types.h"
@@ -71,7 +72,10 @@ private:
     void store_film(Json& output, const std::string& fetched)
     {
         const std::string path = "videos/" + new_uuid() + ".mp4";
-        share_generation_asset(state_, fetched, path);
+        if (const auto whole = repack_recording(state_, read_asset_file(state_, fetched)))
+            save_generation_asset(state_, path, *whole);
+        else
+            share_generation_asset(state_, fetched, path);
         note_stored(output, path, "video/mp4");
     }
 

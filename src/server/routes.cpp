@@ -27,6 +27,7 @@ http::Router build_router()
         {"GET", "/api/desktop/health", get_health},
         {"GET", "/api/desktop/activity", get_activity},
         {"GET", "/api/desktop/answers/{id}", get_later_answer},
+        {"DELETE", "/api/desktop/answers/{id}", forget_later_answer},
     });
     router.set_fallback(serve_web_ui);
     return router;

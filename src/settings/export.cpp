@@ -2,6 +2,7 @@
 
 #include "base/time.h"
 #include "models/migrate.h"
+#include "settings/connection_auth.h"
 #include "settings/transfer_fields.h"
 
 namespace {
@@ -24,9 +25,14 @@ bool is_model_exported(const Json& model, const Json& routes)
 http::Response export_api_settings(AppState& state, const http::Request&)
 {
     const Json settings = load_settings(state);
-    Json connections = Json::array();
+    // Older versions took any text for an address. No other machine could read such a connection.
+    Json connections = Json::array(), left_out = Json::array();
     for (const Json& connection : get_json_array(settings, "connections")) {
-        connections.push_back(pick_connection_fields(connection));
+        if (read_base_url(connection).empty()) {
+            left_out.push_back(get_trimmed_str(connection, "name", get_json_str(connection, "id")));
+        } else {
+            connections.push_back(pick_connection_fields(connection));
+        }
     }
     Json routes = Json::object();
     for (const auto& [model_id, list] : get_json_object(settings, "routes").items()) {
@@ -41,5 +47,5 @@ http::Response export_api_settings(AppState& state, const http::Request&)
     return http::json(200,
         {{"format", transfer_format}, {"version", 2}, {"exportedAt", format_now_rfc3339()},
             {"connections", std::move(connections)}, {"models", std::move(models)},
-            {"routes", std::move(routes)}});
+            {"routes", std::move(routes)}, {"leftOut", std::move(left_out)}});
 }

@@ -138,18 +138,32 @@ std::set<std::string> merge_models(Json& settings, const Json& imported)
     return unlike;
 }
 
+/// Prices that were entered on the other machine after the last import.
+void add_missing_prices(Json& local, const Json& imported)
+{
+    for (const auto& [resolution, price] : get_json_object(imported, "imagePricesYuan").items()) {
+        if (!get_json_member(local, "imagePricesYuan").is_object()) local["imagePricesYuan"] = Json::object();
+        Json& known = local["imagePricesYuan"][resolution];
+        if (known.is_null()) known = price;
+    }
+}
+
 void merge_routes(Json& routes, const Json& imported, const std::map<std::string, std::string>& local_ids)
 {
     for (Json route : imported) {
         const auto connection = local_ids.find(get_json_str(route, "connectionId"));
         if (connection == local_ids.end()) continue;
         route["connectionId"] = connection->second;
-        const bool known = std::ranges::any_of(routes, [&](const Json& local) {
+        const auto known = std::ranges::find_if(routes, [&](const Json& local) {
             return get_json_str(local, "connectionId") == connection->second
                 && get_trimmed_str(local, "upstreamModelId") == get_trimmed_str(route, "upstreamModelId")
                 && get_trimmed_str(local, "protocol") == get_trimmed_str(route, "protocol");
         });
-        if (!known) routes.push_back(std::move(route));
+        if (known == routes.end()) {
+            routes.push_back(std::move(route));
+        } else {
+            add_missing_prices(*known, route);
+        }
     }
 }
 

@@ -31,6 +31,22 @@ std::string require_text(const Json& record, const char* key, const char* messag
     return text;
 }
 
+/// Parses the elements of a list. A refusal says which of them it is about.
+template <class Parse>
+void parse_each(const Json& list, const Parse& parse)
+{
+    for (std::size_t i = 0; i < list.size(); ++i) {
+        try {
+            parse(list[i]);
+        } catch (const ApiError& error) {
+            std::string name = get_trimmed_str(list[i], "label", get_trimmed_str(list[i], "name"));
+            if (name.empty()) name = get_trimmed_str(list[i], "id");
+            if (name.empty()) name = "第 " + std::to_string(i + 1) + " 项";
+            throw bad_request_error(error.message() + "：" + name);
+        }
+    }
+}
+
 /// The models of an older file that were used there. The others come from the catalog.
 Json filter_legacy_models(const Json& settings, const Json& configs)
 {
@@ -57,9 +73,9 @@ SettingsTransfer parse_version_1(const Json& file)
     require(profiles.is_array(), "旧版配置文件缺少有效的 API 连接列表");
     require(configs.is_array(), "旧版配置文件缺少有效的模型配置列表");
     require(profiles.size() <= most_profiles && configs.size() <= most_models, "配置文件条目数量超出限制");
-    for (const Json& profile : profiles) {
+    parse_each(profiles, [](const Json& profile) {
         require(!read_base_url(profile).empty(), "旧版配置文件中存在无效的 API 地址");
-    }
+    });
 
     const Json relay_pool
         = {{"strategy", get_json_member(pool, "strategy")}, {"legacyImported", true}, {"profiles", profiles}};
@@ -116,7 +132,9 @@ Json parse_model(const Json& given, const std::string& id)
     const std::string kind = get_trimmed_str(given, "kind", "image");
     const std::string_view default_series = default_series_of_kind(kind);
     require(!default_series.empty(), "模型包含不支持的分类");
-    const std::string protocol = require_text(given, "protocol", "模型缺少协议");
+    std::string protocol = get_trimmed_str(given, "protocol");
+    if (kind == "video") protocol = choose_video_protocol(protocol);
+    require(!protocol.empty(), "模型缺少协议");
     require(is_known_protocol(kind, protocol), "模型包含不支持的协议");
 
     const std::string series = get_trimmed_str(given, "series");
@@ -154,9 +172,10 @@ SettingsTransfer parse_version_2(const Json& file)
         "配置文件条目数量超出限制");
 
     SettingsTransfer parsed{Json::array(), Json::array(), Json::object()};
-    for (const Json& connection : connections) parsed.connections.push_back(parse_connection(connection));
+    parse_each(connections,
+        [&](const Json& connection) { parsed.connections.push_back(parse_connection(connection)); });
     std::set<std::string> skipped;
-    for (const Json& model : models) {
+    parse_each(models, [&](const Json& model) {
         require(model.is_object(), "模型配置项无效");
         const std::string id = require_text(model, "id", "模型缺少 ID");
         if (is_retired(model, id)) {
@@ -164,10 +183,10 @@ SettingsTransfer parse_version_2(const Json& file)
         } else {
             parsed.models.push_back(parse_model(model, id));
         }
-    }
+    });
     for (const auto& [model_id, list] : routes.items()) {
         if (skipped.contains(model_id) || is_retired_tool_model_id(model_id)) continue;
-        require(list.is_array(), "模型线路配置格式无效");
+        if (!list.is_array()) throw bad_request_error("模型线路配置格式无效：" + model_id);
         Json picked = pick_routes(list);
         if (!picked.empty()) parsed.routes[model_id] = std::move(picked);
     }

@@ -7,5 +7,5 @@ struct SettingsTransfer {
     Json connections, models, routes;
 };
 
-/// Reads a file of either version. Throws ApiError 400 with the first thing that is wrong.
+/// Reads a file of either version. Throws ApiError 400 with the first thing that is wrong, and where.
 SettingsTransfer parse_settings_transfer_file(const Json& file);

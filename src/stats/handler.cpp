@@ -3,6 +3,7 @@
 #include "base/error.h"
 #include "base/number.h"
 #include "billing/wallet.h"
+#include "records/unfinished_work.h"
 #include "stats/billing.h"
 #include "stats/images.h"
 #include "stats/records.h"
@@ -44,13 +45,25 @@ StoredUsage read_stored_usage(AppState& state, std::string_view folder, const Da
     return {read_record_texts(lock, folder, window), load_works(lock)};
 }
 
+/// A log says "running" until its generation ends, also when the program was killed meanwhile.
+void mark_interrupted(const AppState& state, std::vector<Json>& logs)
+{
+    std::optional<std::unordered_set<std::string>> sound; // listed when a log needs it
+    for (Json& log : logs) {
+        if (get_json_str(log, "status") != "running") continue;
+        if (!sound) sound = list_sound_generations(state);
+        if (!sound->contains(get_json_str(log, "generationId"))) log["status"] = "interrupted";
+    }
+}
+
 Json count_usage(AppState& state, bool tokens, const DayWindow& window)
 {
     const std::string user = ensure_local_user(state);
     const StoredUsage stored
         = read_stored_usage(state, tokens ? data_names::token_usage : data_names::call_logs, window);
-    const UsageRecords usage
+    UsageRecords usage
         = parse_records(stored.files, tokens ? validate_token_usage_record : validate_call_log_record);
+    if (!tokens) mark_interrupted(state, usage.records);
     Json stats = tokens ? build_token_usage_stats(usage.records, user, window)
                         : build_image_usage_stats(usage.records, *stored.works, user, window);
     stats["unreadable"] = usage.unreadable;

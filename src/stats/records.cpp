@@ -125,12 +125,9 @@ bool validate_call_log_record(Json& record, std::string_view)
         = {"running", "success", "partial", "failed", "interrupted", "unknown", "pending-download"};
     const std::string& status = get_json_str(record, "status");
     const Json& attempts = get_json_member(record, "attempts");
-    const bool sound = get_json_member(record, "id").is_string()
-        && get_json_member(record, "startedAt").is_string() && get_json_member(record, "errors").is_array()
-        && attempts.is_array() && std::ranges::all_of(attempts, is_attempt)
-        && std::ranges::find(known, status) != std::end(known);
-    if (sound && status == "running") record["status"] = "interrupted";
-    return sound;
+    return get_json_member(record, "id").is_string() && get_json_member(record, "startedAt").is_string()
+        && get_json_member(record, "errors").is_array() && attempts.is_array()
+        && std::ranges::all_of(attempts, is_attempt) && std::ranges::find(known, status) != std::end(known);
 }
 
 bool validate_token_usage_record(Json& record, std::string_view id)

@@ -26,7 +26,7 @@
 ///     pending-image-downloads/ID.json    what older versions have to know of results on their way
 ///     call-logs/DAY/ID.json, token-usage/DAY/ID.json     for the statistics
 ///     history-storage-cleanup/ID.json    files that are still to be removed with a work
-///     media-posters/DIGEST.jpg           frames of films, made again when they are missing
+///     media-posters/DIGEST-2.jpg         frames of films, made again when they are missing
 ///     media-tools/, media-temp/          ffmpeg, and its unfinished work
 ///     wallet.bin, wallet-ledger.bin      the hosted account, encrypted
 ///     .image-content/DIGEST.blob         further names of files with equal contents

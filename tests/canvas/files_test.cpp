@@ -73,6 +73,14 @@ TEST_F(CanvasFiles, PicturesAreStoredUprightAsPng)
     EXPECT_EQ(asset["ownerId"], state.user);
     EXPECT_EQ(decode_image_limited(stored_bytes(asset), 5000).height(), 48u);
     EXPECT_EQ(stored(canvas), canvas);
+
+    // Two windows that make the same picture give it the same id.
+    const std::string id = new_uuid();
+    const std::vector<FormPart> made{{"file", photo, "a.jpg", "image/jpeg"}, {"assetId", id}};
+    const Answer first = upload(made);
+    EXPECT_EQ(first.body["asset"]["id"], id);
+    EXPECT_EQ(upload(made).body, first.body);
+    EXPECT_EQ(upload({made[0], {"assetId", "../x"}}).status, 400);
 }
 
 TEST_F(CanvasFiles, OtherFilesAreStoredAsTheyAreAndGoWithTheirCanvas)

@@ -91,6 +91,13 @@ TEST_F(DataflowResults, FinishOutpaintings)
     EXPECT_EQ(adopted["height"], 500);
     EXPECT_EQ(adopted["assets"].size(), 1u);
 
+    save_generation_asset(state, "generated/b.jpg", encode_jpeg(Image(300, 200, 0x00FF00FF), 90));
+    put_work({{{"filePath", "generated/b.jpg"}, {"mimeType", "image/jpeg"}}});
+    outpaint["mode"] = "adopt-raw"; // as the model made it
+    const Json raw = support::json_of(deliver(outpaint));
+    EXPECT_EQ(raw["width"], 300);
+    EXPECT_EQ(raw["assets"][0]["mimeType"], "image/jpeg");
+
     outpaint.erase("mode"); // then the picture must have the shape of the frame
     EXPECT_EQ(refusal_of([&] { deliver(outpaint); }), "409  模型返回的画幅无法对齐原图，请重新生成");
     outpaint["left"] = outpaint["right"] = 0;

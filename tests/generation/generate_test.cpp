@@ -5,13 +5,11 @@
 
 #include "support/generation.h"
 #include "support/slow_download.h"
-#include "support/wait.h"
 
 namespace {
 
 using support::picture_answer;
 using support::Studio;
-using support::wait_until;
 
 const std::string picture = encode_png(Image(40, 30, 0x336699FF));
 
@@ -20,6 +18,13 @@ Json body(const http::Answer& answer, int status)
 {
     EXPECT_EQ(answer.status, status) << answer.body;
     return parse_json(answer.body);
+}
+
+template <class Condition>
+void wait_until(const Condition& condition)
+{
+    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(condition());
 }
 
 TEST(Generate, PutsAPictureIntoTheHistoryOnce)
@@ -216,28 +221,22 @@ TEST(Generate, ShowsHowFarADownloadIs)
     EXPECT_EQ(body(answer.get(), 200)["deliveredCount"], 1);
 }
 
-TEST(Generate, OrdersNothingMoreWhenTheClientLeavesAndNobodyAsks)
+TEST(Generate, FinishesWhatIsUnderWayWhenTheClientLeaves)
 {
-    for (const bool asks : {false, true}) { // as a page does that was loaded anew
-        Studio studio;
-        Json slow = picture_answer(picture);
-        slow.update({{"delayMs", 1500}, {"times", 2}});
-        studio.services.answer(slow);
-        EXPECT_THROW(studio.server->send({.method = "POST",
-                         .url = "/api/generate",
-                         .body = Studio::form({{"clientRequestId", "r1"}, {"quantity", "2"}}),
-                         .timeout = std::chrono::milliseconds(1000)}),
-            http::CallError);
-        if (asks) {
-            EXPECT_EQ(studio.progress("r1")["phase"], "generating");
-        }
-        wait_until([&] {
-            return parse_json(studio.server->get("/api/desktop/activity").body)["activeRequests"] == 0;
-        });
-        const std::size_t ordered = asks ? 2 : 1;
-        EXPECT_EQ(studio.services.requests().size(), ordered);
-        EXPECT_EQ(studio.recover("r1")["generation"]["assets"].size(), ordered);
-    }
+    Studio studio;
+    Json slow = picture_answer(picture);
+    slow["delayMs"] = 1500;
+    studio.services.answer(slow);
+    EXPECT_THROW(studio.server->send({.method = "POST",
+                     .url = "/api/generate",
+                     .body = Studio::form({{"clientRequestId", "r1"}, {"quantity", "2"}}),
+                     .timeout = std::chrono::milliseconds(1000)}),
+        http::CallError);
+    wait_until([&] { return studio.progress("r1")["phase"] == "completed"; });
+    EXPECT_EQ(studio.services.requests().size(), 1u);
+    EXPECT_EQ(studio.recover("r1")["generation"]["assets"].size(), 1u);
+    wait_until(
+        [&] { return parse_json(studio.server->get("/api/desktop/activity").body)["activeRequests"] == 0; });
 }
 
 TEST(Generate, WaitsForATaskThatIsOrderedOnce)

@@ -84,13 +84,19 @@ TEST(AudioEdit, BecomesAFilterGraph)
 {
     const Json first = changed({{"inPoint", 0.5}, {"outPoint", 3}, {"fadeIn", 0.25}});
     const Json second = changed({{"inPoint", 5}, {"outPoint", 8.0}, {"gain", 0.8}, {"fadeOut", 1}});
-    const std::string source = "[0:a]asetpts=N/SR/TB,aresample=44100,apad=pad_dur=0.1,asplit=";
+    const std::string source = "[0:a]asetpts=N/SR/TB,pan=stereo|FL<FL+0.7*FC+0.7*BL+0.7*SL|"
+                               "FR<FR+0.7*FC+0.7*BR+0.7*SR,aresample=44100,apad=pad_dur=0.1,asplit=";
     EXPECT_EQ(build_audio_edit_graph(edit({first, second})),
         source
-            + "2[s0][s1];[s0]afade=t=in:st=0.5:d=0.25,atrim=start=0.5:end=3,asetpts=PTS-STARTPTS,volume=1[c0]"
+            + "2[s0][s1];[s0]afade=t=in:st=0.5:d=0.25,afade=t=out:st=2.995:d=0.005,atrim=start=0.5:end=3,"
+              "asetpts=PTS-STARTPTS,volume=1[c0]"
               ";"
-              "[s1]afade=t=out:st=7:d=1,atrim=start=5:end=8,asetpts=PTS-STARTPTS,volume=0.8[c1];"
+              "[s1]afade=t=out:st=7:d=1,afade=t=in:st=5:d=0.005,atrim=start=5:end=8,asetpts=PTS-STARTPTS,"
+              "volume=0.8[c1];"
               "[c0][c1]concat=n=2:v=0:a=1[out]");
+    const Json cut[] = {changed({{"outPoint", 2.5}}), changed({{"inPoint", 2.5}})};
+    EXPECT_EQ(build_audio_edit_graph(edit({cut[0], cut[1]})).find("afade"), std::string::npos)
+        << "one goes on where the other ends";
     const Json faded = changed({{"inPoint", 1e-7}, {"gain", 1.0}, {"fadeIn", 1}, {"fadeInStart", 0},
         {"fadeOut", 2}, {"fadeOutEnd", 6}});
     EXPECT_EQ(build_audio_edit_graph(edit({faded})),

@@ -70,6 +70,27 @@ TEST_F(RenderAudioEdit, PlaysTheKeptRangesInTheirOrderAndKeepsThem)
     EXPECT_THAT(refusal(edited, sound), StartsWith("503 MEDIA_TOOLS_REQUIRED"));
 }
 
+TEST_F(RenderAudioEdit, IsAsLoudAsItsSourceAndDoesNotClick)
+{
+    // At the joint a tone would jump from its peak to the opposite one.
+    const Json tone = put_sound(
+        support::make_media("-f lavfi -i \"aevalsrc=0.5*cos(2*PI*100*t):s=44100:d=2\" -ac 1", "a.wav"));
+    const Json edited = with_edit(tone, {segment(tone, 0, 1), segment(tone, 1.005, 2)}, 2);
+    const std::string wav
+        = file_text(render_audio_edit(state, edited, {"node", tone["id"], std::nullopt}).wav);
+    const auto sample = [&](std::size_t frame) {
+        const std::size_t at = wav.find("data") + 8 + 4 * frame;
+        return std::int16_t(std::uint8_t(wav[at]) | std::uint8_t(wav[at + 1]) << 8);
+    };
+    int loudest = 0, steepest = 0;
+    for (std::size_t i = 1; i < 87'000; ++i) {
+        loudest = std::max(loudest, std::abs(sample(i)));
+        steepest = std::max(steepest, std::abs(sample(i) - sample(i - 1)));
+    }
+    EXPECT_NEAR(loudest, 16'384, 50);
+    EXPECT_LT(steepest, 500);
+}
+
 TEST_F(RenderAudioEdit, KeepsTheNewestThreeStatesOfEachSound)
 {
     const Json other = put_sound(support::make_wav({1000}));

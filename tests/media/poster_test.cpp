@@ -14,6 +14,7 @@
 namespace {
 
 namespace fs = std::filesystem;
+using testing::AllOf;
 using testing::StartsWith;
 
 struct VideoPoster : testing::Test {
@@ -41,7 +42,7 @@ TEST_F(VideoPoster, ShowsAFrameAndIsMadeOnceForAllCopies)
     ASSERT_TRUE(poster);
     EXPECT_EQ(read_image_size(*poster, 10'000).width, 64u);
     EXPECT_EQ(other.get(), poster);
-    const fs::path kept = posters / (sha256_hex(bytes) + ".jpg");
+    const fs::path kept = posters / (sha256_hex(bytes) + "-2.jpg");
     EXPECT_EQ(file_text(kept), *poster);
     EXPECT_TRUE(fs::is_empty(state.data_root / "media-temp"));
 
@@ -74,6 +75,54 @@ TEST_F(VideoPoster, ShowsFilmsOfAllKindsInTheirShape)
         const ImageSize size = read_image_size(*poster, 10'000);
         EXPECT_EQ(std::pair(size.width, size.height), std::pair(width, height)) << film;
     }
+}
+
+/// The colour in the middle of a film's poster.
+struct PosterColour : VideoPoster {
+    PosterColour() { support::install_media_tools(state); }
+
+    std::vector<int> of(const std::string& arguments)
+    {
+        put_file(video, support::make_media(arguments, "a.mp4"));
+        const auto poster = extract_video_poster(state, video, MediaTools::required);
+        if (!poster) return {};
+        const Image picture = decode_image_limited(*poster, small_pixel_cap);
+        const std::uint8_t* const pixel = picture.at(picture.width() / 2, picture.height() / 2);
+        return {pixel[0], pixel[1], pixel[2]};
+    }
+
+    static auto near(int red, int green, int blue)
+    {
+        const auto about = [](int value) { return AllOf(testing::Ge(value - 8), testing::Le(value + 8)); };
+        return testing::ElementsAre(about(red), about(green), about(blue));
+    }
+};
+
+TEST_F(PosterColour, IsThatOfTheFilm)
+{
+    const std::string orange
+        = "-f lavfi -i color=0xC86414:s=64x48:r=25:d=1 -vf \"format=gbrp,scale=out_color_matrix=bt709:"
+          "out_range=tv,format=yuv444p,setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709:"
+          "range=tv";
+    const auto with_light = [&](const std::string& transfer) {
+        return orange + ",zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=2020,zscale=t=" + transfer
+            + ":m=2020_ncl:r=tv:npl=203,format=yuv420p10le\" -c:v libx265 -x265-params log-level=none "
+              "-color_primaries bt2020 -colorspace bt2020nc -color_trc "
+            + transfer;
+    };
+    const std::string usual = orange + ",format=yuv420p\" -c:v libx264 -colorspace bt709";
+    EXPECT_THAT(of(usual), near(200, 100, 20));
+    EXPECT_THAT(of(with_light("arib-std-b67")), near(200, 100, 20));
+    EXPECT_THAT(of(with_light("smpte2084")), near(200, 100, 20));
+}
+
+TEST_F(PosterColour, IsSeenWhereAFilmFadesIn)
+{
+    const std::string film = " -c:v libx264 -pix_fmt yuv420p",
+                      white = "-f lavfi -i color=white:s=64x48:r=25:d=12 -vf fade=in:st=";
+    EXPECT_THAT(of(white + "0:d=2.5" + film), near(255, 255, 255));
+    EXPECT_THAT(of(white + "5:d=2" + film), near(255, 255, 255));
+    EXPECT_THAT(of("-f lavfi -i color=black:s=64x48:r=25:d=4" + film), near(0, 0, 0));
 }
 
 TEST_F(VideoPoster, AreMadeAFewAtATimeAndOnlyForWhoeverWaits)

@@ -72,7 +72,7 @@ TEST(ApiSettings, KnownModelsAreRepaired)
             R"({"label": "Minimax h3 highspeed"})"},
         {R"({"id": "qwen-image-2.1-turbo", "builtin": true})", R"({"builtin": false})"},
         {R"({"id": "v", "kind": "video", "series": "video-other", "label": "Veo3"})",
-            R"({"series": "video-veo"})"},
+            R"({"series": "video-veo", "protocol": "openai-chat-completions-video-stream"})"},
         {R"({"id": "gemini-3-pro-image", "upstreamModelId": "gemini-3-pro-image", "kind": "image", "builtin": true,
             "series": "nano-banana", "resolutions": ["1K"]})",
             R"({"resolutions": ["1K", "2K", "4K"]})"},

@@ -139,6 +139,29 @@ TEST_F(MediaActions, TrimIsExactToTheFrame)
     }
 }
 
+TEST_F(MediaActions, AFrameOfAnHdrFilmHasTheColoursOfPictures)
+{
+    support::install_media_tools(state);
+    // White from the frame at 0.48 s on.
+    const std::string film = "-f lavfi -i color=black:s=64x48:r=25:d=1 "
+                             "-vf \"geq=lum='if(gte(N,12),235,16)':cb=128:cr=128,format=yuv420p";
+    const Json usual = put(support::make_media(film + "\" -c:v libx264", "a.mp4"), "video/mp4");
+    EXPECT_EQ(act("frame", usual, {{"time", 0.5}}), (Answer{200, {{"asset", nullptr}}}));
+
+    const Json hdr = put(support::make_media(film
+                                 + "10le\" -c:v libx265 -x265-params log-level=none -color_primaries bt2020 "
+                                   "-colorspace bt2020nc -color_trc arib-std-b67",
+                             "a.mov"),
+        "video/quicktime");
+    for (const auto& [time, white] : {std::pair(0.46, false), {0.47, false}, {0.49, true}, {0.0, false}}) {
+        const Answer frame = act("frame", hdr, {{"time", time}});
+        ASSERT_EQ(frame.status, 200) << frame.body;
+        const Image picture = decode_image_limited(result(frame), small_pixel_cap);
+        EXPECT_EQ(picture.at(32, 24)[0] > 127, white) << time;
+    }
+    EXPECT_EQ(act("frame", hdr, {{"time", -1}}), refusal(400, "视频时间无效"));
+}
+
 TEST_F(MediaActions, RefusalsStoreNothing)
 {
     const Json picture = put(encode_png(Image(20, 20, 0xFF)), "image/png"), video = put("mp4", "video/mp4"),

@@ -82,6 +82,7 @@ TEST_F(SpeechJobs, AreDoneWhenTheirSoundIsThere)
     auto answer = std::async(std::launch::async, [&] { return act(canvas, body); });
     while (services.requests().empty()) std::this_thread::yield();
     const Json begun = record(canvas, body);
+    EXPECT_EQ(act(canvas, body), refusal(409, "此语音任务仍在处理，请稍后查询"));
     const Answer first = answer.get();
     ASSERT_EQ(first.status, 200) << first.body;
 
@@ -124,7 +125,11 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
         EXPECT_EQ(record(canvas, body)["status"], recorded) << error;
         EXPECT_EQ(
             get_json_str(answer.body, "code") == "UPSTREAM_REJECTED", recorded == std::string("failed"));
-        EXPECT_EQ(act(canvas, body), refusal(409, "此语音任务已提交，请勿重复调用；上游状态需要核对"));
+        const Json again = recorded == std::string("failed")
+            ? Json{{"code", "UPSTREAM_REJECTED"}, {"error", error}}
+            : Json{{"code", "UPSTREAM_UNCERTAIN"},
+                {"error", "此语音任务已提交，请勿重复调用；上游状态需要核对"}};
+        EXPECT_EQ(act(canvas, body), (Answer{409, again}));
     }
     EXPECT_EQ(services.requests().size(), std::size(cases));
 
@@ -280,8 +285,20 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
     EXPECT_EQ(transcribe(store_canvas_asset(state, canvas, "a", "video/mp4")), refusal(400, "音频无法读取"));
     const Json large
         = store_canvas_asset(state, canvas, std::string(25 * 1024 * 1024 + 1, ' '), "audio/mpeg");
-    EXPECT_EQ(transcribe(large), refusal(400, "转写需要 25 MB 以内的音频文件"));
+    EXPECT_NE(transcribe(large).status, 200) << "it is no sound";
     EXPECT_EQ(services.requests().size(), 3u);
+
+    // A long recording, with a picture on its cover.
+    const std::string flac
+        = support::make_media("-f lavfi -i anoisesrc=d=210:r=44100:a=0.5:seed=1 -f lavfi "
+                              "-i color=red:s=64x64:d=0.04 -map 0 -map 1 -ac 2 -frames:v 1 "
+                              "-disposition:v attached_pic -c:a flac -c:v png",
+            "a.flac");
+    ASSERT_GT(flac.size(), 25u << 20);
+    services.answer({{"json", {{"text", "d"}}}});
+    const Json long_sound = store_canvas_asset(state, canvas, flac, "audio/mpeg");
+    EXPECT_EQ(transcribe(long_sound), (Answer{200, {{"text", "d"}}}));
+    EXPECT_EQ(services.requests()[3]["parts"][1]["fileName"], "audio.m4a");
 }
 
 }

@@ -41,6 +41,10 @@ TEST_F(TokenUsage, CountsOnlySoundNumbers)
         {{{"input_tokens", 12.0}, {"output_tokens", -1}, {"total_tokens", "9"}}, {0, 0, 0, 0}},
         {{{"input_tokens", 1ull << 53}, {"output_tokens", (1ull << 53) - 1}, {"total_tokens", 1}},
             {0, 0, (1ull << 53) - 1, (1ull << 53) - 1}},
+        {{{"prompt_tokens", 100}, {"completion_tokens", 20}, {"total_tokens", 120},
+             {"prompt_tokens_details", {{"cached_tokens", 64}}}, {"input_tokens", 0}, {"output_tokens", 0},
+             {"input_tokens_details", nullptr}},
+            {100, 64, 20, 120}},
     };
     for (const auto& [usage, counts] : cases) {
         const Json found = record({{"usage", usage}});
@@ -48,6 +52,20 @@ TEST_F(TokenUsage, CountsOnlySoundNumbers)
                       found["outputTokens"], found["totalTokens"]}),
             counts)
             << usage;
+    }
+}
+
+TEST_F(TokenUsage, OfAStreamStandsInOneOfItsLastEvents)
+{
+    const Json usage{{"total_tokens", 9}};
+    const Json answers[] = {
+        {{{"type", "response.created"}, {"response", {{"usage", nullptr}}}},
+            {{"type", "response.completed"}, {"response", {{"usage", usage}}}}},
+        {{{"choices", {Json::object()}}, {"usage", {{"total_tokens", 3}}}},
+            {{"choices", Json::array()}, {"usage", usage}}, {{"choices", Json::array()}, {"usage", nullptr}}},
+    };
+    for (const Json& events : answers) {
+        EXPECT_EQ(record({{"events", events}, {"streamContent", "好"}})["totalTokens"], 9) << events;
     }
 }
 

@@ -31,7 +31,8 @@ Json image_model(const Json& members)
 
 TEST_F(Transfer, FileHoldsWhatAnotherMachineNeeds)
 {
-    put_settings(R"({"connections": [{"id": "c", "apiKey": " key ", "updatedAt": "t"}, 3],
+    put_settings(R"({"connections": [{"id": "c", "baseUrl": "https://c.example", "apiKey": " key ",
+            "updatedAt": "t"}, {"id": "d", "name": "D", "baseUrl": "c.example"}, {"id": "e"}],
         "models": [{"id": "own", "enabled": false, "note": 1, "extra": {"serviceKind": "chat", "other": 1,
             "videoV1ExtraFormFields": [{"key": "k", "label": "l"}, 3]}}],
         "routes": {"gone": [{"connectionId": "c", "protocol": null, "upstreamPath": "/x"}, {"connectionId": " "}],
@@ -39,7 +40,9 @@ TEST_F(Transfer, FileHoldsWhatAnotherMachineNeeds)
     const Json file = send("GET", path);
     EXPECT_EQ(file["format"], "lumetra-api-settings");
     EXPECT_EQ(file["connections"],
-        parse_json(R"([{"id": "c", "apiKey": " key ", "maxImageBytes": null}, {"maxImageBytes": null}])"));
+        parse_json(
+            R"([{"id": "c", "baseUrl": "https://c.example", "apiKey": " key ", "maxImageBytes": null}])"));
+    EXPECT_EQ(file["leftOut"], Json({"D", "e"})) << "no machine could read them";
     EXPECT_EQ(file["routes"],
         parse_json(R"({"gone": [{"connectionId": "c"}], "gpt-image-2": [{"connectionId": "c"}]})"));
     ASSERT_EQ(file["models"].size(), 2u) << "the catalog's unused models stay here";
@@ -155,6 +158,36 @@ TEST_F(Transfer, MergesModelsOfTheSameKindOnly)
     EXPECT_EQ(settings()["routes"], Json::object());
 }
 
+TEST_F(Transfer, BringsPricesThatAreMissingHere)
+{
+    const auto routes = [](const Json& prices) {
+        return Json{{"m", {{{"connectionId", "c"}, {"imagePricesYuan", prices}}}}};
+    };
+    put_settings(Json({{"connections", {connection()}}, {"models", {image_model(Json::object())}},
+                          {"routes", routes({{"1K", 0.5}, {"2K", nullptr}})}})
+                     .dump());
+    const Json theirs = routes({{"1K", 0.1}, {"2K", 0.2}});
+    send("POST", path, file({connection()}, {}, theirs));
+    EXPECT_EQ(settings()["routes"], routes({{"1K", 0.5}, {"2K", 0.2}}));
+
+    put_settings(
+        Json({{"connections", {connection()}}, {"routes", {{"m", {{{"connectionId", "c"}}}}}}}).dump());
+    send("POST", path, file({connection()}, {}, theirs));
+    EXPECT_EQ(settings()["routes"], theirs);
+}
+
+TEST_F(Transfer, GivesOlderFilmsAProtocolForFilms)
+{
+    const Json film = {{"id", "film"}, {"kind", "video"}, {"protocol", "google-v1beta-image"}};
+    put_settings(Json({{"models", {film}}}).dump());
+    const Json file = send("GET", path);
+    EXPECT_EQ(find(file["models"], "film")["protocol"], "openai-chat-completions-video-stream");
+
+    put_settings(R"({"connections": []})");
+    send("POST", path, this->file({}, {film}));
+    EXPECT_EQ(find(settings()["models"], "film")["protocol"], "openai-chat-completions-video-stream");
+}
+
 TEST_F(Transfer, TakesOlderFiles)
 {
     put_settings(R"({"connections": []})");
@@ -170,7 +203,7 @@ TEST_F(Transfer, TakesOlderFiles)
     EXPECT_EQ(settings()["routes"]["gpt-image-2"][0]["connectionId"], id);
 
     old["relayPool"]["profiles"][0]["baseUrl"] = "https://p.example/?a";
-    EXPECT_EQ(refusal("POST", path, old), "400 旧版配置文件中存在无效的 API 地址");
+    EXPECT_EQ(refusal("POST", path, old), "400 旧版配置文件中存在无效的 API 地址：P");
     old.erase("modelConfigs");
     EXPECT_EQ(refusal("POST", path, old), "400 旧版配置文件缺少有效的模型配置列表");
 }
@@ -197,17 +230,17 @@ TEST_F(Transfer, NamesTheFirstFaultOfAFile)
         {with("routes", Json::array()), "400 配置文件缺少有效的 routes 字段"},
         {with("connections", std::vector<int>(501)), count},
         {with("routes", many_routes), count},
-        {file({3}), "400 API 连接配置项无效"},
-        {file({connection({{"id", " "}})}), "400 API 连接缺少 ID"},
-        {file({connection({{"name", 3}})}), "400 API 连接缺少名称"},
-        {file({connection({{"baseUrl", "ftp://x"}})}), "400 API 连接包含无效的网关地址"},
-        {file({connection({{"authMode", "basic"}})}), "400 API 连接包含不支持的鉴权方式"},
-        {file({connection({{"apiKey", "https://x"}})}), "400 API Key 不能为网址"},
-        {file({connection({{"authMode", "custom-header"}})}), "400 请填写有效的鉴权请求头名称"},
-        {file({connection()}, {image_model({{"kind", "text"}})}), "400 模型包含不支持的分类"},
-        {file({connection()}, {image_model({{"protocol", " "}})}), "400 模型缺少协议"},
-        {file({connection()}, {image_model({{"protocol", "p"}})}), "400 模型包含不支持的协议"},
-        {file({connection()}, {}, {{"m", 3}}), "400 模型线路配置格式无效"},
+        {file({3}), "400 API 连接配置项无效：第 1 项"},
+        {file({connection({{"id", " "}})}), "400 API 连接缺少 ID：C"},
+        {file({connection({{"name", 3}})}), "400 API 连接缺少名称：c"},
+        {file({connection({{"baseUrl", "ftp://x"}})}), "400 API 连接包含无效的网关地址：C"},
+        {file({connection({{"authMode", "basic"}})}), "400 API 连接包含不支持的鉴权方式：C"},
+        {file({connection({{"apiKey", "https://x"}})}), "400 API Key 不能为网址：C"},
+        {file({connection({{"authMode", "custom-header"}})}), "400 请填写有效的鉴权请求头名称：C"},
+        {file({connection()}, {image_model({{"kind", "text"}})}), "400 模型包含不支持的分类：m"},
+        {file({connection()}, {image_model({{"protocol", " "}})}), "400 模型缺少协议：m"},
+        {file({connection()}, {image_model({{"protocol", "p"}})}), "400 模型包含不支持的协议：m"},
+        {file({connection()}, {}, {{"m", 3}}), "400 模型线路配置格式无效：m"},
     };
     for (const auto& [body, expected] : cases) EXPECT_EQ(refusal("POST", path, body), expected);
 }

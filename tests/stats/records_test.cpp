@@ -67,9 +67,6 @@ TEST(UsageRecords, ACallLogNeedsWhatTheProgramWrites)
         Json record = call_log(changes);
         EXPECT_EQ(validate_call_log_record(record, id), sound) << changes;
     }
-    Json running = call_log({{"status", "running"}});
-    EXPECT_TRUE(validate_call_log_record(running, id));
-    EXPECT_EQ(running["status"], "interrupted");
     Json text = "text";
     EXPECT_FALSE(validate_call_log_record(text, id));
 }

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "base/time.h"
+#include "records/journals.h"
+#include "records/running.h"
 #include "stats/routes.h"
 #include "support/canvas_api.h"
 
@@ -51,6 +53,15 @@ TEST_F(Stats, CallsAreCountedFromTheirFiles)
     EXPECT_EQ(images["unreadable"], 1);
     EXPECT_EQ(images["days"][6]["counts"], Json({1}));
     EXPECT_EQ(images["calls"][0]["status"], "interrupted");
+    const std::string request = new_uuid();
+    Json journal = new_journal(state.user, request);
+    journal["generationId"] = id;
+    write_new_journal(DataLock(state), resolve_journal_path(state, state.user, request), journal);
+    EXPECT_EQ(ask().body["calls"][0]["status"], "interrupted") << "nobody waits for it any more";
+    {
+        const RunningSubmission order(state, get_json_str(journal, "key"));
+        EXPECT_EQ(ask().body["calls"][0]["status"], "running");
+    }
 
     put_data({{"generations",
         {{{"id", id}, {"userId", state.user}, {"status", "success"}, {"resolution", "2K"}}}}});

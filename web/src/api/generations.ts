@@ -1,6 +1,6 @@
 import type { Margins } from '../model/edits/expand-layout'
 import type { Id } from '../model/types'
-import { jsonBody, patient, refusalOf, requestJson, requestLongJson } from './request'
+import { jsonBody, requestJson, requestLongJson } from './request'
 
 /** How a request for pictures or videos stands. */
 export interface GenerationAnswer {
@@ -71,7 +71,7 @@ export function readProgress(
 export interface OutpaintDescriptor extends Margins {
   sourceAssetId: Id
   /** `adopt` joins the source softly, `adopt-raw` takes the model's picture as it is. */
-  mode?: 'adopt' | 'adopt-raw' | 'preview-raw'
+  mode?: 'adopt' | 'adopt-raw'
   featherPercent?: number
 }
 
@@ -95,20 +95,4 @@ export function takeResults(
 ): Promise<TakenResults> {
   const body = jsonBody('POST', { generationId, outpaint })
   return requestLongJson(request, resultsPath(canvasId), { ...body, signal })
-}
-
-/** The enlarged picture as the model made it; nothing is stored. */
-export async function previewExpansion(
-  request: typeof fetch,
-  canvasId: Id,
-  generationId: Id,
-  outpaint: OutpaintDescriptor,
-  signal?: AbortSignal,
-): Promise<Blob> {
-  const fallback = '无法加载扩图预览'
-  const body = jsonBody('POST', { generationId, outpaint })
-  const answer = await patient(request)(resultsPath(canvasId), { ...body, signal })
-  const isPicture = answer.headers.get('content-type')?.startsWith('image/')
-  if (answer.ok && isPicture) return answer.blob()
-  throw await refusalOf(answer, fallback)
 }

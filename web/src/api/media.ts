@@ -5,18 +5,31 @@ function act<T>(
   request: typeof fetch,
   canvasId: Id,
   action: Record<string, unknown>,
-  { signal, failure }: { signal?: AbortSignal; failure?: string } = {},
+  {
+    signal,
+    failure,
+    isEndedByAbort,
+  }: { signal?: AbortSignal; failure?: string; isEndedByAbort?: boolean } = {},
 ): Promise<T> {
   const path = `/api/ai-canvases/${encodeURIComponent(canvasId)}/media`
-  return requestLongJson(request, path, { ...jsonBody('POST', action), signal }, failure)
+  return requestLongJson(
+    request,
+    path,
+    { ...jsonBody('POST', action), signal },
+    failure,
+    isEndedByAbort,
+  )
 }
 
-/**
- * Whether a refusal to speak or to write down says that nobody works on the order and the same one would be refused
- * for ever. Other refusals may come after the work was paid; the same order is then safe to send again.
- */
-export const isOrderOver = ({ status, body }: RequestError): boolean =>
-  status === 409 || body.code === 'UPSTREAM_REJECTED'
+/** What a refusal to speak or to write down says of the order; nothing when the same one may be sent again. */
+export function orderStateOf({
+  status,
+  body,
+}: RequestError): 'over' | 'unknown' | 'running' | undefined {
+  if (body.code === 'UPSTREAM_REJECTED') return 'over'
+  if (body.code === 'UPSTREAM_UNCERTAIN') return 'unknown'
+  return status === 409 ? 'running' : undefined
+}
 
 /**
  * Speaks the text of a node and stores the sound with the canvas. The same request id gives the same sound again,
@@ -46,23 +59,44 @@ export async function transcribe(
   canvasId: Id,
   requestId: Id,
   recording: Recording,
+  signal?: AbortSignal,
 ): Promise<string> {
   const action = { action: 'transcribe', requestId, ...recording }
-  const { text } = await act<{ text: string }>(request, canvasId, action, { failure: '转写失败' })
+  const options = { signal, failure: '转写失败' }
+  const { text } = await act<{ text: string }>(request, canvasId, action, options)
   return text
 }
 
-/** Cuts a clip out of a film and stores it with the canvas. Times in seconds. */
+/** Cuts a clip out of a film and stores it with the canvas, which can take an hour. Times in seconds. */
 export async function trimClip(
   request: typeof fetch,
   canvasId: Id,
   clip: { assetId: Id; start: number; end: number },
+  signal: AbortSignal,
 ): Promise<Id> {
   const action = { action: 'trim', ...clip }
   const { asset } = await act<{ asset: { id: Id } }>(request, canvasId, action, {
+    signal,
     failure: '截取失败',
+    isEndedByAbort: true,
   })
   return asset.id
+}
+
+/**
+ * What an HDR film shows at a time, with the colours of pictures, stored with the canvas. Null for all other films:
+ * the browser reads their frames itself.
+ */
+export async function takeHdrFrame(
+  request: typeof fetch,
+  canvasId: Id,
+  frame: { assetId: Id; time: number },
+): Promise<Id | null> {
+  const action = { action: 'frame', ...frame }
+  const { asset } = await act<{ asset: { id: Id } | null }>(request, canvasId, action, {
+    failure: '提取失败',
+  })
+  return asset?.id ?? null
 }
 
 /** Selects what looks like one pixel of a picture and lies around it; gives the mask. */

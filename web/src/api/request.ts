@@ -57,18 +57,25 @@ const askAgainAfter = 500
 
 /**
  * A `request` for calls that can take minutes. A browser opens six connections to the program, so such a call gives
- * its own back after a moment, and the answer is asked for where the program says.
+ * its own back after a moment, and the answer is asked for where the program says. Work goes on when its call is
+ * aborted, unless `isEndedByAbort` says otherwise.
  */
-export function patient(request: typeof fetch): typeof fetch {
+export function patient(request: typeof fetch, isEndedByAbort = false): typeof fetch {
   return async (address, options = {}) => {
     const headers = new Headers(options.headers)
     headers.set('prefer', 'respond-async')
+    const { signal } = options
     let answer = await request(address, { ...options, headers })
+    const place = answer.headers.get('location') ?? ''
+    if (place && isEndedByAbort) {
+      signal?.addEventListener('abort', () => {
+        request(place, { method: 'DELETE' }).catch(() => {})
+      })
+    }
     while (answer.headers.get('preference-applied') === 'respond-async') {
-      const { signal } = options
       await rest(askAgainAfter, signal ?? undefined)
       signal?.throwIfAborted()
-      answer = await request(answer.headers.get('location') ?? '', { cache: 'no-store', signal })
+      answer = await request(place, { cache: 'no-store', signal })
       // As when a connection breaks: nobody can tell here what became of the work.
       if (answer.status === 404) throw new TypeError('the answer is gone')
     }
@@ -82,8 +89,9 @@ export function requestLongJson<T>(
   url: string,
   init?: RequestInit,
   fallback?: string,
+  isEndedByAbort?: boolean,
 ): Promise<T> {
-  return requestJson(patient(request), url, init, fallback)
+  return requestJson(patient(request, isEndedByAbort), url, init, fallback)
 }
 
 /** The request of a call that sends JSON. */

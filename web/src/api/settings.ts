@@ -142,8 +142,15 @@ export async function readGatewayModels(
 const transferPath = '/api/admin/config-transfer'
 
 /** Everything in one file, the keys included. */
-export function exportSettings(request: typeof fetch): Promise<object> {
-  return requestJson(request, transferPath, { cache: 'no-store' }, '导出配置失败，请重试')
+export async function exportSettings(request: typeof fetch) {
+  const answer = await requestJson<{ leftOut: string[] }>(
+    request,
+    transferPath,
+    { cache: 'no-store' },
+    '导出配置失败，请重试',
+  )
+  const { leftOut, ...file } = answer
+  return { file, leftOut }
 }
 
 export interface ImportCounts {

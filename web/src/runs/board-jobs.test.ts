@@ -145,3 +145,12 @@ test('nothing is asked any more once the canvas is left, and lists that cannot b
   await later(30)
   expect(canvas.called('=r')).toBe(asked)
 })
+
+test('an out-painting that has failed before is told of no more', async () => {
+  const canvas = await openCanvas({
+    '/outpaint': () => ({ tasks: [{ requestId: 'r', status: 'failed', message: '余额不足' }] }),
+  })
+  await canvas.jobs.resume()
+  expect(canvas.called('/outpaint?requestId=r')).toBe(0)
+  expect(canvas.status()).toBe('')
+})

@@ -192,7 +192,9 @@ export function createBoardJobs({ session, work, request, onPlaced }: Options): 
       try {
         const { jobs, tasks } = await readUnplaced(request, canvasId)
         for (const job of jobs) follow(job)
-        for (const { requestId } of tasks) {
+        for (const { requestId, status } of tasks) {
+          // Whoever learned of it first has told it.
+          if (status === 'failed') continue
           once(requestId, '扩图失败', (id, signal) => followOutpaint(id, requestId, signal))
         }
       } catch {

@@ -3,7 +3,7 @@ import type { ModelEntry } from '../model/models/catalog'
 import { graphOf, node } from '../model/sample-graph'
 import type { DataflowNode } from '../model/types'
 import { checkNodeRunnable } from './check-node'
-import { buildGenerationForm } from './generation-form'
+import { buildGenerationForm, type FormMedia } from './generation-form'
 
 const gpt: ModelEntry = {
   id: 'gpt-image-2',
@@ -101,8 +101,15 @@ test.each([
 })
 
 describe('form', () => {
+  /** What was drawn, by the names of the files. */
+  const workOnPicture = (async (task: string) =>
+    new Blob([task], { type: 'image/png' })) as unknown as FormMedia['workOnPicture']
+
   async function formOf(graph: ReturnType<typeof image>, model: ModelEntry, type = 'video/webm') {
-    const media = {
+    const media: FormMedia = {
+      workOnPicture,
+      measure: async () => ({ width: 40, height: 30 }),
+      findSelected: async () => ({ x: 0.1, y: 0.2, width: 0.3, height: 0.5 }),
       request: async () => new Response('x', { headers: { 'content-type': type } }),
       assetUrl: (id: string) => `/${id}`,
       buildOutpaintFrame: async () => {
@@ -137,6 +144,19 @@ describe('form', () => {
     const withMask = await formOf(masked({ data: { quantity: 3 } }), gpt)
     expect(withMask.at(-1)).toEqual(['canvasNodeMask', 'mask.png image/png'])
     expect(withMask).toContainEqual(['quantity', '1'])
+  })
+
+  test.each([
+    [{}, gpt, '山', ['p.png', 'mask.png']],
+    [{ editMode: 'mask' }, gpt, '山', ['p.png', 'mask.png']],
+    [{ editMode: 'markup' }, gpt, '标记覆盖的区域', ['selected-source.png']],
+    [{ editMode: 'instruction' }, gpt, '左边起 10% 至 40%、从上边起 20% 至 70%', ['p.png']],
+    [{}, seedream, '标记覆盖的区域', ['selected-source.png']],
+  ])('tells of a selection as chosen: %o', async (data, model, words, files) => {
+    const fields = await formOf(masked({ data }), model, 'image/png')
+    expect(Object.fromEntries(fields).prompt).toMatch(new RegExp(`${words}.*`))
+    const sent = fields.filter(([name]) => /referenceFiles|canvasNodeMask/.test(name))
+    expect(sent.map(([, file]) => file)).toEqual(files.map(name => `${name} image/png`))
   })
 
   test('for layers needs no prompt', async () => {

@@ -1,22 +1,10 @@
 import { uploadMade } from '../api/assets'
-import { type OutpaintDescriptor, takeResults } from '../api/generations'
-import { type ImageRunInputs, imageRunInputs } from '../model/flow/run-inputs'
-import { dataText } from '../model/nodes/node-data'
-import type { Dataflow, DataflowNode, Id } from '../model/types'
-import { isOutpaint, sentImages } from './check-node'
-import { outpaintMargins } from './generation-form'
+import { type OutpaintDescriptor, type TakenResults, takeResults } from '../api/generations'
+import { RequestError } from '../api/request'
+import type { Id } from '../model/types'
+import type { OrderFrame } from './order-frame'
 import type { stitchLocalEdit } from './stitch-local-edit'
 import { noticeEnd } from './wait-for-generation'
-
-/** What a run has to know about its inputs once there are results. */
-export function inputsForResults(graph: Dataflow, nodeId: Id): ImageRunInputs | undefined {
-  try {
-    return imageRunInputs(graph, nodeId)
-  } catch {
-    // Inputs that contradict each other by now must not keep back what is paid.
-    return undefined
-  }
-}
 
 interface Tools {
   request: typeof fetch
@@ -24,24 +12,45 @@ interface Tools {
   stitchLocalEdit: typeof stitchLocalEdit
 }
 
+/**
+ * Copies the results of a generation into a canvas, an enlarged picture in its frame and with the source as it was. Where
+ * the model kept to another shape, the picture comes as it was made: `isRaw`.
+ */
+export async function copyResults(
+  request: typeof fetch,
+  canvasId: Id,
+  generationId: Id,
+  outpaint: OutpaintDescriptor | undefined,
+  signal: AbortSignal,
+): Promise<TakenResults & { isRaw?: boolean }> {
+  const take = (frame = outpaint) =>
+    noticeEnd(
+      takeResults(request, canvasId, generationId, frame, signal),
+      ({ status }) => status === 422,
+    )
+  try {
+    return await take()
+  } catch (error) {
+    const isRefused = error instanceof RequestError && [400, 409].includes(error.status)
+    if (!outpaint || !isRefused) throw error
+    return { ...(await take({ ...outpaint, mode: 'adopt-raw' })), isRaw: true }
+  }
+}
+
 /** Brings the results of a generation into the canvas, fitted to what the node worked on. Gives their ids. */
 export async function collectResults(
   tools: Tools,
   canvasId: Id,
   generationId: Id,
-  outpaint: OutpaintDescriptor | undefined,
-  inputs: ImageRunInputs | undefined,
+  { outpaint, localEdit }: OrderFrame,
   signal: AbortSignal,
 ): Promise<Id[]> {
-  const { assets } = await noticeEnd(
-    takeResults(tools.request, canvasId, generationId, outpaint, signal),
-    ({ status }) => status === 422,
-  )
+  const { assets } = await copyResults(tools.request, canvasId, generationId, outpaint, signal)
   const results = assets.map(({ id }) => id)
-  if (!inputs?.localEdit || outpaint) return results
+  if (!localEdit) return results
 
   // Results for a region of a larger picture become that picture again.
-  const { sourceAssetId, cropRect, featherPercent } = inputs.localEdit
+  const { sourceAssetId, cropRect, featherPercent } = localEdit
   const source = tools.assetUrl(sourceAssetId)
   const whole: Id[] = []
   for (const id of results) {
@@ -52,19 +61,4 @@ export async function collectResults(
     whole.push(await uploadMade(tools.request, canvasId, file, id, sourceAssetId, place))
   }
   return whole
-}
-
-/**
- * How a run enlarges its picture. An order that was placed before keeps what it noted then: with other margins or
- * another source its result would fit nowhere.
- */
-export function outpaintOf(
-  node: DataflowNode,
-  inputs: ImageRunInputs | undefined,
-): OutpaintDescriptor | undefined {
-  const noted = dataText(node, 'requestId') ? node.data?.requestFrame : undefined
-  if (noted === '') return undefined
-  if (noted) return JSON.parse(noted)
-  const sourceAssetId = inputs && isOutpaint(node) ? sentImages(inputs)[0] : undefined
-  return sourceAssetId ? { sourceAssetId, ...outpaintMargins(node) } : undefined
 }

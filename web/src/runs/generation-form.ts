@@ -1,17 +1,18 @@
 import type { Margins } from '../model/edits/expand-layout'
 import { imageRunInputs, runPrompt, videoRunInputs } from '../model/flow/run-inputs'
-import { capabilityProfile, imageOptionsOf } from '../model/models/capabilities'
+import { capabilityProfile, imageOptionsOf, selectionWay } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
 import { nodeResolution } from '../model/models/traits'
 import { isVideoKind } from '../model/nodes/kinds'
 import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { isOutpaint, orderedCount, sentImages, takesVideoModes, videoModeOf } from './check-node'
+import { type MaskWork, selectionOrder } from './masks'
 import type { buildOutpaintFrame } from './outpaint'
 import { pictureFile, pngFile, readFile } from './picture-files'
 
 /** Where the form gets its pictures and films from. */
-export interface FormMedia {
+export interface FormMedia extends MaskWork {
   request: typeof fetch
   assetUrl(assetId: Id): string
   buildOutpaintFrame: typeof buildOutpaintFrame
@@ -72,12 +73,26 @@ export async function buildGenerationForm(
       form.set('prompt', `${frame.instruction}\n${inputs.prompt}`)
     }
     await appendImages(form, read, images.slice(1))
-  } else {
-    await appendImages(form, read, images)
+    return form
   }
-  if (inputs.mask) {
-    form.append('canvasNodeMask', pngFile(await read(inputs.mask, '蒙版无法读取'), 'mask.png'))
+  const files = await readImages(read, images)
+  const { mask, source, prompt } = inputs
+  if (mask && source) {
+    const selected = {
+      model,
+      way: selectionWay(model, imageOptionsOf(node).editMode),
+      source: { file: files[0], address: media.assetUrl(source) },
+      mask: await read(mask, '蒙版无法读取'),
+      prompt,
+    }
+    const order = await selectionOrder(media, selected, signal)
+    form.set('prompt', order.prompt)
+    files[0] = order.picture
+    for (const file of files) form.append('referenceFiles', file)
+    if (order.mask) form.append('canvasNodeMask', order.mask)
+    return form
   }
+  for (const file of files) form.append('referenceFiles', file)
   return form
 }
 
@@ -111,11 +126,13 @@ function textFields(
 
 type Read = (assetId: Id, failure: string) => Promise<Blob>
 
-async function appendImages(form: FormData, read: Read, assetIds: readonly Id[]): Promise<void> {
-  const files = await Promise.all(
+const readImages = (read: Read, assetIds: readonly Id[]): Promise<File[]> =>
+  Promise.all(
     assetIds.map(async id => pictureFile(await read(id, '接入图像无法读取，请重新关联'), id)),
   )
-  for (const file of files) form.append('referenceFiles', file)
+
+async function appendImages(form: FormData, read: Read, assetIds: readonly Id[]): Promise<void> {
+  for (const file of await readImages(read, assetIds)) form.append('referenceFiles', file)
 }
 
 async function readVideo(read: Read, assetId: Id): Promise<File> {

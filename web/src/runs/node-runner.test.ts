@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { localEditWork } from '../model/flow/local-edits'
 import { updateNode } from '../model/graph/edit'
 import { forgetRequest } from '../model/graph/runs'
 import { graphOf, node, nodeOf } from '../model/sample-graph'
@@ -74,6 +75,9 @@ async function openCanvas(graph: Dataflow, script: Script = {}) {
     request,
     isEditable: () => true,
     pixels: {
+      workOnPicture: (() => {}) as never,
+      measure: async () => undefined,
+      findSelected: async () => ({ x: 0, y: 0, width: 1, height: 1 }),
       async buildOutpaintFrame() {
         return { image: new Blob(), mask: new Blob(), aspectRatio: '1:1', instruction: '扩展' }
       },
@@ -280,6 +284,24 @@ test('after a reload the old request is asked for, whatever became of the model'
   expect(canvas.result().data?.generationElapsedMs).toBe(999_995)
 })
 
+test('after a reload words that have changed since the order put its results out of date', async () => {
+  const first = await openCanvas(graphOf([generator()]), { '/api/generate': pending })
+  first.runner.run('n')
+  await vi.advanceTimersByTimeAsync(100)
+  const left = first.stored()
+  const second = await openCanvas(updateNode(left, 'n', item => ({ ...item, prompt: '海' })))
+  expect(await second.runner.run('n')).toEqual({ ok: true })
+  expect(second.node()).toMatchObject({ status: 'stale', assetIds: ['r'] })
+})
+
+test('a request that never went out is told as such, and the next run begins anew', async () => {
+  const missing = { status: 404, error: '恢复任务不存在' }
+  const canvas = await openCanvas(graphOf([waiting()]), { '/api/generate/recover': missing })
+  const error = '上次没有提交成功，未产生费用，可以重新生成'
+  expect(await canvas.runner.run('n')).toEqual({ ok: false, error })
+  expect(canvas.node().data?.requestId).toBeNull()
+})
+
 test('a result that still cannot be downloaded when it is asked for may be let go of', async () => {
   const missing = { ...done, pendingDownloadCount: 1, deliveredCount: 0 }
   const canvas = await openCanvas(graphOf([waiting()]), { '/api/generate/recover': missing })
@@ -443,7 +465,8 @@ describe('speech', () => {
 
   test.each([
     ['over', { status: 400, error: '拒绝', code: 'UPSTREAM_REJECTED' }],
-    ['over', { status: 409, error: '已提交' }],
+    ['over', { status: 409, error: '曾拒绝', code: 'UPSTREAM_REJECTED' }],
+    ['kept', { status: 409, error: '需要核对', code: 'UPSTREAM_UNCERTAIN' }],
     ['kept', { status: 400, error: '磁盘已满' }],
     ['kept', { status: 502, error: '中断' }],
   ])('the request is %s after %o', async (outcome, answer) => {
@@ -454,19 +477,19 @@ describe('speech', () => {
     expect(first.requestId === second.requestId).toBe(outcome === 'kept')
   })
 
-  test('an order whose answer nobody heard is asked for until it has its sound', async () => {
-    const refused = { status: 409, error: '已提交' }
-    const script = { [media]: [refused, refused, { asset: { id: 's' } }] }
-    const data = { requestId: 'old', generationStartedAt: Date.now() - 1000 }
-    const canvas = await openCanvas(graphOf([speaker({ status: 'queued', data })]), script)
+  test('an order whose answer nobody heard is asked for as long as somebody works for it', async () => {
+    const running = { status: 409, error: '仍在处理' }
+    const data = { requestId: 'old', generationStartedAt: 5 }
+    const graph = graphOf([speaker({ status: 'running', data })])
+    const canvas = await openCanvas(graph, { [media]: [running, running, { asset: { id: 's' } }] })
     expect(await runToEnd(canvas.runner.run('n'))).toEqual({ ok: true })
     expect(canvas.sent(media).map(({ requestId }) => requestId)).toEqual(['old', 'old', 'old'])
 
-    data.generationStartedAt = Date.now() - 700_000
-    const late = await openCanvas(graphOf([speaker({ status: 'queued', data })]), {
-      [media]: refused,
-    })
-    expect(await late.runner.run('n')).toEqual({ ok: false, error: '已提交' })
+    const unclear = { status: 409, error: '需要核对', code: 'UPSTREAM_UNCERTAIN' }
+    const late = await openCanvas(graph, { [media]: [running, unclear] })
+    expect(await runToEnd(late.runner.run('n'))).toEqual({ ok: false, error: '需要核对' })
+    // Only the user may let go of it.
+    expect(late.node().data).toMatchObject({ requestId: 'old', outcomeUnknown: true })
   })
 
   test('without a model says where to look', async () => {
@@ -496,14 +519,61 @@ test('results for a region are put back into the picture it was cut from', async
   const graph = graphOf([generator(), picture], [['p.output', 'n.source']])
   const canvas = await openCanvas(graph, {
     '/api/ai-canvases/c/assets': { asset: { id: 'stitched' } },
+    '/api/generate': pending,
   })
-  expect(await canvas.runner.run('n')).toEqual({ ok: true })
+  const run = canvas.runner.run('n')
+  await vi.advanceTimersByTimeAsync(100)
+  // Another part is marked before the result comes.
+  canvas.session.edit(now =>
+    updateNode(now, 'p', item => ({ ...item, data: { ...region, localEditCropX: 50 } })),
+  )
+  expect(await runToEnd(run)).toEqual({ ok: true })
   const [form] = canvas.sent('/api/generate')
   expect(form.get('referenceFiles').name).toBe('crop.png')
   expect(canvas.stitched).toEqual([
     [`${files}whole`, `${files}r`, { x: 10, y: 20, width: 30, height: 40 }, 5],
   ])
   expect(canvas.node().assetIds).toEqual(['stitched'])
+})
+
+test('a local-edit node puts a result back where its region was when it was ordered', async () => {
+  const framed = (x: number) => ({
+    localEditSourceAssetId: 'whole',
+    localEditSourceWidth: 100,
+    localEditSourceHeight: 100,
+    localEditCropX: x,
+    localEditCropY: 20,
+    localEditCropWidth: 30,
+    localEditCropHeight: 40,
+  })
+  const graph = graphOf(
+    [
+      generator(),
+      node('p', 'image-display', { assetId: 'whole' }),
+      node('e', 'image-local-edit', { cropAssetId: 'crop', data: framed(10) }),
+    ],
+    [
+      ['p.output', 'e.source'],
+      ['e.crop', 'n.source'],
+      ['n.images', 'e.edited'],
+    ],
+  )
+  const canvas = await openCanvas(graph, { '/api/generate': pending })
+  const run = canvas.runner.run('n')
+  await vi.advanceTimersByTimeAsync(100)
+  const frameOther = (item: DataflowNode) => ({
+    ...item,
+    cropAssetId: 'other',
+    data: { ...item.data, ...framed(60) },
+  })
+  canvas.session.edit(now => updateNode(now, 'e', frameOther))
+  expect(await runToEnd(run)).toEqual({ ok: true })
+  const { graph: now } = canvas.session.state.getState()
+  const { stitch } = localEditWork(now, canvas.node('e'))
+  expect(stitch).toMatchObject({ editedId: 'r', crop: { x: 10, width: 30 } })
+
+  const other = updateNode(now, 'p', item => ({ ...item, assetId: 'another' }))
+  expect(localEditWork(other, nodeOf(other, 'e')).editedIds, 'made of another picture').toEqual([])
 })
 
 test('an enlarged picture is sent with its frame, and the server is told where the source lies', async () => {

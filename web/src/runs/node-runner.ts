@@ -1,12 +1,11 @@
 import { withAdvice } from '../api/advice'
 import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
-import { messageOf } from '../api/request'
+import { speak } from '../api/media'
 import { indexOf } from '../model/flow/graph-index'
-import { runPrompt } from '../model/flow/run-inputs'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
-import { resultIds } from '../model/graph/edit'
+import { resultIds, updateNode } from '../model/graph/edit'
 import {
   type BegunRun,
   beginRun,
@@ -19,18 +18,23 @@ import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
 import { serviceModelId } from '../model/models/services'
 import { newId } from '../model/new-id'
-import { dataNumber, dataText } from '../model/nodes/node-data'
+import { withPlacedResults } from '../model/nodes/local-edit'
+import { dataText } from '../model/nodes/node-data'
 import type { DataflowNode, Id } from '../model/types'
 import type { ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession } from '../store/session'
 import { checkNodeRunnable } from './check-node'
-import { collectResults, inputsForResults, outpaintOf } from './collect-results'
+import { collectResults } from './collect-results'
+import { findSelected, measurePicture } from './draw'
 import { buildGenerationForm } from './generation-form'
+import type { MaskWork } from './masks'
+import { notedFrame, type OrderFrame, orderFrame } from './order-frame'
 import { buildOutpaintFrame } from './outpaint'
+import { workOnPicture } from './picture-work'
 import { createProgressFeed, type ProgressFeed } from './progress'
 import type { RunningWork, Task } from './running-work'
 import { stitchLocalEdit } from './stitch-local-edit'
-import { OutcomeUnknown, RequestOver, waitForGeneration } from './wait-for-generation'
+import { OutcomeUnknown, orderEnd, waitForGeneration } from './wait-for-generation'
 import { waitForSpeech } from './wait-for-speech'
 
 export type RunResult = { ok: true } | { ok: false; error: string }
@@ -55,10 +59,18 @@ interface Options {
   /** The sizes of what is drawn, so that results find a free place. */
   measures?(): Measures
   /** Work on pixels, which needs a browser. */
-  pixels?: {
+  pixels?: MaskWork & {
     buildOutpaintFrame: typeof buildOutpaintFrame
     stitchLocalEdit: typeof stitchLocalEdit
   }
+}
+
+const inBrowser = {
+  buildOutpaintFrame,
+  stitchLocalEdit,
+  workOnPicture,
+  measure: measurePicture,
+  findSelected,
 }
 
 interface Run extends Task {
@@ -69,8 +81,7 @@ interface Run extends Task {
 }
 
 export function createNodeRunner(options: Options): NodeRunner {
-  const { session, work, catalog, request, isEditable, measures } = options
-  const { pixels = { buildOutpaintFrame, stitchLocalEdit } } = options
+  const { session, work, catalog, request, isEditable, measures, pixels = inBrowser } = options
   const progress = createProgressFeed(request)
   const graphNow = () => session.state.getState().graph
 
@@ -101,12 +112,18 @@ export function createNodeRunner(options: Options): NodeRunner {
   async function finish(
     nodeId: Id,
     { requestId }: Run,
-    results: Omit<FinishedRun, 'now'>,
+    { prompt, region }: OrderFrame,
+    results: Omit<FinishedRun, 'now' | 'prompt'>,
   ): Promise<void> {
     nodeNow(nodeId)
-    const finished = { ...results, now: Date.now() }
+    const finished = { ...results, prompt, now: Date.now() }
+    const place = (node: DataflowNode) =>
+      region ? withPlacedResults(node, region, results.assetIds) : node
     const isStored = await session.edit(
-      graph => finishRun(graph, nodeId, finished, resultIds(graph, requestId), measures?.()),
+      graph => {
+        const placed = region ? updateNode(graph, region.nodeId, place) : graph
+        return finishRun(placed, nodeId, finished, resultIds(graph, requestId), measures?.())
+      },
       { record: false },
     )
     if (!isStored) throw new Error('生成结果尚未保存，请重试保存')
@@ -116,24 +133,22 @@ export function createNodeRunner(options: Options): NodeRunner {
     const { signal } = run
     const tools = { request, assetUrl: (id: Id) => canvasAssetUrl(canvasId, id), ...pixels }
     const graph = graphNow()
-    const prompt = runPrompt(graph, node)
     const { models, modelDefaults } = catalog.state.getState()
     const kind = mediaOfKind(node.kind)
     const { model } = nodeModel(node, models, kind && modelDefaults[kind])
-    const inputs = kind === 'image' ? inputsForResults(graph, node.id) : undefined
-    const outpaint = outpaintOf(node, inputs)
 
+    const isOrdered = dataText(node, 'requestId') !== ''
+    const frame = isOrdered ? notedFrame(graph, node) : orderFrame(graph, node)
     let submit: (() => Promise<GenerationAnswer>) | undefined
-    if (dataText(node, 'requestId')) {
+    if (isOrdered) {
       await begin(node.id, run, {})
     } else {
       if (!model) throw new Error('请在模型管理中启用该系列模型并绑定 API')
       checkNodeRunnable(graph, node, model)
-      const requestFrame = outpaint ? JSON.stringify(outpaint) : ''
       await begin(node.id, run, {
         modelId: model.id,
         modelSeries: modelSeries(model),
-        requestFrame,
+        requestFrame: JSON.stringify(frame),
       })
       submit = async () => {
         const form = await buildGenerationForm(tools, graph, node, model, run.requestId, signal)
@@ -151,24 +166,12 @@ export function createNodeRunner(options: Options): NodeRunner {
         throw new OutcomeUnknown(error || errors[0] || '未收到结果，请查询已有任务')
       }
       nodeNow(node.id)
-      const assetIds = await collectResults(
-        tools,
-        canvasId,
-        generation.id,
-        outpaint,
-        inputs,
-        signal,
-      )
+      const assetIds = await collectResults(tools, canvasId, generation.id, frame, signal)
       signal.throwIfAborted()
       const modelLabel = generation.modelName || model?.label || model?.id || ''
       const failure = kind === 'image' ? missingText(generation, assetIds.length) : undefined
-      await finish(node.id, run, {
-        assetIds,
-        generationId: generation.id,
-        modelLabel,
-        prompt,
-        failure,
-      })
+      const generationId = generation.id
+      await finish(node.id, run, frame, { assetIds, generationId, modelLabel, failure })
     } finally {
       unwatch?.()
     }
@@ -177,16 +180,15 @@ export function createNodeRunner(options: Options): NodeRunner {
   async function speakText(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
     const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
     if (!modelId) throw new Error('请在模型设置中启用语音模型')
-    const prompt = runPrompt(graphNow(), node)
-    if (!prompt && !dataText(node, 'requestId')) throw new Error('请填写提示词或接入文本')
-    // After an error the answer was heard; otherwise the old order may still be under way.
-    const isUnheard = dataText(node, 'requestId') !== '' && node.status !== 'error'
-    const sentAt = isUnheard ? dataNumber(node, 'generationStartedAt') : undefined
-    await begin(node.id, run, { modelId })
+    const isOrdered = dataText(node, 'requestId') !== ''
+    const frame = (isOrdered ? notedFrame : orderFrame)(graphNow(), node)
+    if (!frame.prompt && !isOrdered) throw new Error('请填写提示词或接入文本')
+    await begin(node.id, run, isOrdered ? {} : { modelId, requestFrame: JSON.stringify(frame) })
     run.isSent = true
     const order = { nodeId: node.id, requestId: run.requestId, modelId }
-    const assetId = await waitForSpeech(request, canvasId, order, run.signal, sentAt)
-    await finish(node.id, run, { assetIds: [assetId], modelLabel: '', prompt })
+    const ask = () => speak(request, canvasId, order, run.signal)
+    const assetId = await waitForSpeech(ask, run.signal)
+    await finish(node.id, run, frame, { assetIds: [assetId], modelLabel: '' })
   }
 
   async function make(nodeId: Id, run: Run): Promise<void> {
@@ -231,11 +233,9 @@ export function createNodeRunner(options: Options): NodeRunner {
               return refuse(stopText(run))
             }
             run.release()
-            const message = messageOf(error, '运行失败')
-            const isOver = !run.isSent || error instanceof RequestOver
-            const isUnknown = error instanceof OutcomeUnknown
-            note(nodeId, run, { status: 'error', error: message, isOver, isUnknown })
-            return refuse(message)
+            const end = orderEnd(error, run.isSent, '运行失败')
+            note(nodeId, run, { status: 'error', ...end })
+            return refuse(end.error)
           }
         },
         { signal, onStop },

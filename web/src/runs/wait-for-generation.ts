@@ -1,5 +1,5 @@
 import { type GenerationAnswer, recoverGeneration } from '../api/generations'
-import { RequestError } from '../api/request'
+import { messageOf, RequestError } from '../api/request'
 import { rest } from '../api/rest'
 import type { Id } from '../model/types'
 
@@ -14,6 +14,22 @@ export class RequestOver extends Error {}
  * tell more. It may have been paid.
  */
 export class OutcomeUnknown extends Error {}
+
+/** How an order stands when the waiting for it has ended without a result. */
+export interface OrderEnd {
+  error: string
+  /** Nobody works for it: a new one pays for nothing twice. */
+  isOver: boolean
+  /** Asking again may never tell more. */
+  isUnknown: boolean
+}
+
+/** The one rule for all that is ordered. `isSent` says whether anybody may have got the order. */
+export const orderEnd = (error: unknown, isSent: boolean, fallback: string): OrderEnd => ({
+  error: messageOf(error, fallback),
+  isOver: !isSent || error instanceof RequestOver,
+  isUnknown: isSent && error instanceof OutcomeUnknown,
+})
 
 /** The answer of a call, with the refusals that `isOver` names as a `RequestOver`. */
 export async function noticeEnd<T>(
@@ -55,7 +71,14 @@ export async function waitForGeneration(
       error => error instanceof RequestError && isUnknown(error),
     )
 
-  let answer = await (submit ? noticeEnd(submit(), isRefusedForGood) : ask())
+  const askForKnown = () =>
+    ask().catch(error => {
+      // The server notes an order before it goes out.
+      const neverSent = '上次没有提交成功，未产生费用，可以重新生成'
+      throw error instanceof RequestOver ? new RequestOver(neverSent) : error
+    })
+
+  let answer = await (submit ? noticeEnd(submit(), isRefusedForGood) : askForKnown())
   let polledForDownloads = 0
   while (answer.state === 'pending' || (answer.pendingDownloadCount && !answer.deliveredCount)) {
     signal.throwIfAborted()

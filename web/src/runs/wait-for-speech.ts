@@ -1,42 +1,23 @@
-import { isOrderOver, speak } from '../api/media'
+import { orderStateOf } from '../api/media'
 import { RequestError } from '../api/request'
 import { rest } from '../api/rest'
-import type { Id } from '../model/types'
-import { noticeEnd } from './wait-for-generation'
-
-/** The program gives up a call to a service after ten minutes. */
-const longestCall = 600_000
+import { OutcomeUnknown, RequestOver } from './wait-for-generation'
 
 /**
- * Asks for the outcome of an order. `sentAt` tells when the same order went out before without an answer: while it
- * may still be under way, the server is asked again.
+ * Orders speech or a transcript, or asks for the one that was ordered under the same request: `ask` does both. Asks until
+ * nobody works for it any more.
  */
-export async function askUntilHeard<T>(
-  ask: () => Promise<T>,
-  sentAt = Number.NEGATIVE_INFINITY,
-  signal?: AbortSignal,
-): Promise<T> {
-  const isUnderWay = (error: unknown) =>
-    error instanceof RequestError && error.status === 409 && Date.now() < sentAt + longestCall
+export async function waitForSpeech<T>(ask: () => Promise<T>, signal: AbortSignal): Promise<T> {
   for (;;) {
     try {
       return await ask()
     } catch (error) {
-      if (!isUnderWay(error)) throw error
+      const state = error instanceof RequestError ? orderStateOf(error) : undefined
+      if (state === 'over') throw new RequestOver((error as RequestError).message)
+      if (state === 'unknown') throw new OutcomeUnknown((error as RequestError).message)
+      if (state !== 'running') throw error
     }
     await rest(3500, signal)
-    signal?.throwIfAborted()
+    signal.throwIfAborted()
   }
-}
-
-/** Orders speech, or asks for that of an order whose answer was never heard. */
-export function waitForSpeech(
-  request: typeof fetch,
-  canvasId: Id,
-  order: { nodeId: Id; requestId: Id; modelId: Id },
-  signal: AbortSignal,
-  sentAt?: number,
-): Promise<Id> {
-  const ask = () => speak(request, canvasId, order, signal)
-  return noticeEnd(askUntilHeard(ask, sentAt, signal), isOrderOver)
 }

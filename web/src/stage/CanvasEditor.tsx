@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { Assistant } from '../assistant/Assistant'
 import { createAssistant } from '../assistant/create-assistant'
-import { resumeExpansion } from '../canvas/commands/expand'
 import { resumeLocalPreviews } from '../canvas/commands/local-previews'
 import { createEditor, type Editor, EditorProvider } from '../canvas/editor'
 import { followFeedback } from '../canvas/feedback'
@@ -49,7 +48,6 @@ export function CanvasEditor({ session, request, fitOnOpen, children }: CanvasEd
     if (!isOpen) return
     editor.edits.resume()
     editor.boardJobs.resume()
-    resumeExpansion(editor)
     resumeLocalPreviews(editor)
   }, [editor, isOpen])
   useEffect(() => {

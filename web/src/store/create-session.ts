@@ -93,7 +93,7 @@ export function createCanvasSession({ request, onCreated }: Options): CanvasSess
     set({ title: canvas.title, graph, background })
   }
 
-  /** Whether what another window has stored only says what this one knows. Then its revision is the one to go on from. */
+  /** Goes on from the revision of another window when that only says what this one knows; else false. */
   function takeRevision(stored: CanvasDocument): boolean {
     const known = [...(saved ? [{ canvas: saved, boardEdits: 0 }] : []), ...unheard]
     const same = known.find(({ canvas }) => haveSameContent(canvas, stored))

@@ -63,9 +63,12 @@ interface IconButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, 
   size?: 16 | 20
   /** Turns, and takes no clicks. */
   busy?: boolean
+  /** Takes no clicks and looks as ever; see `useIsFresh`. */
+  held?: boolean
 }
 
-export function IconButton({ icon, label, size, busy, className, ...rest }: IconButtonProps) {
+export function IconButton(props: IconButtonProps) {
+  const { icon, label, size, busy, held, className, ...rest } = props
   return (
     <button
       type="button"
@@ -73,7 +76,7 @@ export function IconButton({ icon, label, size, busy, className, ...rest }: Icon
       aria-label={label}
       title={label}
       {...rest}
-      {...(busy && { 'aria-busy': true, 'aria-disabled': true, onClick: undefined })}
+      {...((busy || held) && { 'aria-busy': busy, 'aria-disabled': true, onClick: undefined })}
     >
       <Icon of={busy ? LoaderCircle : icon} size={size} className={busy ? 'spin' : undefined} />
     </button>

@@ -23,7 +23,9 @@ beforeEach(async () => {
   mediaCalls = []
   played = await playCanvas(page, ({ path, request }) => {
     if (!path.endsWith('/media') || path.startsWith('/api/desktop')) return undefined
-    mediaCalls.push(request.postDataJSON())
+    const call = request.postDataJSON()
+    if (call.action === 'frame') return { asset: null }
+    mediaCalls.push(call)
     return { asset: { id: 'film' } }
   })
 })
@@ -153,6 +155,8 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   played.files.set('tone', { body: tone(), contentType: 'audio/wav' })
   await open('audio-display', { assetId: 'tone', assetIds: ['tone'], title: '旁白' })
   await page.getByText('00:00.00 / 00:01.00').waitFor()
+  await page.getByRole('button', { name: '播放音频' }).click()
+  await page.getByText('00:01.00 / 00:01.00').waitFor()
   await page.locator('.audio-player').click({ position: { x: 60, y: 20 } })
   await page.getByRole('button', { name: '编辑音频' }).click()
 
@@ -273,6 +277,27 @@ test('a frame and a clip of a film get cards of their own', async () => {
   expect(page.problems).toEqual([])
 })
 
+test('a long cut can be called off, which ends its work', async () => {
+  played.files.set('film', { body: film(), contentType: 'video/webm' })
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  await page.getByText('00:00 / 00:02').waitFor()
+  const place = '/api/desktop/answers/cut'
+  const headers = { location: place, 'preference-applied': 'respond-async' }
+  await page.route('**/c/media', route => route.fulfill({ status: 202, headers, json: {} }))
+  const asked: string[] = []
+  await page.route(`**${place}`, route => {
+    asked.push(route.request().method())
+    return route.fulfill({ status: 202, headers, json: {} })
+  })
+  await page.locator('.caption').click()
+  await page.getByRole('button', { name: '截取片段' }).click()
+  await page.getByRole('button', { name: '保存片段' }).click()
+  await expect.poll(() => asked).toContain('GET')
+  await page.getByRole('button', { name: '取消' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await expect.poll(() => asked.at(-1)).toBe('DELETE')
+})
+
 test('a film with a poster loads when it is sought', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await page.route(/cover=1/, route => route.fulfill(smallPicture))
@@ -293,7 +318,7 @@ test('beside the right edge everything that can be done with a picture is in rea
   expect((last?.x ?? 2000) + (last?.width ?? 0)).toBeLessThanOrEqual(1440)
 })
 
-test('a long message stays beside the buttons of an order', async () => {
+test('a long message about an order stays on its card, above the buttons', async () => {
   const error = '应用已重启，原请求连接已结束。未收到图片，请到中转后台核对原请求。'.repeat(3)
   await page.route('**/api/generate/recover', route =>
     route.fulfill({ status: 409, json: { error } }),
@@ -302,16 +327,16 @@ test('a long message stays beside the buttons of an order', async () => {
     ...{
       requestId: '55555555-0000-4000-8000-000000000000',
       canvasId: 'c',
-      assetId: 'a',
+      assetId: picture('vase2'),
       description: '',
       startedAt: 1,
     },
-    ...{ targetWidth: 4, targetHeight: 1, featherPercent: 5 },
+    ...{ targetWidth: 2400, targetHeight: 600, featherPercent: 5 },
     model: { id: 'm', label: 'M', providerId: 'p', defaultResolution: '1K' },
-    layout: { x: 0, y: 0, margins: { left: 0, right: 2, top: 0, bottom: 0 } },
+    layout: { x: 0, y: 0, margins: { left: 0, right: 1600, top: 0, bottom: 0 } },
   }
   const at = { x: 200, y: 100 }
-  const source = { ...newNode('image-display', 's', at), assetId: 'a', assetIds: ['a'] }
+  const source = { ...newNode('image-display', 's', at), assetId: 'vase2', assetIds: ['vase2'] }
   const data = { expandTask: JSON.stringify(task) }
   played.graph = {
     nodes: [source, { ...newNode('image-expand', 'n', { ...at, x: 800 }), data }],
@@ -320,9 +345,11 @@ test('a long message stays beside the buttons of an order', async () => {
     ],
   }
   await page.goto(addressOf('/playground/ai-edit?id=c'))
-  const message = await page.getByRole('alert').filter({ hasText: error }).boundingBox()
+  const message = await page.locator('.waiting').getByText(error).boundingBox()
   const button = await page.getByRole('button', { name: '调整范围' }).boundingBox()
-  if (!message || !button) throw new Error('nothing there')
-  const words = await page.getByRole('alert').evaluate(({ scrollWidth }) => scrollWidth)
-  expect(message.x + words).toBeLessThanOrEqual(button.x)
+  const card = await page.locator('[data-id="n"] .face').boundingBox()
+  if (!message || !button || !card) throw new Error('nothing there')
+  expect(message.y).toBeGreaterThan(card.y)
+  expect(message.x + message.width).toBeLessThanOrEqual(card.x + card.width)
+  expect(message.y + message.height).toBeLessThanOrEqual(button.y)
 })

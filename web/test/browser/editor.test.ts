@@ -60,6 +60,21 @@ test('a failed save stays in sight until it is sent again, and leaving asks firs
   expect(questions).toHaveLength(1)
 })
 
+test('in a small window a failed save leaves the way out free, and can be put away', async () => {
+  await page.setViewportSize({ width: 800, height: 600 })
+  await open('/playground/ai-edit?id=c')
+  played.refusals.push(404, 500)
+  await addText()
+  await page.getByText('画布已不存在，请复制需要保留的文字').waitFor()
+  const alert = await page.locator('.save-alert').boundingBox()
+  const bar = await page.getByRole('group', { name: '画布界面' }).boundingBox()
+  expect((alert?.x ?? 0) + (alert?.width ?? 0)).toBeLessThan(bar?.x ?? 0)
+  await page.getByRole('button', { name: '关闭提示' }).click()
+  await page.locator('.save-alert').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+z')
+  await page.getByText('修改尚未保存').waitFor()
+})
+
 test('a save that fails says why', async () => {
   await open('/playground/ai-edit?id=c')
   played.refusals.push(404)

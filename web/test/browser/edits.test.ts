@@ -92,14 +92,19 @@ test('a picture is enlarged in its frame, and an order that was left is not plac
 
   await button('生成扩图').click()
   await expect.poll(() => orders).toBe(1)
+  await button('停止等待').click()
+  await button('调整范围').click()
+  const question = page.getByRole('dialog', { name: /可能再次付费。确定继续吗？/ })
+  await question.getByRole('button', { name: '取消' }).click()
+  await button('查询结果').click()
+  await button('停止等待').waitFor()
   await page.reload()
-  await page.getByText('继续扩图').waitFor()
+  const enlarged = async () => (await stored()).nodes[1]
+  await expect.poll(async () => (await enlarged()).status, { timeout: 40_000 }).toBe('ready')
   expect(orders).toBe(1)
-  const [, enlarged] = (await stored()).nodes
-  expect(enlarged).toMatchObject({
+  expect(await enlarged()).toMatchObject({
     kind: 'image-expand',
-    status: 'ready',
-    data: { expandedFromAssetId: assetId, expandTask: null },
+    data: { expandedFromAssetId: assetId, sourceWidth: 1280, sourceHeight: 720 },
   })
 })
 
@@ -125,7 +130,9 @@ async function openFailedEdit(mode: EditMode, modelId: RegExp, maskAssetId = '')
   }
   const ids = { nodeId: resultId, linkId: id(3) }
   const waiting = createEditResultNode(graphWithPicture(), pictureId, task, ids)
-  await open(setEditStatus(waiting, resultId, task, 'error', 2, '生成失败'))
+  await open(
+    setEditStatus(waiting, resultId, task, 'error', 2, { error: '生成失败', isOver: true }),
+  )
   await button('适应全部对象').click()
   await button('重新生成').click()
 }

@@ -12,12 +12,14 @@ let page: Page & { problems: string[] }
 let sent: SentChange[]
 let refusal: string | undefined
 let isKeyWrong = false
+let isHosted = false
 const offered = { models: ['flux-3-pro', 'gpt-5.2'], videoSeries: {} }
 
 beforeEach(async () => {
   page = await openPage({ colorScheme: 'light' })
   refusal = undefined
   isKeyWrong = false
+  isHosted = false
   sent = await playSettings(page, sampleSettings(), ({ call }) => {
     if (refusal && !call.startsWith('GET')) return { error: refusal }
     if (isKeyWrong && call.endsWith('/models')) return { error: '网关获取模型失败（HTTP 401）' }
@@ -25,6 +27,10 @@ beforeEach(async () => {
     if (/^POST \/connections\/.*\/models$/.test(call)) return offered
     if (call === 'POST /api/admin/config-transfer') {
       return { connections: 2, models: 3, services: 1, needsApiKeys: 1 }
+    }
+    if (call === 'GET /api/admin/config-transfer') return { version: 2, leftOut: ['旧中转'] }
+    if (call === 'GET /api/desktop/billing/session') {
+      return { configured: false, account: null, hosted: isHosted }
     }
   })
 })
@@ -110,7 +116,8 @@ describe('providers', () => {
       button('导出配置').click(),
     ])
     expect(download.suggestedFilename()).toBe('澄岚云笺-API配置.json')
-    expect(readFileSync(await download.path(), 'utf8')).toContain('\n  "')
+    expect(readFileSync(await download.path(), 'utf8')).toBe('{\n  "version": 2\n}')
+    await page.getByText('以下 API 没有有效地址，未导出：旧中转').waitFor()
   })
 })
 
@@ -176,6 +183,24 @@ describe('models', () => {
       protocol: 'audio-transcriptions',
       extra: { serviceKind: 'transcription' },
     })
+  })
+
+  test('the form of a new one waits while another tab is open', async () => {
+    await button('新增自定义模型').click()
+    await page.getByLabel('显示名称').fill('听写')
+    await page.getByRole('tab', { name: '服务商' }).click()
+    await page.getByRole('tab', { name: '模型' }).click()
+    expect(await page.getByLabel('显示名称').inputValue()).toBe('听写')
+    await button('取消').click()
+    await button('新增自定义模型').click()
+    expect(await page.getByLabel('显示名称').inputValue()).toBe('')
+  })
+
+  test('lead back to their own connections while the hosted account is in use', async () => {
+    isHosted = true
+    await page.reload()
+    await page.getByRole('link', { name: '切回自带 API' }).click()
+    await button('切回自带 API').waitFor()
   })
 
   test('the back button first closes the form of a new model', async () => {

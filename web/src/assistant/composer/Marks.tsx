@@ -7,7 +7,7 @@ import { cutText } from '../../model/text'
 import { useGraph, useSession } from '../../store/use-session'
 import { Button, IconButton } from '../../ui/Button'
 import { classes } from '../../ui/classes'
-import { isSendKey } from '../../ui/keys'
+import { isComposing, isSendKey } from '../../ui/keys'
 import { useDraft } from '../../ui/use-draft'
 import {
   changeMark,
@@ -168,6 +168,7 @@ function MarkName({ mark, number, marked, onClose, onRemove }: NameProps) {
         onChange={event => setText(event.target.value)}
         onBlur={leave}
         onKeyDown={event => {
+          if (isComposing(event)) return
           if (event.key === 'Escape') discard()
           if (event.key !== 'Escape' && !isSendKey(event)) return
           event.stopPropagation()

@@ -6,6 +6,7 @@ import type { MediaKind } from '../../model/models/catalog'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/Button'
 import { Select } from '../../ui/Select'
+import { useIsFresh } from '../../ui/use-fresh'
 import { canSend, send } from '../send'
 import { type ChatMode, useAssistant, useAssistantState } from '../state'
 import { stopTurn } from '../turn'
@@ -33,6 +34,7 @@ export function Toolbar({ onMention }: { onMention: () => void }) {
   const media = useAssistantState(now => now.media)
   const isOpen = useAssistantState(now => now.isOpen)
   const isBusy = useAssistantState(({ progress }) => progress !== '')
+  const isFresh = useIsFresh(isBusy)
   const isReady = useCanSend()
   const isMarking = useMarked() !== undefined
 
@@ -68,7 +70,12 @@ export function Toolbar({ onMention }: { onMention: () => void }) {
       <PictureButton />
       {!isOpen && <OpenButton />}
       {isBusy ? (
-        <IconButton icon={Square} label="停止等待" onClick={() => stopTurn(assistant)} />
+        <IconButton
+          icon={Square}
+          label="停止等待"
+          held={isFresh}
+          onClick={() => stopTurn(assistant)}
+        />
       ) : (
         <IconButton
           icon={ArrowUp}
@@ -76,6 +83,7 @@ export function Toolbar({ onMention }: { onMention: () => void }) {
           label="发送给画布 AI"
           title="发送（Enter）"
           disabled={!isReady}
+          held={isFresh}
           onClick={() => send(assistant)}
         />
       )}

@@ -37,21 +37,22 @@ export function showMedium(editor: Editor, node: DataflowNode, activeIndex: numb
   if (node.transcript) editor.notify('转写属于之前的声音，已移除，可撤销恢复')
 }
 
-/** Puts a frame or clip taken from a node's media on a card beside it. */
+/** Puts a frame or clip taken from a node's media on a card beside it. Gives what went wrong; empty when nothing did. */
 export async function addExtracted(
   editor: Editor,
   nodeId: Id,
   portId: 'frame' | 'output',
   assetId: Id,
-): Promise<boolean> {
+): Promise<string> {
+  const failure = '未能创建展示节点'
   const ids = { nodeId: newId(), linkId: newId() }
   const box = editor.scene.getState().boxes.get(nodeId)
-  if (!box) return false
+  if (!box) return failure
   const isFrame = portId === 'frame'
   const wanted = { x: box.x + box.width + 120, y: box.y, ...(isFrame ? pictureRoom : filmRoom) }
   const measures = editor.measures.state.getState()
   const [type, title] = isFrame ? ['image/png', '提取的帧'] : ['video/mp4', '截取片段']
-  await editor.edit(graph => {
+  const storing = editor.edit(graph => {
     const from = { nodeId, portId }
     const at = clearPlace(graph, wanted, measures)
     const added = createAssetNode(graph, from, at, ids, assetId, type, title)
@@ -61,7 +62,9 @@ export async function addExtracted(
       : added
     return markStale(kept, nodeId)
   })
-  return editor.scene.getState().cards.has(ids.nodeId)
+  if (!editor.scene.getState().cards.has(ids.nodeId)) return failure
+  revealNode(editor, ids.nodeId)
+  return (await storing) ? '' : '画布尚未保存'
 }
 
 /** Stores the edit of a node's sound there, or in a copy beside it. */

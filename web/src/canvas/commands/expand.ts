@@ -1,25 +1,20 @@
-import { type ExpandTask, expandTaskOf, taskText } from '../../model/edits/tasks'
+import { readExpandLayout, targetSize } from '../../model/edits/expand-layout'
+import { taskModel } from '../../model/edits/tasks'
 import { indexOf } from '../../model/flow/graph-index'
-import { updateNode } from '../../model/graph/edit'
-import {
-  applyExpandResult,
-  createExpandNode,
-  expandSource,
-  isUntouchedExpansion,
-  keepExpandTask,
-} from '../../model/graph/expansions'
+import type { Size } from '../../model/geometry/box'
+import { forgetEdit } from '../../model/graph/edit-results'
+import { createExpandNode, expandSource, isUntouchedExpansion } from '../../model/graph/expansions'
 import { removeItems } from '../../model/graph/remove'
 import { clamp } from '../../model/limits'
+import type { ModelEntry } from '../../model/models/catalog'
 import { newId } from '../../model/new-id'
-import { dataText, withData } from '../../model/nodes/node-data'
-import type { Dataflow, Id, View } from '../../model/types'
-import { makeExpansion } from '../../runs/edits/order'
-import { RequestOver } from '../../runs/wait-for-generation'
+import type { Id, View } from '../../model/types'
 import type { Editor } from '../editor'
+import { revealNode } from '../view-commands'
+import { letGo } from './let-go'
 
-const unrecorded = { record: false }
-
-const graphNow = ({ session }: Editor): Dataflow => session.state.getState().graph
+/** Of a side, in percent: how far the picture blends into what is added. */
+export const featherPercent = 5
 
 /** Puts an expand node beside the picture of a card and opens its frame. */
 export function expandPicture(editor: Editor, nodeId: Id): void {
@@ -46,97 +41,61 @@ export function expandPicture(editor: Editor, nodeId: Id): void {
   })
 }
 
-/** Opens the frame of an expand node that is there. */
-export function openExpansion(editor: Editor, nodeId: Id): void {
+/** Opens the frame of an expand node that has no picture yet. What it has ordered is let go of. */
+export async function openExpansion(editor: Editor, nodeId: Id): Promise<void> {
   if (!editor.isEditable()) return
-  editor.edit(graph => setClosed(graph, nodeId, false), unrecorded)
+  if (!(await letGo(editor, nodeId, graph => forgetEdit(graph, nodeId)))) return
   editor.select([nodeId])
   editor.open({ what: 'expand', id: nodeId })
 }
 
-function setClosed(graph: Dataflow, nodeId: Id, isClosed: boolean): Dataflow {
-  return updateNode(graph, nodeId, node =>
-    (node.data?.expandClosed === true) === isClosed
-      ? node
-      : withData(node, { expandClosed: isClosed }),
-  )
-}
-
 /** Leaves the frame. A node that was made for it and never used goes, and the view from before comes back. */
 export function closeExpansion(editor: Editor, nodeId: Id, viewBefore?: View): void {
-  const { viewport } = editor
-  const before = graphNow(editor)
-  const node = indexOf(before).nodes.get(nodeId)
+  const { session, viewport } = editor
+  const { graph } = session.state.getState()
+  const node = indexOf(graph).nodes.get(nodeId)
   editor.close(nodeId)
   if (viewBefore && node && isUntouchedExpansion(node)) {
-    const source = expandSource(before, nodeId)
-    editor.edit(graph => removeItems(graph, [nodeId]), unrecorded)
+    const source = expandSource(graph, nodeId)
+    editor.edit(now => removeItems(now, [nodeId]), { record: false })
     if (source) editor.select([source.from.nodeId])
     viewport.move(viewBefore)
-  } else {
-    editor.edit(graph => setClosed(graph, nodeId, true), unrecorded)
   }
   viewport.stage?.focus()
 }
 
-/** Opens the frame again whose order was under way when the canvas was left; it then asks for the result. */
-export function resumeExpansion(editor: Editor): void {
-  if (!editor.isEditable() || editor.state.getState().open) return
-  const waiting = graphNow(editor).nodes.find(
-    node =>
-      node.kind === 'image-expand' && node.data?.expandTask && node.data.expandClosed !== true,
-  )
-  if (!waiting) return
-  editor.select([waiting.id])
-  editor.open({ what: 'expand', id: waiting.id })
-}
-
-interface Watch {
-  signal: AbortSignal
-  onPreview(picture: Blob): void
-}
-
 /**
- * Enlarges a picture as `plan` says, and puts the result on the node. While the node holds an order, that is asked for
- * instead and nothing new is paid. Rejects with a text for the user.
+ * Orders what the frame of a node shows around this picture. The node waits for it, and the frame closes. Rejects with a
+ * text for the user.
  */
-export async function runExpansion(
+export async function orderExpansion(
   editor: Editor,
   nodeId: Id,
-  plan: ExpandTask | undefined,
-  watch: Watch,
+  assetId: Id,
+  picture: Size,
+  model: ModelEntry,
 ): Promise<void> {
   const { session, edits } = editor
-  const node = indexOf(graphNow(editor)).nodes.get(nodeId)
-  const saved = node && expandTaskOf(node)
-  const task = saved ?? plan
-  if (!node || !task) throw new Error('扩图原图已断开')
-  const keep = (text: string | null) =>
-    session.edit(graph => keepExpandTask(graph, nodeId, text, task.assetId), unrecorded)
-  const written = saved ? dataText(node, 'expandTask') : taskText(task)
-  if (!saved && !(await keep(written))) {
-    // The next try must not take this for an order that was placed.
-    keep(null)
-    throw new Error('扩图任务尚未保存，请重试')
-  }
-
-  let isSent = saved !== undefined
-  const onSend = () => {
-    isSent = true
-  }
-  const options = { ...watch, isResumed: isSent, onSend }
-  const made = await makeExpansion(edits.tools(task.canvasId), task, options).catch(error => {
-    // Nobody works for it, so there is nothing to ask for.
-    if (!isSent || error instanceof RequestOver) keep(null)
-    throw error
+  const canvasId = await session.ensureCanvas()
+  if (!canvasId) throw new Error('请先保存画布')
+  const node = indexOf(session.state.getState().graph).nodes.get(nodeId)
+  if (!node) throw new Error('节点已移除')
+  const layout = readExpandLayout(node)
+  const { width, height } = targetSize(picture, layout.margins)
+  const isStored = await edits.start(nodeId, {
+    mode: 'expand',
+    requestId: newId(),
+    canvasId,
+    assetId,
+    targetWidth: width,
+    targetHeight: height,
+    layout,
+    featherPercent,
+    description: '',
+    startedAt: Date.now(),
+    model: taskModel(model, model.defaultResolution),
   })
-  watch.signal.throwIfAborted()
-  let isApplied = false
-  await editor.edit(graph => {
-    const changed = applyExpandResult(graph, nodeId, { ...made, task, taskText: written })
-    isApplied = changed !== graph
-    return changed
-  }, unrecorded)
-  // Should the canvas not be saved, it says so itself, and what it had stored leads back to the result.
-  if (!isApplied) throw new Error('扩图结果状态尚未保存，请重试')
+  if (!isStored) throw new Error('扩图任务尚未保存，请重试')
+  editor.close(nodeId)
+  revealNode(editor, nodeId)
 }

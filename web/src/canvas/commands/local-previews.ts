@@ -1,4 +1,3 @@
-import { messageOf } from '../../api/request'
 import { type LocalPreview, localPreviewOf } from '../../model/edits/local-image'
 import { type ImageEditTask, previewTaskOf } from '../../model/edits/tasks'
 import { indexOf } from '../../model/flow/graph-index'
@@ -16,7 +15,7 @@ import { dataText, withData } from '../../model/nodes/node-data'
 import type { Dataflow, Id } from '../../model/types'
 import { orderEdit, takeEdited } from '../../runs/edits/order'
 import type { Task } from '../../runs/running-work'
-import { RequestOver } from '../../runs/wait-for-generation'
+import { orderEnd } from '../../runs/wait-for-generation'
 import type { Editor } from '../editor'
 
 /**
@@ -34,10 +33,10 @@ function previewNow(editor: Editor, nodeId: Id, assetId: Id): LocalPreview | nul
   return (node && localPreviewOf(node, assetId)) ?? null
 }
 
-/** Forgets the order for a picture; its result stays. False when that could not be stored. */
-export function forgetPreviewTask(editor: Editor, nodeId: Id, assetId: Id): Promise<boolean> {
-  const preview = previewNow(editor, nodeId, assetId)
-  return editor.edit(graph => keepLocalEdit(graph, nodeId, null, preview), unrecorded)
+/** Forgets the order for a picture; its result stays. */
+export function forgetPreviewTask(graph: Dataflow, nodeId: Id, assetId: Id): Dataflow {
+  const node = indexOf(graph).nodes.get(nodeId)
+  return keepLocalEdit(graph, nodeId, null, (node && localPreviewOf(node, assetId)) ?? null)
 }
 
 /**
@@ -56,10 +55,11 @@ export async function startLocalPreview(
   const { assetId } = task
   const before = previewNow(editor, nodeId, assetId)
   const ids = { nodeId: newId(), linkId: newId() }
-  const note = (status: 'queued' | 'error', message: string) =>
+  const forget = () => editor.edit(graph => forgetPreviewTask(graph, nodeId, assetId), unrecorded)
+  const note = (status: 'queued' | 'error', error: string) =>
     session.edit(graph => {
       const card = pendingPreview(graph, nodeId, assetId)
-      return card ? setEditStatus(graph, card.id, task, status, Date.now(), message) : graph
+      return card ? setEditStatus(graph, card.id, task, status, Date.now(), { error }) : graph
     }, unrecorded)
 
   const isKept = await session.edit(
@@ -69,24 +69,21 @@ export async function startLocalPreview(
   if (!isKept) {
     const unkept = '编辑任务尚未保存，请重试'
     // The next try must not take this for an order that was placed.
-    if (!isResumed) forgetPreviewTask(editor, nodeId, assetId)
+    if (!isResumed) forget()
     note('error', unkept)
     throw new Error(unkept)
   }
 
-  let isSent = isResumed
-  const onSend = () => {
-    isSent = true
-  }
+  const order = { isSent: isResumed }
   const onStop = () => {
-    if (!isSent) forgetPreviewTask(editor, nodeId, assetId)
-    note('queued', isSent ? '已停止等待，点击“查询结果”继续获取原任务。' : '已取消提交')
+    if (!order.isSent) forget()
+    note('queued', order.isSent ? '已停止等待，点击“查询结果”继续获取原任务。' : '已取消提交')
   }
   const wait = async ({ signal, tell }: Task) => {
     const unwatch = runner.progress.watch(task.requestId, tell)
     try {
       const tools = edits.tools(task.canvasId)
-      const generationId = await orderEdit(tools, task, { signal, isResumed, onSend })
+      const generationId = await orderEdit(tools, task, signal, order)
       // Marked places are put back into the picture like selected ones.
       const [{ assetId: resultId }] = await takeEdited(
         tools,
@@ -102,9 +99,9 @@ export async function startLocalPreview(
       if (!isStored) session.setStatus('预览尚未保存，请采用结果或查询原任务后重试')
     } catch (error) {
       if (signal.aborted) return
-      // Nobody works for it, so there is nothing to ask for.
-      if (!isSent || error instanceof RequestOver) forgetPreviewTask(editor, nodeId, assetId)
-      note('error', messageOf(error, '生成失败'))
+      const end = orderEnd(error, order.isSent, '生成失败')
+      if (end.isOver) forget()
+      note('error', end.error)
     } finally {
       unwatch()
     }

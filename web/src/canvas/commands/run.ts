@@ -4,6 +4,7 @@ import { forgetRequest } from '../../model/graph/runs'
 import { dataText } from '../../model/nodes/node-data'
 import type { Id } from '../../model/types'
 import type { Editor } from '../editor'
+import { letGo } from './let-go'
 
 /** Runs a node for the user, and brings the sheet into sight that waits for its pictures. */
 export async function runNode(editor: Editor, nodeId: Id): Promise<void> {
@@ -19,14 +20,10 @@ export async function runNode(editor: Editor, nodeId: Id): Promise<void> {
   unfollow()
 }
 
-const riskOfPayingTwice =
-  '原请求的结果未知：服务商可能已经生成并扣费。重新生成会放弃原请求，并可能再次付费。确定继续吗？'
-
 /** Orders anew what a node has ordered before without ever hearing of it, if the user takes the risk. */
 export async function orderAgain(editor: Editor, nodeId: Id): Promise<void> {
-  if (!(await editor.ask(riskOfPayingTwice))) return
-  editor.edit(graph => forgetRequest(graph, nodeId, Date.now()), { record: false })
-  await runNode(editor, nodeId)
+  const isFree = await letGo(editor, nodeId, graph => forgetRequest(graph, nodeId, Date.now()))
+  if (isFree) await runNode(editor, nodeId)
 }
 
 function showSheet({ viewport, scene, state }: Editor, id: Id): void {

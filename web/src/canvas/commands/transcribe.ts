@@ -1,11 +1,34 @@
-import type { Recording } from '../../api/media'
-import { messageOf } from '../../api/request'
-import type { DataflowNode, Id } from '../../model/types'
-import { writeDown } from '../../runs/transcription'
+import { type Recording, transcribe } from '../../api/media'
+import { indexOf } from '../../model/flow/graph-index'
+import { updateNode } from '../../model/graph/edit'
+import { newId } from '../../model/new-id'
+import { dataText, withData } from '../../model/nodes/node-data'
+import type { Dataflow, DataflowNode, Id } from '../../model/types'
+import { OutcomeUnknown, orderEnd } from '../../runs/wait-for-generation'
+import { waitForSpeech } from '../../runs/wait-for-speech'
 import type { Editor } from '../editor'
 import { changeNode } from './cards'
+import { letGo } from './let-go'
 
-/** Writes down what is said on a card's recording. */
+const unrecorded = { record: false }
+
+const keepOrder = (graph: Dataflow, nodeId: Id, transcriptOrder: string | null): Dataflow =>
+  updateNode(graph, nodeId, node => withData(node, { transcriptOrder }))
+
+/** The request that the card has stored for this recording; a new one is stored before anything is ordered. */
+async function requestFor({ session }: Editor, nodeId: Id, recording: Recording): Promise<Id> {
+  const node = indexOf(session.state.getState().graph).nodes.get(nodeId)
+  const stored = node && dataText(node, 'transcriptOrder')
+  const { requestId: known, ...recorded } = stored ? JSON.parse(stored) : {}
+  if (known && JSON.stringify(recorded) === JSON.stringify(recording)) return known
+  const requestId = newId()
+  const order = JSON.stringify({ requestId, ...recording })
+  const isStored = await session.edit(graph => keepOrder(graph, nodeId, order), unrecorded)
+  if (!isStored) throw new Error('转写任务尚未保存，未提交')
+  return requestId
+}
+
+/** Writes down what is said on a card's recording. It costs money, so an order from before is asked for first. */
 export async function transcribeCard(
   editor: Editor,
   nodeId: Id,
@@ -14,15 +37,29 @@ export async function transcribeCard(
   const { session, request, work } = editor
   const { canvasId } = session.state.getState()
   if (!canvasId) return
-  const write = async () => {
+  const forget = (graph: Dataflow) => keepOrder(graph, nodeId, null)
+
+  async function write(id: Id, signal: AbortSignal): Promise<void> {
+    let isSent = false
     try {
-      const transcript = await writeDown(request, canvasId, recording)
-      const change = (item: DataflowNode) => ({ ...item, transcript })
-      changeNode(editor, nodeId, change, 'transcript', { record: false })
-      editor.notify('转写已保存，可从文字端口输出')
+      const requestId = await requestFor(editor, nodeId, recording)
+      signal.throwIfAborted()
+      isSent = true
+      const ask = () => transcribe(request, id, requestId, recording, signal)
+      const transcript = await waitForSpeech(ask, signal)
+      const place = (node: DataflowNode) =>
+        withData(node, { transcriptOrder: null }, { transcript })
+      const isStored = await changeNode(editor, nodeId, place, 'transcript', unrecorded)
+      editor.notify(isStored ? '转写已保存，可从文字端口输出' : '转写尚未保存，请重试保存')
     } catch (error) {
-      editor.notify(messageOf(error, '转写失败'))
+      if (signal.aborted) return
+      const end = orderEnd(error, isSent, '转写失败')
+      if (end.isOver) session.edit(forget, unrecorded)
+      editor.notify(end.error)
+      if (error instanceof OutcomeUnknown && (await letGo(editor, nodeId, forget))) {
+        return write(id, signal)
+      }
     }
   }
-  await work.start(nodeId, write, { isOnlyHere: true })
+  await work.start(nodeId, ({ signal }) => write(canvasId, signal))
 }

@@ -4,7 +4,7 @@ import type { Editor } from '../editor'
 import { type Scene, type SceneGroup, type SceneWire, sceneWire } from '../scene'
 
 export interface Displaced {
-  /** Draws these cards and notes all the same way off their places, with the wires and group frames that hang on them. */
+  /** Draws these cards and notes at places that all lie the same way off, with the wires and frames that hang on them. */
   draw(places: ReadonlyMap<Id, Box>): void
   /** Draws everything where the graph has it. */
   restore(): void

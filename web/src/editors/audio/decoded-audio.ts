@@ -13,7 +13,9 @@ const timeout = 120_000
 const sampleSize = 4
 const fullRate = 44_100
 /** Speech can still be understood, and the server renders edits from the file itself. */
-const lowestRate = fullRate / 4
+const lowestRate = 8000
+/** Enough of a file to learn how many channels it has. */
+const beginning = 512 * 1024
 
 const sizeOfBuffer = ({ length, numberOfChannels }: AudioBuffer) =>
   length * numberOfChannels * sampleSize
@@ -47,16 +49,26 @@ async function durationOf(file: ArrayBuffer): Promise<number> {
   return Number.isFinite(duration) ? duration : 0
 }
 
-/** Long recordings are held with fewer samples a second, so that half an hour of them fits into the budget. */
-function rateFor(duration: number): number {
-  const perRate = 2 * sampleSize * duration
+/** Two for files whose beginning alone cannot be decoded. */
+async function channelsOf(file: ArrayBuffer): Promise<number> {
+  const context = new OfflineAudioContext(1, 1, lowestRate)
+  const start = await context.decodeAudioData(file.slice(0, beginning)).catch(() => undefined)
+  return start?.numberOfChannels ?? 2
+}
+
+/** Long recordings are held with fewer samples a second, so that an hour and a half of speech fits into the budget. */
+async function rateFor(file: ArrayBuffer): Promise<number> {
+  const duration = await durationOf(file)
+  const fits = (channels: number) => budget / (channels * sampleSize * duration)
+  if (fits(2) >= fullRate) return fullRate
+  const most = fits(await channelsOf(file))
   let rate = fullRate
-  while (rate > lowestRate && rate * perRate > budget) rate /= 2
+  while (rate > lowestRate && rate > most) rate = Math.max(lowestRate, rate / 2)
   return rate
 }
 
 async function decode(file: ArrayBuffer): Promise<AudioBuffer> {
-  const rate = rateFor(await durationOf(file))
+  const rate = await rateFor(file)
   try {
     return await new OfflineAudioContext(1, 1, rate).decodeAudioData(file)
   } catch {

@@ -8,8 +8,8 @@ export interface EditedSound {
   edit: AudioEdit
 }
 
-/** How much the decoder may cut off the end that an edit was made with. */
-const tolerance = 0.02
+/** By how much the decoders of browsers and of the window differ at the end of a sound. */
+const tolerance = 0.1
 
 /** A sound with its edit, or with a new one of all of it. */
 export async function loadEdit(

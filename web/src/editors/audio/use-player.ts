@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { useStore } from 'zustand'
+import { createFilePlayer, type FilePlayer, type Listener } from './file-player'
 import { type AudioPlayer, createAudioPlayer, type Program } from './player'
 
 interface Options {
@@ -32,8 +33,26 @@ export function useAudioPlayer(options: Options): AudioPlayer {
   return player
 }
 
-export const useIsPlaying = ({ state }: AudioPlayer) =>
-  useStore(state, ({ isPlaying }) => isPlaying)
+/** A player for the file at an address, for as long as the component is there. */
+export function useFilePlayer(address: string, volume: number, listener: Listener): FilePlayer {
+  const latest = useRef(listener)
+  latest.current = listener
+  const player = useMemo(
+    () =>
+      createFilePlayer(address, {
+        onError: message => latest.current.onError(message),
+        onDuration: duration => latest.current.onDuration(duration),
+      }),
+    [address],
+  )
+  useEffect(() => player.setVolume(volume), [player, volume])
+  useEffect(() => player.close, [player])
+  return player
+}
+
+type Played = Pick<AudioPlayer, 'state'>
+
+export const useIsPlaying = ({ state }: Played) => useStore(state, ({ isPlaying }) => isPlaying)
 
 /** Changes with every frame while something plays: use it in a component of its own. */
-export const usePosition = ({ state }: AudioPlayer) => useStore(state, ({ position }) => position)
+export const usePosition = ({ state }: Played) => useStore(state, ({ position }) => position)

@@ -16,7 +16,7 @@ interface Props {
   duration: number
   onClose: () => void
   /** Makes the clip; what it resolves with is said in the dialog, nothing closes it. */
-  onSave: (range: Range) => Promise<string | undefined>
+  onSave: (range: Range, signal: AbortSignal) => Promise<string | undefined>
 }
 
 /** Takes a clip out of a film. */
@@ -25,6 +25,7 @@ export function ClipDialog({ url, title, time, duration, onClose, onSave }: Prop
   const [range, setRange] = useState(() => clipFrom(time, duration))
   const [position, setPosition] = useState(range.start)
   const [isBusy, setBusy] = useState(false)
+  const cutting = useRef<AbortController>(null)
   const [message, setMessage] = useState('')
   const [error, setError] = useState('')
 
@@ -38,8 +39,9 @@ export function ClipDialog({ url, title, time, duration, onClose, onSave }: Prop
     setMessage('')
     if (!(range.start < range.end)) return setError('请设置有效的起止时间')
     setBusy(true)
+    cutting.current = new AbortController()
     try {
-      const rest = await onSave(range)
+      const rest = await onSave(range, cutting.current.signal)
       if (rest) setMessage(rest)
       else onClose()
     } catch (failure) {
@@ -62,7 +64,12 @@ export function ClipDialog({ url, title, time, duration, onClose, onSave }: Prop
             </p>
           )}
           <ErrorLine>{error}</ErrorLine>
-          <Button disabled={isBusy} onClick={onClose}>
+          <Button
+            onClick={() => {
+              cutting.current?.abort()
+              onClose()
+            }}
+          >
             取消
           </Button>
           <Button kind="seal" disabled={!(range.start < range.end)} busy={isBusy} onClick={save}>

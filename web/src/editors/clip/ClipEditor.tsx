@@ -12,11 +12,11 @@ export function ClipEditor({ node, time, duration }: EditorProps<'clip'>) {
   const editor = useEditor()
   const { session, request } = editor
   const assetId = useGraph(session, graph => portValue(graph, node.id, 'output').assetIds[0])
-  const save = async (range: Range) => {
+  const save = async (range: Range, signal: AbortSignal) => {
     const { canvasId } = session.state.getState()
-    const clip = await trimClip(request, canvasId ?? '', { assetId, ...range })
-    const isAdded = await addExtracted(editor, node.id, 'output', clip)
-    if (!isAdded) return '片段已保存，但未能创建视频展示节点'
+    const clip = await trimClip(request, canvasId ?? '', { assetId, ...range }, signal)
+    const failure = await addExtracted(editor, node.id, 'output', clip)
+    if (failure) return `片段已截取，但${failure}`
     editor.notify('片段已保存，并已连接视频展示节点')
   }
   return (

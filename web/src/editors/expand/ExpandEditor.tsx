@@ -17,12 +17,12 @@ import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { isComposing } from '../../ui/keys'
 import { contained, Portal } from '../../ui/Portal'
+import { useActions } from '../../ui/use-actions'
 import { OverPicture } from '../OverPicture'
 import { Order } from '../room/Order'
 import { usePicture } from '../use-picture'
 import { ExpandFrame } from './ExpandFrame'
 import { ExpandOrder } from './ExpandOrder'
-import { useExpansion } from './use-expansion'
 
 /** Enlarges the picture that is wired into a node, in a frame that is drawn around it on the canvas. */
 export function ExpandEditor({ node, viewBefore }: EditorProps<'expand'>) {
@@ -30,10 +30,10 @@ export function ExpandEditor({ node, viewBefore }: EditorProps<'expand'>) {
   const assetId = useGraph(editor.session, graph => inputAssets(graph, node.id, 'source')[0])
   const card = useScene(({ boxes }) => boxes.get(node.id))
   const { size, hasFailed } = usePicture(assetId)
-  const expansion = useExpansion(node, assetId, size)
-  const { phase, stop } = expansion
   const [dragged, setDragged] = useState<ExpandLayout>()
-  const layout = dragged ?? expansion.task?.layout ?? readExpandLayout(node)
+  const actions = useActions()
+  const isOrdering = actions.busy.size > 0
+  const layout = dragged ?? readExpandLayout(node)
   const scale = card && size ? card.width / size.width : 1
 
   const close = () => closeExpansion(editor, node.id, viewBefore)
@@ -49,15 +49,14 @@ export function ExpandEditor({ node, viewBefore }: EditorProps<'expand'>) {
       width: target.width * scale,
       height: target.height * scale,
     }
-  useInSight(editor, dragged ? undefined : frame, phase)
+  useInSight(editor, dragged ? undefined : frame)
 
   const change = (next: ExpandLayout) =>
     editor.edit(graph => keepExpandLayout(graph, node.id, next))
   const pressKey = (event: React.KeyboardEvent) => {
     if (event.key !== 'Escape' || isComposing(event) || event.defaultPrevented) return
     event.stopPropagation()
-    if (phase === 'running') stop()
-    else if (phase !== 'adopting') close()
+    if (!isOrdering) close()
   }
   if (!assetId) return null
   return (
@@ -70,9 +69,7 @@ export function ExpandEditor({ node, viewBefore }: EditorProps<'expand'>) {
               picture={size}
               scale={scale}
               layout={layout}
-              featherPercent={expansion.featherPercent}
-              preview={expansion.preview}
-              disabled={phase !== 'range'}
+              disabled={isOrdering}
               onDrag={setDragged}
               onChange={change}
             />
@@ -90,9 +87,10 @@ export function ExpandEditor({ node, viewBefore }: EditorProps<'expand'>) {
           {size ? (
             <ExpandOrder
               node={node}
+              assetId={assetId}
               picture={size}
               layout={layout}
-              expansion={expansion}
+              actions={actions}
               onLayout={change}
               onReset={() => change(closedLayout)}
               onClose={close}
@@ -110,11 +108,11 @@ export function ExpandEditor({ node, viewBefore }: EditorProps<'expand'>) {
   )
 }
 
-/** Keeps the frame between the bars of the stage, whenever it or the state of the order has changed. */
-function useInSight({ viewport }: Editor, frame: Box | undefined, phase: string): void {
+/** Keeps the frame between the bars of the stage, whenever it has changed. */
+function useInSight({ viewport }: Editor, frame: Box | undefined): void {
   const latest = useRef(frame)
   latest.current = frame
-  const key = frame && [frame.x, frame.y, frame.width, frame.height, phase].join()
+  const key = frame && [frame.x, frame.y, frame.width, frame.height].join()
   useEffect(() => {
     const box = latest.current
     if (!key || !box || viewport.size.width === 0) return

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { featherPercent } from '../../canvas/commands/expand'
 import { useEditor } from '../../canvas/editor'
 import { scaleStyle } from '../../canvas/viewport'
 import {
@@ -31,9 +32,6 @@ interface Props {
   /** Graph units for a pixel of the picture. */
   scale: number
   layout: ExpandLayout
-  featherPercent: number
-  /** The enlarged picture, once it is there. */
-  preview?: string
   disabled: boolean
   /** While a side is held; without a layout it was let go. */
   onDrag: (layout?: ExpandLayout) => void
@@ -47,7 +45,7 @@ interface Drag extends Point {
 
 /** The new frame around a picture, in the positioned element around it, whose corner is that of the node. */
 export function ExpandFrame(props: Props) {
-  const { url, picture, scale, layout, preview, disabled, onDrag, onChange } = props
+  const { url, picture, scale, layout, disabled, onDrag, onChange } = props
   const { viewport } = useEditor()
   const frame = useRef<HTMLDivElement>(null)
   const drag = useRef<Drag | null>(null)
@@ -142,12 +140,6 @@ export function ExpandFrame(props: Props) {
           原图 {picture.width} × {picture.height}
         </output>
       </div>
-      {preview && (
-        <>
-          <img src={preview} alt="扩图预览" draggable={false} />
-          <output className="frame-label">扩图预览 · 边缘融合</output>
-        </>
-      )}
       {!disabled &&
         cropHandles.map((handle, i) => (
           <button
@@ -164,7 +156,7 @@ export function ExpandFrame(props: Props) {
 }
 
 /** Where the picture begins to blend into what is added. */
-function Seam({ picture, layout, featherPercent }: Props) {
+function Seam({ picture, layout }: Props) {
   const { left, right, top, bottom } = layout.margins
   const feather = featherWidth(picture, featherPercent)
   const inset = (margin: number) => (margin > 0 ? feather : 0)

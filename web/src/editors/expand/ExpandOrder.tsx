@@ -1,9 +1,10 @@
 import { RotateCcw } from 'lucide-react'
 import { useState } from 'react'
+import { useStore } from 'zustand'
 import { messageOf } from '../../api/request'
 import { changeNode } from '../../canvas/commands/cards'
+import { orderExpansion } from '../../canvas/commands/expand'
 import { useEditor } from '../../canvas/editor'
-import { useElapsed } from '../../canvas/use-progress'
 import {
   choosePreset,
   type ExpandLayout,
@@ -13,16 +14,16 @@ import {
 } from '../../model/edits/expand-layout'
 import type { Size } from '../../model/geometry/box'
 import { maxPixels } from '../../model/limits'
+import { canOutpaint } from '../../model/models/capabilities'
 import type { ModelEntry } from '../../model/models/catalog'
 import { classifyImageSeries, imageSeriesName } from '../../model/models/series'
-import type { DataflowNode } from '../../model/types'
-import { describeProgress } from '../../runs/progress'
-import { useSession } from '../../store/use-session'
+import { modelOnCanvas } from '../../model/models/traits'
+import type { DataflowNode, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Select } from '../../ui/Select'
+import type { Actions } from '../../ui/use-actions'
 import { Order } from '../room/Order'
-import type { Expansion } from './use-expansion'
 
 const free = 'free'
 const presetOptions = [
@@ -34,58 +35,34 @@ const seriesOf = (model: ModelEntry) => model.series || classifyImageSeries(mode
 
 interface Props {
   node: DataflowNode
+  assetId: Id
   picture: Size
   layout: ExpandLayout
-  expansion: Expansion
+  actions: Actions
   onLayout: (layout: ExpandLayout) => void
   onReset: () => void
   onClose: () => void
 }
 
-/** What is ordered for the frame, and how the order goes. */
+/** What is ordered for the frame. */
 export function ExpandOrder(props: Props) {
-  const { node, picture, layout, expansion, onLayout, onReset, onClose } = props
-  const { phase, error, task, model, start, stop, adjust } = expansion
+  const { node, assetId, picture, layout, actions, onLayout, onReset, onClose } = props
+  const editor = useEditor()
+  const choice = useExpandModel(node)
+  const { model } = choice
   const [presetError, setPresetError] = useState('')
   const { width, height } = targetSize(picture, layout.margins)
   const preset = presetOptions.find(({ value }) => value === layout.preset) ?? presetOptions[0]
-  const target = `目标 ${width} × ${height} · ${preset.label}`
-
-  if (phase === 'running' || phase === 'adopting') {
-    return (
-      <Order>
-        <span className="secondary num" role="status">
-          {target}
-          {phase === 'adopting' ? ' · 正在保存…' : <Going node={node} since={task?.startedAt} />}
-        </span>
-        <span className="gap" />
-        {phase === 'running' && (
-          <Button kind="outline" onClick={stop}>
-            停止等待
-          </Button>
-        )}
-      </Order>
-    )
-  }
-  if (phase === 'error') {
-    return (
-      <Order heading={<span className="num">{target}</span>}>
-        <ErrorLine>{error}</ErrorLine>
-        <span className="gap" />
-        <Button onClick={adjust}>调整范围</Button>
-        <Button kind="seal" onClick={start}>
-          重试
-        </Button>
-      </Order>
-    )
-  }
+  const isOrdering = actions.busy.size > 0
 
   const isTooLarge = width * height > maxPixels
   const refusal = !model
     ? '请选择支持扩图的图片模型'
-    : isTooLarge
-      ? '目标尺寸过大，请缩小范围'
-      : presetError
+    : picture.width * picture.height >= maxPixels
+      ? '图片过大，没有可扩展的范围，请先缩小图片'
+      : isTooLarge
+        ? '目标尺寸过大，请缩小范围'
+        : presetError || actions.error
   const choose = (value: string) => {
     try {
       onLayout(choosePreset(layout, picture, value === free ? undefined : value))
@@ -94,9 +71,16 @@ export function ExpandOrder(props: Props) {
       setPresetError(messageOf(failure, ''))
     }
   }
+  const order = () => {
+    if (!model) return
+    const place = () => orderExpansion(editor, node.id, assetId, picture, model)
+    actions.run('order', place, '提交失败')
+  }
   const heading = (
     <>
-      <span className="num">{target}</span>
+      <span className="num">
+        目标 {width} × {height} · {preset.label}
+      </span>
       <ErrorLine>{refusal}</ErrorLine>
     </>
   )
@@ -120,31 +104,39 @@ export function ExpandOrder(props: Props) {
         }}
       />
       <hr />
-      <ModelChoice node={node} expansion={expansion} />
+      <ModelChoice node={node} {...choice} />
       <span className="gap" />
-      <Button onClick={onClose}>返回画布</Button>
+      <Button disabled={isOrdering} onClick={onClose}>
+        返回画布
+      </Button>
       <Button
         kind="seal"
-        disabled={!task && (!isExpanded(layout) || isTooLarge || !model)}
-        onClick={start}
+        busy={isOrdering}
+        disabled={!isExpanded(layout) || isTooLarge || !model}
+        onClick={order}
       >
-        {task ? '查询结果' : '生成扩图'}
+        {isOrdering ? '提交中…' : '生成扩图'}
       </Button>
     </Order>
   )
 }
 
-function Going({ node, since }: { node: DataflowNode; since?: number }) {
-  const { session } = useEditor()
-  const progress = useSession(session, ({ runs }) => runs.get(node.id))
-  const [opened] = useState(Date.now)
-  const time = useElapsed(since ?? opened)
-  return ` · ${describeProgress(progress).label} · 已用时 ${time}`
+interface ExpandModel {
+  models: ModelEntry[]
+  model?: ModelEntry
 }
 
-function ModelChoice({ node, expansion }: Pick<Props, 'node' | 'expansion'>) {
+/** The models that can enlarge a picture, and the one that is asked. */
+function useExpandModel({ modelId }: DataflowNode): ExpandModel {
+  const catalog = useStore(useEditor().catalog.state)
+  const models = catalog.models.filter(model => canOutpaint(model) && modelOnCanvas(model))
+  const wanted = modelId || catalog.modelDefaults.image
+  const model = models.find(({ id }) => id === wanted) ?? (modelId ? undefined : models[0])
+  return { models, model }
+}
+
+function ModelChoice({ node, models, model }: ExpandModel & { node: DataflowNode }) {
   const editor = useEditor()
-  const { models, model } = expansion
   const series = model && seriesOf(model)
   const inSeries = models.filter(item => seriesOf(item) === series)
   const choose = (modelId?: string) => changeNode(editor, node.id, item => ({ ...item, modelId }))

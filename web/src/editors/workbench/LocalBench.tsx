@@ -93,8 +93,9 @@ export function LocalBench(props: Props) {
         if (!choice.ordered) return
         if (!(await drafting.keep())) throw new Error('草稿尚未保存，请重试')
         const ordered = await taskOfDraft(editor, mode, draft, choice.ordered, isPreview)
-        if (isPreview) await preview.replace(ordered)
-        else if (!(await editor.edits.start(node.id, ordered))) {
+        if (isPreview) {
+          if (!(await preview.replace(ordered))) return
+        } else if (!(await editor.edits.start(node.id, ordered))) {
           throw new Error('任务尚未保存，请重试')
         }
         close()

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { letGo } from '../../canvas/commands/let-go'
 import {
   adoptLocalPreview,
   forgetPreviewTask,
@@ -8,6 +9,7 @@ import { useEditor } from '../../canvas/editor'
 import { localPreviewOf } from '../../model/edits/local-image'
 import { type ImageEditTask, previewTaskOf } from '../../model/edits/tasks'
 import { pendingPreview } from '../../model/graph/local-previews'
+import type { Dataflow } from '../../model/types'
 import { useGraph, useSession } from '../../store/use-session'
 import type { BenchProps } from './bench'
 
@@ -42,12 +44,12 @@ export function usePreview({ node, assetId, isPreview }: BenchProps) {
     toggle: () => showSource(!isSourceShown),
     query,
     stop: () => work.stop(node.id),
-    /** Orders anew; the order from before is given up. */
+    /** Orders anew; the order from before is given up. False when the user keeps that. */
     async replace(ordered: ImageEditTask) {
-      if (task && !(await forgetPreviewTask(editor, node.id, assetId))) {
-        throw new Error('任务状态尚未保存，请重试')
-      }
+      const forget = (graph: Dataflow) => forgetPreviewTask(graph, node.id, assetId)
+      if (task && !(await letGo(editor, node.id, forget))) return false
       await startLocalPreview(editor, node.id, ordered, false)
+      return true
     },
     async adopt() {
       if (result && !(await adoptLocalPreview(editor, node.id, result))) {

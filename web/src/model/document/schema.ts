@@ -28,6 +28,7 @@ const optional = v.optional
 
 /** Keys that hold a serialised record; all others are short values. */
 const recordKeys: ReadonlySet<string> = new Set<NodeDataKey>([
+  'requestFrame',
   'expandTask',
   'imageEditJob',
   'markDraft',
@@ -36,6 +37,7 @@ const recordKeys: ReadonlySet<string> = new Set<NodeDataKey>([
   'localImagePreview',
   'localImageSelection',
   'localImageMarks',
+  'localEditResults',
 ])
 
 const hasShortTexts = (data: Record<string, string | number | boolean | null>) =>

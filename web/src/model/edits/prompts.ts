@@ -1,5 +1,6 @@
 import type { Size } from '../geometry/box'
 import { characterCount, cutText } from '../text'
+import type { Box } from '../types'
 import type { EditAnnotation } from './selection'
 
 /** What models are told beside the pictures of an edit. */
@@ -62,14 +63,29 @@ export function annotateOrder(edit: LocalEdit, referenceLimit = 1): EditOrder {
   return { prompt, references, hasMask: false }
 }
 
+const veiledPlace = '参考图中标记覆盖的区域，最终图片必须去掉全部标记图形'
+
+const onlyAt = (place: string, request: string) =>
+  `保持完整画幅、相机视角、物体位置和比例，只修改${place}，其余内容保持不变。${request}`
+
+/**
+ * The user's request for a selected part that no mask tells of: it lies below a veil, or within a box, in parts of the
+ * picture's sides.
+ */
+export function selectionPrompt(request: string, box?: Box): string {
+  if (!box) return onlyAt(veiledPlace, request)
+  const [across, down] = [
+    [box.x, box.x + box.width],
+    [box.y, box.y + box.height],
+  ].map(ends => ends.map(end => percent(end, 1)).join(' 至 '))
+  return onlyAt(`画面中从左边起 ${across}、从上边起 ${down} 的区域`, request)
+}
+
 /** What is sent to remove what is selected. A model without masks gets the selection drawn on the picture. */
 export function eraseOrder(edit: LocalEdit, hasNativeMask: boolean): EditOrder {
-  const place = hasNativeMask
-    ? '蒙版指定的区域'
-    : '参考图中标记覆盖的区域，最终图片必须去掉全部标记图形'
   const request = annotationPrompt(edit.description, edit.annotations, edit)
   return {
-    prompt: `保持完整画幅、相机视角、物体位置和比例，只修改${place}，其余内容保持不变。${request}`,
+    prompt: onlyAt(hasNativeMask ? '蒙版指定的区域' : veiledPlace, request),
     references: [
       {
         name: hasNativeMask ? 'source' : 'selected-source',

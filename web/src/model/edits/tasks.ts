@@ -162,18 +162,19 @@ export function previewTaskOf(node: DataflowNode, assetId: Id): ImageEditTask | 
   return isImageEdit(task) && task.assetId === assetId ? task : undefined
 }
 
-/** The order that the expand editor of a node has placed and not brought in yet. */
+/** An enlargement that an older version has ordered and not brought in yet. */
 export function expandTaskOf(node: DataflowNode): ExpandTask | undefined {
   const task = parsed(dataText(node, 'expandTask'))
   return isExpansion(task) ? { ...task, mode: 'expand' } : undefined
 }
 
-/** The edit that a card waits for, or that its picture came from. */
+/** The edit that a card waits for or has given up, or that its picture came from. */
 export function editTaskOf(node: DataflowNode): EditTask | undefined {
   const task = parsed(dataText(node, 'imageEditJob'))
   const isOwn = (found: EditTask) =>
     found.assetId === dataText(node, 'editOriginalId') &&
-    found.requestId === dataText(node, 'generationRequestId') &&
+    // A card waits for no request once it is over.
+    [found.requestId, ''].includes(dataText(node, 'generationRequestId')) &&
     found.mode === dataText(node, 'editModeName')
   if (isImageEdit(task)) return isOwn(task) ? task : undefined
   const expansion: EditTask | undefined = isExpansion(task)

@@ -2,6 +2,7 @@ import type { LocalEditRegion } from '../nodes/local-edit'
 import { dataText } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { indexOf } from './graph-index'
+import { spokenText } from './spoken-text'
 import { inputAssets, inputValues, joinTexts, type PortValue, textValue, unique } from './values'
 
 export interface ImageRunInputs {
@@ -32,7 +33,8 @@ export function wiredPrompt(graph: Dataflow, node: DataflowNode): string | undef
   const linked = linkedText(graph, node.id)
   const mode = node.kind === 'ai-tts' ? dataText(node, 'promptMode') : ''
   if (linked === undefined || mode === 'local') return undefined
-  return mode === 'append' ? joinTexts([textValue(linked), textValue(ownPrompt(node))]) : linked
+  const words = node.kind === 'ai-tts' ? spokenText(linked) : linked
+  return mode === 'append' ? joinTexts([textValue(words), textValue(ownPrompt(node))]) : words
 }
 
 const ownPrompt = ({ prompt = '' }: DataflowNode) => prompt.trim()

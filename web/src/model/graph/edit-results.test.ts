@@ -9,16 +9,19 @@ import {
   nothingSelected,
 } from '../edits/tasks'
 import { CanvasLimits } from '../limits'
+import { busyState } from '../nodes/run-state'
 import { graphOf, node, nodeOf } from '../sample-graph'
 import type { Dataflow, Id } from '../types'
 import {
   backfillEditModelLabels,
+  beginExpansion,
   createEditResultNode,
   createExpandAgainNode,
   deliverEditResult,
+  forgetEdit,
   setEditStatus,
 } from './edit-results'
-import { applyExpandResult, createExpandNode, keepExpandTask } from './expansions'
+import { createExpandNode, isUntouchedExpansion } from './expansions'
 
 const id = (number: number): Id => `${String(number).padStart(8, '0')}-0000-4000-8000-000000000000`
 const [source, result, picture, request, group] = [1, 2, 3, 4, 5].map(id)
@@ -127,32 +130,37 @@ test('layers get a card each in one group, and the source knows them', () => {
 test('a card says how the waiting ended only as long as it waits for that order', () => {
   const task = edit('erase')
   const waiting = createEditResultNode(photoGraph, source, task, ids)
-  const failed = setEditStatus(waiting, result, task, 'error', 5000, '没有')
+  const failed = setEditStatus(waiting, result, task, 'error', 5000, { error: '没有' })
   expect(nodeOf(failed, result)).toMatchObject({ status: 'error', error: '没有' })
   const other = edit('erase', { requestId: id(9) })
   expect(setEditStatus(failed, result, other, 'running', 0)).toBe(failed)
   expect(deliver(failed, task, 20).nodes[1].status).toBe('ready')
+  expect(busyState(nodeOf(failed, result), false)).toBe('ordered')
+
+  const over = setEditStatus(failed, result, task, 'error', 5000, { error: '没有', isOver: true })
+  expect(busyState(nodeOf(over, result), false), 'nobody works for it').toBe('no')
+  expect(editTaskOf(nodeOf(over, result)), 'for ordering the same anew').toEqual(task)
 })
 
 describe('enlarging', () => {
   const at = { nodeId: result, linkId: id(6) }
-  const made = { assetId: id(20), width: 1600, height: 600, elapsedMs: 9 }
+  const made = { assetId: id(20), width: 1600, height: 600 }
 
-  test('a result is taken only for the order and the picture that it was made for', () => {
+  test('the node waits with its source pinned, takes the result, and can be ordered again', () => {
     const added = createExpandNode(photoGraph, source, at)
-    const taskText = JSON.stringify(expansion)
-    const waiting = keepExpandTask(added, result, taskText, picture)
+    const waiting = beginExpansion(added, result, expansion)
     expect(waiting.links[0].pinnedImageAssetId).toBe(picture)
-    const finished = { ...made, task: expansion, taskText }
-    const done = applyExpandResult(waiting, result, finished)
+    expect(editTaskOf(nodeOf(waiting, result))).toEqual(expansion)
+    expect(isUntouchedExpansion(nodeOf(forgetEdit(waiting, result), result))).toBe(true)
+    const done = deliverEditResult(waiting, result, expansion, [made], newIds(1), group, 3500)
     expect(nodeOf(done, result)).toMatchObject({
+      kind: 'image-expand',
       assetId: id(20),
-      data: { expandTask: null, expandedFromAssetId: picture },
+      data: { expandedFromAssetId: picture, sourceWidth: 1600 },
     })
     expect(dataflowFault(done)).toBeUndefined()
-    expect(applyExpandResult(done, result, finished)).toBe(done)
+    expect(forgetEdit(done, result), 'a result stays').toEqual(done)
     const unwired = { ...waiting, links: [] }
-    expect(applyExpandResult(unwired, result, finished)).toBe(unwired)
 
     const again = createExpandAgainNode(
       done,

@@ -1,4 +1,4 @@
-import { type EditTask, type ExpandTask, editTaskOf, taskText } from '../edits/tasks'
+import { type EditMode, type EditTask, type ExpandTask, editTaskOf, taskText } from '../edits/tasks'
 import { indexOf } from '../flow/graph-index'
 import type { Size } from '../geometry/box'
 import { pictureRoom } from '../geometry/cards'
@@ -10,15 +10,14 @@ import { dataNumber, dataText, type NodeData, withData } from '../nodes/node-dat
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { hasRoomFor, markStale, type NewIds, updateNode } from './edit'
-import { createExpandNode, expandSource } from './expansions'
+import { createExpandNode, expandSource, pinExpandSource } from './expansions'
 import { labelImages } from './results'
 
-const titles: Readonly<Record<EditTask['mode'], string>> = {
+const titles: Readonly<Record<EditMode, string>> = {
   annotate: '智能标记',
   erase: '擦除结果',
   layers: '拆分图层',
   'remove-bg': '去背景结果',
-  expand: '扩图',
 }
 
 const errorLength = 1000
@@ -39,7 +38,7 @@ function waitFor(node: DataflowNode, task: EditTask, sourceNodeId: Id): Dataflow
     localImageTaskMaskAssetId: (task.mode !== 'expand' && task.maskAssetId) || null,
     followInput: false,
   }
-  return withData(node, data, { title: titles[task.mode], status: 'running', error: undefined })
+  return withData(node, data, { status: 'running', error: undefined })
 }
 
 /** Adds the card that waits for an edit, beside its source and clear of what stands there. Throws without room. */
@@ -53,19 +52,28 @@ export function createEditResultNode(
   const source = indexOf(graph).nodes.get(sourceNodeId)
   if (!source) throw new Error('原图已移除')
   if (!hasRoomFor(graph, { nodes: 1, links: 1 })) throw new Error('画布已满，请先整理节点')
-  const blank = newNode(
-    'image-display',
-    ids.nodeId,
-    placeBeside(graph, source, pictureRoom, measures),
-  )
+  const at = placeBeside(graph, source, pictureRoom, measures)
   const size = task.mode === 'remove-bg' ? imageDisplaySize(task.width, task.height) : {}
+  const blank = newNode('image-display', ids.nodeId, at)
+  const placed = { ...blank, ...size, title: titles[task.mode] }
   const link = {
     id: ids.linkId,
     from: { nodeId: source.id, portId: 'output' },
     to: { nodeId: blank.id, portId: 'image' },
   }
-  const node = waitFor({ ...blank, ...size }, task, source.id)
+  const node = waitFor(placed, task, source.id)
   return { ...graph, nodes: [...graph.nodes, node], links: [...graph.links, link] }
+}
+
+/** Makes an expand node wait for its enlarged picture. */
+export function beginExpansion(graph: Dataflow, nodeId: Id, task: ExpandTask): Dataflow {
+  const sourceId = expandSource(graph, nodeId)?.from.nodeId ?? ''
+  const size = { sourceWidth: task.targetWidth, sourceHeight: task.targetHeight }
+  const begun = updateNode(graph, nodeId, node => {
+    const waiting = withData(waitFor(node, task, sourceId), { expandTask: null })
+    return size.sourceWidth && size.sourceHeight ? withData(waiting, size) : waiting
+  })
+  return pinExpandSource(begun, nodeId, task.assetId)
 }
 
 /** Adds an expand node that waits for the same enlargement as `nodeId` once more. Throws without room. */
@@ -80,12 +88,20 @@ export function createExpandAgainNode(
   if (!sourceId) throw new Error('扩图原图已断开')
   const added = createExpandNode(graph, sourceId, ids, { task, measures })
   if (added === graph) throw new Error('无法新建扩图节点，请检查原图和画布容量')
-  return updateNode(added, ids.nodeId, node => {
-    const size = { sourceWidth: task.targetWidth, sourceHeight: task.targetHeight }
-    const waiting = waitFor(node, task, sourceId)
-    return size.sourceWidth && size.sourceHeight ? withData(waiting, size) : waiting
-  })
+  return beginExpansion(added, ids.nodeId, task)
 }
+
+/** Makes a card forget the order that it waits for. */
+export const forgetEdit = (graph: Dataflow, nodeId: Id): Dataflow =>
+  updateNode(graph, nodeId, node =>
+    node.status === 'ready' || !dataText(node, 'imageEditJob')
+      ? node
+      : withData(
+          node,
+          { imageEditJob: null, generationRequestId: null, generationStartedAt: null },
+          { status: 'idle', error: undefined },
+        ),
+  )
 
 /** Whether a node still waits for the result of a task. */
 export function awaitsEdit(graph: Dataflow, nodeId: Id, { requestId }: EditTask): boolean {
@@ -97,28 +113,37 @@ export function awaitsEdit(graph: Dataflow, nodeId: Id, { requestId }: EditTask)
   )
 }
 
-/** Notes how the waiting for a task stands. */
+/**
+ * Notes how the waiting for a task stands. When the order is over, the card waits for it no more: it keeps the task only
+ * to order the same anew.
+ */
 export function setEditStatus(
   graph: Dataflow,
   nodeId: Id,
   task: EditTask,
   status: 'running' | 'queued' | 'error',
   now: number,
-  error = '',
+  { error = '', isOver = false }: { error?: string; isOver?: boolean } = {},
 ): Dataflow {
   if (!awaitsEdit(graph, nodeId, task)) return graph
   return updateNode(graph, nodeId, node => {
     const text = cutText(error, errorLength) || undefined
-    if (node.status === status && node.error === text) return node
+    if (node.status === status && node.error === text && !isOver) return node
     const generationStartedAt = dataNumber(node, 'generationStartedAt') ?? task.startedAt ?? now
     const took = Math.max(0, now - generationStartedAt)
-    const data = { generationStartedAt, generationElapsedMs: status === 'running' ? null : took }
+    const data = {
+      generationStartedAt,
+      generationElapsedMs: status === 'running' ? null : took,
+      ...(isOver && { generationRequestId: null }),
+    }
     return withData(node, data, { status, error: text })
   })
 }
 
 export interface EditedPicture extends Size {
   assetId: Id
+  /** In what it differs from what was ordered, for the user. */
+  fault?: string
 }
 
 /**
@@ -181,7 +206,7 @@ export function deliverEditResult(
       imageVersions: [[task.assetId, result.assetId]],
       outputRevision: (waiting.outputRevision ?? 0) + 1,
       status: 'ready',
-      error: undefined,
+      error: result.fault,
     })
   })
   const [first, ...more] = cards

@@ -10,7 +10,7 @@ export interface NewIds {
   linkId: Id
 }
 
-/** The ids for a result of this request that needs a card of its own: the same ones in every window that brings it in. */
+/** The ids for a result that needs a card of its own: the same ones in every window that brings it in. */
 export function resultIds(graph: Dataflow, requestId: Id, number = 0): NewIds {
   const { nodes, linkIds } = indexOf(graph)
   for (let card = 0; ; card++) {

@@ -1,16 +1,14 @@
 import { type ExpandLayout, expandLayoutData } from '../edits/expand-layout'
-import { type ExpandTask, taskText } from '../edits/tasks'
+import type { ExpandTask } from '../edits/tasks'
 import { indexOf } from '../flow/graph-index'
-import { inputAssets, portValue } from '../flow/values'
-import type { Size } from '../geometry/box'
+import { portValue } from '../flow/values'
 import { cardWidth, pictureRoom } from '../geometry/cards'
 import { placeBeside } from '../geometry/free-spot'
 import type { Measures } from '../geometry/items'
-import { hasPicture, imageDisplaySize, newNode } from '../nodes/kinds'
-import { dataNumber, dataText, type NodeData, withData } from '../nodes/node-data'
+import { hasPicture, newNode } from '../nodes/kinds'
+import { dataNumber, dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, DataflowNode, Id } from '../types'
-import { hasRoomFor, markStale, type NewIds, updateNode } from './edit'
-import { labelImages } from './results'
+import { hasRoomFor, type NewIds, updateNode } from './edit'
 
 /** The link that brings an expand node its picture. */
 export const expandSource = (graph: Dataflow, nodeId: Id): DataflowLink | undefined =>
@@ -52,7 +50,6 @@ export function createExpandNode(
         {
           ...expandLayoutData(task.layout),
           expandFeatherPercent: task.featherPercent ?? 5,
-          expandClosed: true,
         },
         { prompt: task.description },
       )
@@ -60,18 +57,12 @@ export function createExpandNode(
   return { ...graph, nodes: [...graph.nodes, added], links: [...graph.links, link] }
 }
 
-/** Remembers an order of the expand editor, or forgets it. The picture that it is about stays the node's source. */
-export function keepExpandTask(
-  graph: Dataflow,
-  nodeId: Id,
-  task: string | null,
-  assetId?: Id,
-): Dataflow {
-  const kept = updateNode(graph, nodeId, node => withData(node, { expandTask: task }))
-  const link = expandSource(kept, nodeId)
-  if (!link || !assetId || link.pinnedImageAssetId === assetId) return kept
+/** Keeps this picture the node's source, whatever lies on top of the card that it comes from. */
+export function pinExpandSource(graph: Dataflow, nodeId: Id, assetId: Id): Dataflow {
+  const link = expandSource(graph, nodeId)
+  if (!link || link.pinnedImageAssetId === assetId) return graph
   const pinned = { ...link, pinnedImageAssetId: assetId }
-  return { ...kept, links: kept.links.map(item => (item === link ? pinned : item)) }
+  return { ...graph, links: graph.links.map(item => (item === link ? pinned : item)) }
 }
 
 export const keepExpandLayout = (graph: Dataflow, nodeId: Id, layout: ExpandLayout): Dataflow =>
@@ -82,45 +73,5 @@ export function isUntouchedExpansion(node: DataflowNode): boolean {
   const margins = (['expandLeft', 'expandRight', 'expandTop', 'expandBottom'] as const).some(
     key => (dataNumber(node, key) ?? 0) > 0,
   )
-  const isUsed = dataText(node, 'expandTask') !== '' || node.assetId || node.prompt || margins
-  return !isUsed
-}
-
-export interface Expansion extends Size {
-  assetId: Id
-  elapsedMs: number
-  /** As the node kept it when the work began. */
-  taskText: string
-  task: ExpandTask
-}
-
-/** Puts an enlarged picture on its node; the same graph when the node has gone on to something else. */
-export function applyExpandResult(graph: Dataflow, nodeId: Id, result: Expansion): Dataflow {
-  const node = indexOf(graph).nodes.get(nodeId)
-  const { assetId, width, height, task, elapsedMs } = result
-  const isSame = node && dataText(node, 'expandTask') === result.taskText
-  if (!isSame || inputAssets(graph, nodeId, 'source')[0] !== task.assetId) return graph
-  const data: NodeData = {
-    expandTask: null,
-    expandClosed: true,
-    expandedFromAssetId: task.assetId,
-    editOriginalId: task.assetId,
-    sourceWidth: width,
-    sourceHeight: height,
-    generationElapsedMs: elapsedMs,
-    editModeName: 'expand',
-    imageEditJob: taskText(task),
-    generationRequestId: task.requestId,
-  }
-  const changed = updateNode(graph, nodeId, item =>
-    withData(item, data, {
-      ...imageDisplaySize(width, height),
-      assetId,
-      assetIds: [assetId],
-      outputRevision: (item.outputRevision ?? 0) + 1,
-      status: 'ready',
-      error: undefined,
-    }),
-  )
-  return labelImages(markStale(changed, nodeId), [assetId], task.model.label || task.model.id)
+  return !(margins || node.assetId || node.prompt || dataText(node, 'imageEditJob'))
 }

@@ -71,7 +71,7 @@ export function endRun(graph: Dataflow, nodeId: Id, run: EndedRun): Dataflow {
   return mapNodes(graph, item => {
     if (item.id === nodeId) {
       const left = isOver
-        ? { requestId: null, outcomeUnknown: null }
+        ? { requestId: null, requestFrame: null, outcomeUnknown: null }
         : { outcomeUnknown: isUnknown || null }
       return withData(item, left, outcome)
     }
@@ -120,7 +120,7 @@ export function finishRun(
   return updateNode(delivered, nodeId, node =>
     withData(
       node,
-      { requestId: null, ...(generationId && { generationId }) },
+      { requestId: null, requestFrame: null, ...(generationId && { generationId }) },
       {
         status: runPrompt(graph, node) === prompt ? node.status : 'stale',
         error: failure && cutText(failure, errorLength),

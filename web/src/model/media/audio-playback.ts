@@ -20,6 +20,16 @@ export interface PlayedPart {
   fades: FadePoint[][]
 }
 
+/** How long a part fades where it doesn't go on with the next one. The server makes files in the same way. */
+const jointFade = 0.005
+const jointTolerance = 0.000001
+
+/** Whether the sound jumps from one segment to the next, which would be heard as a click. */
+const isJoint = (before?: AudioSegment, after?: AudioSegment) =>
+  before !== undefined &&
+  after !== undefined &&
+  Math.abs(after.inPoint - before.outPoint) > jointTolerance
+
 /** What has to be played for the stretch of an edit from `start` to `end`. */
 export function playedParts(
   edit: AudioEdit,
@@ -28,7 +38,7 @@ export function playedParts(
   speed: number,
 ): PlayedPart[] {
   let passed = 0
-  return edit.segments.flatMap(segment => {
+  return edit.segments.flatMap((segment, i) => {
     const from = Math.max(0, start - passed)
     const to = Math.min(segmentLength(segment), end - passed)
     const delay = (passed + from - start) / speed
@@ -36,7 +46,15 @@ export function playedParts(
     if (to <= from) return []
     const offset = segment.inPoint + from
     const length = to - from
-    const fades = [fadeInPoints(segment, offset, length), fadeOutPoints(segment, offset, length)]
+    const joints = {
+      ...segment,
+      fadeIn: isJoint(edit.segments[i - 1], segment) ? jointFade : 0,
+      fadeInStart: segment.inPoint,
+      fadeOut: isJoint(segment, edit.segments[i + 1]) ? jointFade : 0,
+      fadeOutEnd: segment.outPoint,
+    }
+    const fades = [segment, joints]
+      .flatMap(part => [fadeInPoints(part, offset, length), fadeOutPoints(part, offset, length)])
       .filter(points => points.length > 0)
       .map(points => points.map(({ at, value }) => ({ at: at / speed, value })))
     return [{ delay, offset, length, gain: segment.gain, fades }]

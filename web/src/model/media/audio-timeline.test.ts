@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { keepRange, newAudioEdit, setFades, splitAt } from './audio-edit'
+import { deleteSegment, keepRange, newAudioEdit, setFades, splitAt } from './audio-edit'
 import { playedParts } from './audio-playback'
 import { audioRevision } from './audio-revision'
 import { deleteFromDraft, maySplit, splitDraft } from './audio-timeline'
@@ -54,6 +54,20 @@ test('what is played begins and ends in the middle of fades and follows the spee
     [2, 4, 3],
   ])
   expect(playedParts(cut, 3, 4, 1)[0].fades).toEqual([])
+  expect(parts.flatMap(({ fades }) => fades)).toEqual([])
+})
+
+test('where the sound jumps, both sides fade so that it does not click', () => {
+  const jumping = deleteSegment(splitAt(splitAt(whole, 4), 6), 1)
+  const [before, after] = playedParts(jumping, 0, 8, 1)
+  expect(before.fades[0].map(({ value }) => value)).toEqual([1, 1, 0])
+  expect(before.fades[0][1].at).toBeCloseTo(3.995)
+  expect(after.fades).toEqual([
+    [
+      { at: 0, value: 0 },
+      { at: 0.005, value: 1 },
+    ],
+  ])
 })
 
 test('the waveform shows the loudest sample of every stretch that is kept', () => {

@@ -80,6 +80,9 @@ export function capabilityProfile(model: ModelEntry): ModelCapabilityProfile {
   switch (protocol) {
     case 'adai-v3-async-image':
       return { ...nothing, imageEdit: true, referenceLimit: 3 }
+    case 'dashscope-image-edit':
+    case 'dashscope-image-inpaint':
+      return { ...both, nativeMask: true }
     case 'volcengine-seedream-image':
       return seedream(key)
     case 'minimax-h3-image':
@@ -168,6 +171,12 @@ export function imageOptionsOf(node: DataflowNode): ImageOptions {
     editMode: dataText(node, 'editMode') || 'auto',
     layerMaxImages: splits && layers != null && layers !== '' ? Number(layers) : undefined,
   }
+}
+
+/** How a model is told of a selection: by a mask, by a veil over the picture, or in words. */
+export function selectionWay(model: ModelEntry, editMode: string): string {
+  if (editMode !== 'auto') return editMode
+  return capabilityProfile(model).nativeMask ? 'mask' : 'markup'
 }
 
 export interface ImageRequest {

@@ -366,8 +366,10 @@ export function portsOf(node: DataflowNode): Port[] {
 }
 
 /** The status a card shows: a run in progress counts, whatever was stored. */
-export function shownStatus(node: DataflowNode, running = false): NodeStatus {
-  return running ? 'running' : (node.status ?? 'idle')
+export function shownStatus({ status = 'idle' }: DataflowNode, running = false): NodeStatus {
+  if (running) return 'running'
+  // An order of a canvas that was left stays marked as running.
+  return status === 'running' ? 'queued' : status
 }
 
 export function cardHeading(

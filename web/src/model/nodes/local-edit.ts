@@ -1,6 +1,6 @@
 import { clamp } from '../limits'
 import type { Box, DataflowNode, Id } from '../types'
-import type { NodeData, NodeDataKey } from './node-data'
+import { dataText, type NodeData, type NodeDataKey, withData } from './node-data'
 
 /** The rectangle of an image that is worked on, and where it was made from. Kept flat in `data`. */
 export interface LocalEditState {
@@ -104,16 +104,49 @@ export function localEditOf(
   return { sourceAssetId, cropAssetId: node.cropAssetId, cropRect: crop, featherPercent }
 }
 
+/** Where in which picture an edited region belongs. */
+export interface RegionPlace {
+  sourceAssetId: Id
+  crop: Box
+}
+
+type PlacedResult = RegionPlace & { assetId: Id }
+
+const placedResults = (node: DataflowNode): PlacedResult[] =>
+  JSON.parse(dataText(node, 'localEditResults') || '[]')
+
+/** Unknown for pictures that were not ordered for a region of this node. */
+export const placeOfResult = (node: DataflowNode, assetId: Id): RegionPlace | undefined =>
+  placedResults(node).find(result => result.assetId === assetId)
+
+const mostPlacedResults = 50
+
+/** Remembers which region these pictures were made from: by now the node may frame another one. */
+export function withPlacedResults(
+  node: DataflowNode,
+  { sourceAssetId, crop }: RegionPlace,
+  assetIds: readonly Id[],
+): DataflowNode {
+  const results = assetIds.map(assetId => ({ assetId, sourceAssetId, crop }))
+  const all = [...results, ...placedResults(node)].slice(0, mostPlacedResults)
+  return withData(node, { localEditResults: JSON.stringify(all) })
+}
+
 /** Whether the composite of a local-edit node is missing or was made from something else. */
-export function needsStitch(node: DataflowNode, sourceId?: Id, editedId?: Id): boolean {
+export function needsStitch(
+  node: DataflowNode,
+  sourceId?: Id,
+  editedId?: Id,
+  place = readLocalEdit(node).crop,
+): boolean {
   const state = readLocalEdit(node)
-  if (!sourceId || !editedId || !state.crop || !node.cropAssetId) return false
+  if (!sourceId || !editedId || !place || !node.cropAssetId) return false
   if (state.sourceAssetId !== sourceId) return false
   return (
     !node.assetId ||
     state.stitchedSourceAssetId !== sourceId ||
     state.stitchedEditedAssetId !== editedId ||
-    state.stitchedRectKey !== rectKey(state.crop) ||
+    state.stitchedRectKey !== rectKey(place) ||
     state.stitchedFeatherPercent !== state.featherPercent
   )
 }

@@ -19,7 +19,7 @@ interface NodeValues {
   requestId: Id
   /** Nobody can tell what became of that request; the user may let go of it. */
   outcomeUnknown: boolean
-  /** How that order enlarges its picture (source and margins), as JSON; empty when it does not. */
+  /** What that order was made from, as JSON (`runs/order-frame.ts`). */
   requestFrame: string
   /** The finished generation that the results came from. */
   generationId: Id
@@ -30,6 +30,8 @@ interface NodeValues {
   generationElapsedMs: number
   /** Of the AI node: the card that waits. */
   generationResultNodeId: Id
+  /** Of a sound: the request for its transcript and what is written down, as JSON. */
+  transcriptOrder: string
 
   // Settings of a run.
   modelSeries: string
@@ -78,9 +80,7 @@ interface NodeValues {
   expandY: number
   expandPreset: string
   expandFeatherPercent: number
-  /** Its editor does not open by itself. */
-  expandClosed: boolean
-  /** The running order, as JSON; it is asked for, never placed again. */
+  /** A running order of an older version, as JSON; it becomes an `imageEditJob`. */
   expandTask: string
   /** The picture that the result was made of. */
   expandedFromAssetId: Id
@@ -124,6 +124,8 @@ interface NodeValues {
   localEditCropHeight: number
   localEditFeatherPercent: number
   localEditVariantIndex: number
+  /** The regions that edited pictures were made from, as JSON. */
+  localEditResults: string
   /** What the present composite was made from. */
   localEditStitchedSourceAssetId: Id
   localEditStitchedEditedAssetId: Id

@@ -15,6 +15,7 @@ export const runStateKeys = [
   'expandTask',
   'localImageTask',
   'localImageTaskMaskAssetId',
+  'transcriptOrder',
 ] as const
 
 const unfinishedStatus = new Set(['running', 'queued', 'error'])
@@ -31,10 +32,12 @@ export function hasUnfinishedJob(node: DataflowNode): boolean {
 
 /** A paid order is known by what its node has stored; without it nobody can ask for the result. */
 export function hasRequest(node: DataflowNode): boolean {
-  const holdsOrder = (['requestId', 'expandTask', 'localImageTask'] as const).some(
-    key => dataText(node, key) !== '',
-  )
-  return holdsOrder || hasUnfinishedJob(node)
+  const holdsOrder = (
+    ['requestId', 'expandTask', 'localImageTask', 'transcriptOrder'] as const
+  ).some(key => dataText(node, key) !== '')
+  // A card whose order is over keeps the job only to order it again.
+  const isAwaited = dataText(node, 'generationRequestId') !== ''
+  return holdsOrder || (isAwaited && hasUnfinishedJob(node))
 }
 
 const workKeys = [

@@ -3,8 +3,13 @@ import { useEffect, useMemo, useState } from 'react'
 import { messageOf } from '../../api/request'
 import { useEditor } from '../../canvas/editor'
 import { loadDecodedAudio } from '../../editors/audio/decoded-audio'
-import type { AudioPlayer as Player } from '../../editors/audio/player'
-import { useAudioPlayer, useIsPlaying, usePosition } from '../../editors/audio/use-player'
+import type { FilePlayer } from '../../editors/audio/file-player'
+import {
+  useAudioPlayer,
+  useFilePlayer,
+  useIsPlaying,
+  usePosition,
+} from '../../editors/audio/use-player'
 import { Waveform } from '../../editors/audio/Waveform'
 import { audioTime, keptLength, newAudioEdit } from '../../model/media/audio-edit'
 import type { AudioEdit, Id } from '../../model/types'
@@ -12,6 +17,8 @@ import { Button, IconButton } from '../../ui/Button'
 import { classes } from '../../ui/classes'
 import { Slider } from '../../ui/Slider'
 import './audio.css'
+
+type Player = Pick<FilePlayer, 'state' | 'seek' | 'toggle'>
 
 interface Props {
   title: string
@@ -44,19 +51,30 @@ export function AudioPlayer(props: Props) {
   const { title, address, assetId, edit, isWanted, isSuspended, onEdit } = props
   const { request } = useEditor()
   const [drawn, setDrawn] = useState<Drawn>()
-  const [error, setError] = useState('')
+  /** Why there are no samples. A sound without an edit plays all the same. */
+  const [undrawn, setUndrawn] = useState('')
+  const [fault, setFault] = useState('')
+  const [told, setTold] = useState(0)
   const [volume, setVolume] = useState({ level: 1, isMuted: false })
   const known = drawn?.address === address ? drawn : undefined
-  const mustLoad = isWanted && !known && !error
+  const mustLoad = isWanted && !known && !undrawn
+  const error = fault || (edit && undrawn)
+  const forgetFaults = () => {
+    setUndrawn('')
+    setFault('')
+  }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another file gets its own chance
-  useEffect(() => setError(''), [address])
+  useEffect(() => {
+    forgetFaults()
+    setTold(0)
+  }, [address])
   useEffect(() => {
     if (!mustLoad) return
     let isCurrent = true
     read(request, address, assetId).then(
       sound => isCurrent && setDrawn(sound),
-      reason => isCurrent && setError(messageOf(reason, '音频加载失败')),
+      reason => isCurrent && setUndrawn(messageOf(reason, '音频加载失败')),
     )
     return () => {
       isCurrent = false
@@ -64,16 +82,23 @@ export function AudioPlayer(props: Props) {
   }, [request, address, assetId, mustLoad])
 
   const sound = useMemo(() => known && { ...known, edit: edit ?? known.whole }, [known, edit])
-  const length = sound ? keptLength(sound.edit) : 0
-  const player = useAudioPlayer({
+  const length = sound ? keptLength(sound.edit) : edit ? 0 : told
+  const loudness = volume.isMuted ? 0 : volume.level
+  const editPlayer = useAudioPlayer({
     load: async () => (await loadDecodedAudio(request, address)).buffer,
-    program: sound && { edit: sound.edit, start: 0, end: length },
-    volume: volume.isMuted ? 0 : volume.level,
-    onError: setError,
+    program: edit && sound && { edit, start: 0, end: length },
+    volume: loudness,
+    onError: setFault,
   })
+  const filePlayer = useFilePlayer(address, loudness, { onError: setFault, onDuration: setTold })
+  const player = edit ? editPlayer : filePlayer
   useEffect(() => {
     if (isSuspended) player.stop()
+    return player.stop
   }, [player, isSuspended])
+  useEffect(() => {
+    if (undrawn && !edit) filePlayer.open()
+  }, [filePlayer, undrawn, edit])
 
   return (
     <div
@@ -87,18 +112,18 @@ export function AudioPlayer(props: Props) {
       <p className="clip">{title}</p>
       <div className="audio-wave">
         <Waveform sound={sound} compact />
-        {sound && <Progress player={player} length={length} />}
+        {length > 0 && <Progress player={player} length={length} />}
       </div>
       {error ? (
         <p className="audio-row" role="alert">
           <span className="clip" title={error}>
             {error}
           </span>
-          <Button onClick={() => setError('')}>重试</Button>
+          <Button onClick={forgetFaults}>重试</Button>
         </p>
       ) : (
         <div className="audio-row">
-          <PlayButton player={player} isReady={sound !== undefined} />
+          <PlayButton player={player} isReady={!edit || sound !== undefined} />
           <Time player={player} length={length} />
           <span className="audio-volume">
             <IconButton

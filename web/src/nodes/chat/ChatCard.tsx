@@ -41,7 +41,8 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
     if (isWaiting || !isEditable || !hasCanvas) return
     if (text === undefined) return setError('请选择接入文本与输入文本的使用方式')
     if (!text.trim()) return
-    clear()
+    // What was typed beside a wired text stays when that text alone goes out.
+    if (source !== 'linked') clear()
     setError('')
     setError(await sendMessage(editor, node.id, text))
   }

@@ -13,6 +13,8 @@ import { useIsFresh } from '../../ui/use-fresh'
 import { Elapsed } from '../picture/status'
 import type { PanelProps } from './panel'
 
+const acts = { no: '运行', waiting: '停止等待', ordered: '查询已有任务' } as const
+
 /** How the node stands, what a run costs, and the button that begins or ends one. */
 export function RunRow({
   node,
@@ -37,7 +39,13 @@ export function RunRow({
   const run = () => runNode(editor, node.id)
   const mayOrderAgain = busy === 'ordered' && node.data?.outcomeUnknown === true
   const resting =
-    node.status === 'stale' ? '输入已更新' : node.status === 'ready' ? '结果已保存' : '手动运行'
+    busy === 'ordered'
+      ? '已停止等待'
+      : node.status === 'stale'
+        ? '输入已更新'
+        : node.status === 'ready'
+          ? '结果已保存'
+          : '手动运行'
   return (
     <>
       {node.status === 'queued' && !progress ? (
@@ -62,26 +70,21 @@ export function RunRow({
             </small>
           )}
         </p>
-        {busy === 'waiting' && (
-          <Button kind="outline" held={isFresh} onClick={() => work.stop(node.id)}>
-            停止等待
-          </Button>
-        )}
         {mayOrderAgain && (
           <Button disabled={!isEditable} onClick={() => orderAgain(editor, node.id)}>
             重新生成
           </Button>
         )}
-        {busy === 'ordered' && (
-          <Button kind={kind} disabled={!mayRun} held={isFresh} onClick={run}>
-            查询已有任务
-          </Button>
-        )}
-        {busy === 'no' && (
-          <Button kind={kind} disabled={!mayRun} held={isFresh} onClick={run}>
-            运行
-          </Button>
-        )}
+        {/* One button for all, so that it keeps the focus. */}
+        <Button
+          key="run"
+          kind={busy === 'no' ? kind : busy === 'ordered' ? 'seal' : 'outline'}
+          disabled={busy !== 'waiting' && !mayRun}
+          held={isFresh}
+          onClick={busy === 'waiting' ? () => work.stop(node.id) : run}
+        >
+          {acts[busy]}
+        </Button>
       </div>
     </>
   )

@@ -20,7 +20,7 @@ export function VideoSettings({ node, model, isEditable }: PanelProps) {
   return (
     <>
       <Choice
-        label="时长 / 分辨率"
+        label="时长/分辨率"
         options={(model.resolutions ?? []).map(value => ({ value, label: value }))}
         value={nodeResolution(node, model)}
         disabled={disabled}

@@ -1,10 +1,8 @@
 import { openExpansion } from '../../canvas/commands/expand'
 import { useEditor, useScene } from '../../canvas/editor'
 import { inputAssets, shownAssets } from '../../model/flow/values'
-import { defaultTitle } from '../../model/nodes/kinds'
-import { dataText } from '../../model/nodes/node-data'
 import { hasUnfinishedJob } from '../../model/nodes/run-state'
-import type { DataflowNode, Id } from '../../model/types'
+import type { Id } from '../../model/types'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import type { CardProps } from '../card'
@@ -12,6 +10,7 @@ import { Face } from '../Face'
 import { Picture, useIsNear } from '../Picture'
 import { ImageCard } from './ImageCard'
 import { usePictureSize } from './picture-size'
+import { expansionTitle } from './status'
 
 /** A picture that is enlarged: the result, or the source as long as there is none. */
 export function ExpandCard(props: CardProps) {
@@ -36,9 +35,9 @@ function Source({ node, isEditable, assetId }: CardProps & { assetId: Id }) {
           assetId={assetId}
           box={{ x: node.x, y: node.y, width, height }}
           source={size}
-          alt={titleOf(node)}
+          alt={expansionTitle(node)}
         />
-        <span className="print-tag">{titleOf(node)}</span>
+        <span className="print-tag">{expansionTitle(node)}</span>
       </Face>
       <figcaption className="caption">
         {size && (
@@ -46,13 +45,8 @@ function Source({ node, isEditable, assetId }: CardProps & { assetId: Id }) {
             {size.width} × {size.height}
           </span>
         )}
-        {open && (
-          <Button onClick={open}>{dataText(node, 'expandTask') ? '查询结果' : '调整范围'}</Button>
-        )}
+        {open && <Button onClick={open}>调整范围</Button>}
       </figcaption>
     </figure>
   )
 }
-
-const titleOf = ({ title, kind }: DataflowNode) =>
-  title && title !== defaultTitle(kind) ? title : '扩图'

@@ -17,12 +17,12 @@ import { AdoptButton } from './AdoptButton'
 import { useArrival, useLast } from './arrival'
 import { type Backdrop, backgroundOf, isCutOut } from './backdrop'
 import { Caption } from './Caption'
-import { comparedPair } from './comparison'
+import { comparedPair, originalInFrame } from './comparison'
 import { PictureActions } from './PictureActions'
 import { Points } from './Points'
 import { Selected } from './Selected'
 import { Stack } from './Stack'
-import { usePictureStatus } from './status'
+import { expansionTitle, usePictureStatus } from './status'
 import { Waiting } from './Waiting'
 
 /** Pictures lie on the table as prints. */
@@ -49,7 +49,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
 
   const height = shape ? (width * shape.height) / shape.width : (width * 9) / 16
   const box = { x: node.x, y: node.y, width, height }
-  const title = isExpand ? '图像展示' : node.title || '未命名素材'
+  const title = isExpand ? expansionTitle(node) : node.title || '未命名素材'
   const pair = comparedPair(node, shown, own)
   const isCompared = comparison !== undefined && pair !== undefined
   const direction = isEditable ? stack?.direction : undefined
@@ -90,6 +90,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
         {isCompared ? (
           <Wipe
             first={<Picture assetId={pair[0]} box={box} alt="图像 1" />}
+            firstBox={originalInFrame(node)}
             second={<Picture assetId={pair[1]} box={box} alt="图像 2" />}
           />
         ) : (
@@ -108,7 +109,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
         {own && size && !isCompared && !direction && (
           <Points node={node} assetId={own} picture={size} setting={setting} />
         )}
-        {isExpand && own && <span className="print-tag">扩图</span>}
+        {isExpand && own && <span className="print-tag">{title}</span>}
         {isEditable && own && <AdoptButton node={node} />}
         {status.part !== undefined && (
           <i className="arriving" style={{ width: `${status.part * 100}%` }} />

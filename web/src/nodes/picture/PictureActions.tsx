@@ -3,6 +3,7 @@ import { useEditor } from '../../canvas/editor'
 import type { Box } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { Menu } from '../../ui/Menu'
+import { useIsFresh } from '../../ui/use-fresh'
 import { CardActions } from '../CardActions'
 import { ShareButton } from '../ShareButton'
 import { isPreview, menuWords, type PictureOnCard, pictureWords, wordsFor } from './words'
@@ -18,6 +19,9 @@ interface Props {
 export function PictureActions({ picture, box, isShown, isEditable }: Props) {
   const editor = useEditor()
   const { setting } = picture
+  const words = wordsFor(pictureWords, picture)
+  // One word more or less, and another one lies below the pointer.
+  const isFresh = useIsFresh(words.map(({ text }) => text).join())
   const shared = { isShown, box, download: { address: editor.assetUrl(picture.assetId) } }
   if (!isEditable) return <CardActions {...shared} />
   if (setting?.kind === 'cutout') {
@@ -43,8 +47,8 @@ export function PictureActions({ picture, box, isShown, isEditable }: Props) {
   const share = !isPreview(picture) && <ShareButton media={picture} />
   return (
     <CardActions {...shared} share={share} more={more}>
-      {wordsFor(pictureWords, picture).map(({ text, act, disabled }) => (
-        <Button key={text} disabled={disabled} onClick={() => act(editor, picture)}>
+      {words.map(({ text, act, disabled }) => (
+        <Button key={text} disabled={disabled} held={isFresh} onClick={() => act(editor, picture)}>
           {text}
         </Button>
       ))}

@@ -1,3 +1,5 @@
+import { openExpansion } from '../../canvas/commands/expand'
+import { repeatEdit } from '../../canvas/commands/let-go'
 import { useEditor } from '../../canvas/editor'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
@@ -17,10 +19,11 @@ interface Props {
 
 /** The empty sheet on which a picture will appear. */
 export function Waiting({ node, status, isEditable }: Props) {
-  const { edits } = useEditor()
+  const editor = useEditor()
   const { text, detail, isRunning, isLost } = status
   const isFresh = useIsFresh(isRunning)
-  const control = (action: EditAction) => () => edits.control(node.id, action)
+  const isOver = dataText(node, 'generationRequestId') === ''
+  const control = (action: EditAction) => () => editor.edits.control(node.id, action)
   return (
     <div className="waiting">
       <RegisterMark />
@@ -43,13 +46,24 @@ export function Waiting({ node, status, isEditable }: Props) {
               停止等待
             </Button>
           ) : (
-            <Button key="query" kind="outline" held={isFresh} onClick={control('query')}>
-              查询结果
+            !isOver && (
+              <Button key="query" kind="outline" held={isFresh} onClick={control('query')}>
+                查询结果
+              </Button>
+            )
+          )}
+          {(node.status === 'error' || (isOver && !isRunning)) && (
+            <Button
+              title="重新提交一次生成请求"
+              held={isFresh}
+              onClick={() => repeatEdit(editor, node.id)}
+            >
+              重新生成
             </Button>
           )}
-          {node.status === 'error' && (
-            <Button title="重新提交一次生成请求" held={isFresh} onClick={control('again')}>
-              重新生成
+          {node.kind === 'image-expand' && !isRunning && (
+            <Button held={isFresh} onClick={() => openExpansion(editor, node.id)}>
+              调整范围
             </Button>
           )}
         </div>

@@ -1,5 +1,6 @@
-import { dataText } from '../../model/nodes/node-data'
-import type { DataflowNode, Id } from '../../model/types'
+import { editTaskOf } from '../../model/edits/tasks'
+import { dataNumber, dataText } from '../../model/nodes/node-data'
+import type { Box, DataflowNode, Id } from '../../model/types'
 
 /** What a card's pictures are compared with: the one of two with the other, an edited one with its original. */
 export function comparedPair(
@@ -11,4 +12,22 @@ export function comparedPair(
   const before = dataText(node, 'editOriginalId') || dataText(node, 'expandedFromAssetId')
   const isEdited = shown.length === 1 && active && before && before !== active
   return isEdited ? [before, active] : undefined
+}
+
+/** Where an enlarged picture shows the one that it was made of, in parts of its sides. */
+export function originalInFrame(node: DataflowNode): Box | undefined {
+  const task = editTaskOf(node)
+  if (task?.mode !== 'expand') return undefined
+  const { targetWidth: width = 0, targetHeight: height = 0 } = task
+  const { left, right, top, bottom } = task.layout.margins
+  // Some models keep to no frame.
+  const fits =
+    dataNumber(node, 'sourceWidth') === width && dataNumber(node, 'sourceHeight') === height
+  if (!fits || width === 0 || height === 0) return undefined
+  return {
+    x: left / width,
+    y: top / height,
+    width: 1 - (left + right) / width,
+    height: 1 - (top + bottom) / height,
+  }
 }

@@ -1,9 +1,11 @@
 import { useEditor } from '../../canvas/editor'
 import { useElapsed, useProgress } from '../../canvas/use-progress'
+import { indexOf } from '../../model/flow/graph-index'
+import { defaultTitle } from '../../model/nodes/kinds'
 import { dataNumber, dataText } from '../../model/nodes/node-data'
-import type { DataflowNode } from '../../model/types'
+import type { DataflowNode, Id } from '../../model/types'
 import { describeProgress, downloadedPart, elapsedText } from '../../runs/progress'
-import { useGraph } from '../../store/use-session'
+import { useGraph, useSession } from '../../store/use-session'
 
 export interface PictureStatus {
   /** Empty when there is nothing to say. */
@@ -16,10 +18,29 @@ export interface PictureStatus {
   isLost?: boolean
 }
 
+/**
+ * Whether this window waits for the next picture of a card: on the card itself, on the node that ordered it, or on the
+ * one that it was made from.
+ */
+function useIsAwaited(node: DataflowNode): boolean {
+  const { session } = useEditor()
+  return useSession(session, ({ runs, graph }) => {
+    const { nodes } = indexOf(graph)
+    const request = dataText(node, 'generationRequestId')
+    const isWaiter = (id: Id) => {
+      const waiter = nodes.get(id)
+      return waiter !== undefined && request !== '' && dataText(waiter, 'requestId') === request
+    }
+    const holders = [node.id, dataText(node, 'localImageSourceNodeId')]
+    return holders.some(id => runs.has(id)) || [...runs.keys()].some(isWaiter)
+  })
+}
+
 /** How the generation stands that a card's next picture comes from. */
 export function usePictureStatus(node: DataflowNode, hasPicture: boolean): PictureStatus {
+  const isAwaited = useIsAwaited(node)
   const isRunning =
-    node.status === 'running' && dataNumber(node, 'generationStartedAt') !== undefined
+    isAwaited && node.status === 'running' && dataNumber(node, 'generationStartedAt') !== undefined
   const progress = useProgress(isRunning ? dataText(node, 'generationRequestId') : '')
   if (isRunning) {
     const { label, detail } = describeProgress(progress)
@@ -30,7 +51,8 @@ export function usePictureStatus(node: DataflowNode, hasPicture: boolean): Pictu
 }
 
 function restingText({ status, data }: DataflowNode, hasPicture: boolean): string {
-  if (status === 'queued') return '已停止等待'
+  // Orders of a canvas that was left stay marked as running.
+  if (status === 'queued' || status === 'running') return '已停止等待'
   if (status === 'error') return '生成失败'
   return hasPicture && data?.localImagePendingAdoption === true ? '预览 · 尚未采用' : ''
 }
@@ -45,6 +67,10 @@ export function Elapsed({ node, isRunning }: { node: DataflowNode; isRunning: bo
 function Running({ since }: { since: number }) {
   return <span className="num">已用时 {useElapsed(since)}</span>
 }
+
+/** What an expansion is called, whether it has its result or not. */
+export const expansionTitle = ({ title, kind }: DataflowNode): string =>
+  title && title !== defaultTitle(kind) ? title : '扩图'
 
 /** The model that made a picture, as far as the canvas knows. */
 export function useModelLabel(assetId: string | undefined): string | undefined {

@@ -2,6 +2,7 @@ import { openTool } from '../../canvas/commands/cards'
 import { beginCutout } from '../../canvas/commands/cutout'
 import { expandPicture } from '../../canvas/commands/expand'
 import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
+import { repeatEdit } from '../../canvas/commands/let-go'
 import { openLeftEdit, openWorkbench } from '../../canvas/commands/workbench'
 import type { Editor } from '../../canvas/editor'
 import type { PointSetting } from '../../canvas/open'
@@ -98,7 +99,7 @@ export const menuWords: readonly Word[] = [
   {
     label: ({ node }) => dataText(node, 'imageEditJob') !== '' && '重新生成',
     title: '使用原参数重新生成',
-    act: (editor, { node }) => editor.edits.control(node.id, 'again'),
+    act: (editor, { node }) => repeatEdit(editor, node.id),
   },
   {
     label: ({ backdrop }) => backdrop && nextBackdrop(backdrop).label,

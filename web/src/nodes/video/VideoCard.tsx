@@ -1,6 +1,7 @@
 import { Pause, Play } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useStore } from 'zustand'
+import { takeHdrFrame } from '../../api/media'
 import { messageOf } from '../../api/request'
 import { addExtracted } from '../../canvas/commands/cards'
 import { uploadFile } from '../../canvas/commands/upload'
@@ -80,11 +81,13 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     if (!video.current) return
     setBusy(true)
     try {
-      const frame = await uploadFile(editor, await grabFrame(video.current))
-      const isAdded = await addExtracted(editor, node.id, 'frame', frame.assetId)
-      editor.notify(
-        isAdded ? '当前帧已保存，并已连接图像展示节点' : '当前帧已保存，但未能创建图像展示节点',
-      )
+      const { canvasId } = session.state.getState()
+      const shown = { assetId, time: video.current.currentTime }
+      const frameId =
+        (await takeHdrFrame(editor.request, canvasId ?? '', shown)) ??
+        (await uploadFile(editor, await grabFrame(video.current))).assetId
+      const failure = await addExtracted(editor, node.id, 'frame', frameId)
+      editor.notify(failure ? `当前帧已提取，但${failure}` : '当前帧已保存，并已连接图像展示节点')
     } catch (error) {
       editor.notify(messageOf(error, '提取失败'))
     } finally {
@@ -109,6 +112,10 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           aria-label={title}
           onError={({ currentTarget: { error } }) =>
             setFault(error?.code === MediaError.MEDIA_ERR_NETWORK ? '视频加载失败' : unplayable)
+          }
+          // Of a recording without an index it becomes known as the film plays.
+          onDurationChange={({ currentTarget: film }) =>
+            duration !== undefined && Number.isFinite(film.duration) && setDuration(film.duration)
           }
           onLoadedMetadata={({ currentTarget: film }) => {
             // Of a film in an unknown format some engines play the sound alone.

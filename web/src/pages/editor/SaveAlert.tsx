@@ -1,15 +1,16 @@
-import { CircleAlert } from 'lucide-react'
+import { CircleAlert, X } from 'lucide-react'
 import { useState } from 'react'
 import type { CanvasSession } from '../../store/session'
 import { useSession } from '../../store/use-session'
-import { Button } from '../../ui/Button'
+import { Button, IconButton } from '../../ui/Button'
 import { Icon } from '../../ui/Icon'
 
-/** Stays as long as the last save has failed. */
+/** Stays until a save succeeds or the user has read it; the next failure shows it again. */
 export function SaveAlert({ session }: { session: CanvasSession }) {
   const error = useSession(session, state => state.saveError)
   const [isSaving, setSaving] = useState(false)
-  if (!error) return null
+  const [closed, setClosed] = useState<typeof error>(null)
+  if (!error || error === closed) return null
 
   const retry = async () => {
     setSaving(true)
@@ -19,7 +20,7 @@ export function SaveAlert({ session }: { session: CanvasSession }) {
   return (
     <div className="bar save-alert" role="alert">
       <Icon of={CircleAlert} />
-      {error.conflict ? error.message : '修改尚未保存'}
+      <span>{error.conflict ? error.message : '修改尚未保存'}</span>
       {!error.conflict && (
         <>
           <small>{error.message}</small>
@@ -28,6 +29,7 @@ export function SaveAlert({ session }: { session: CanvasSession }) {
           </Button>
         </>
       )}
+      <IconButton icon={X} label="关闭提示" onClick={() => setClosed(error)} />
     </div>
   )
 }

@@ -8,7 +8,7 @@ import { Link } from '../../ui/Link'
 import { RegisterMark } from '../../ui/RegisterMark'
 import { TrimMarks } from '../../ui/TrimMarks'
 import { CanvasCover } from '../library/CanvasCover'
-import { updatedAt } from '../library/updated-at'
+import { brieflyUpdatedAt } from '../library/updated-at'
 import { coverOf, isVideo, statusLabels, timeOf, titleOf } from './entries'
 
 interface Props {
@@ -66,7 +66,7 @@ function Caption({ entry }: { entry: HistoryEntry }) {
       </span>
       <span className="work-state">
         <time className="num" dateTime={time}>
-          {updatedAt(time)}
+          {brieflyUpdatedAt(time)}
         </time>
         <span data-status={entry.status}>{statusLabels[entry.status] ?? entry.status}</span>
       </span>

@@ -14,3 +14,9 @@ export function updatedAt(time: string, now = new Date()): string {
   const text = date.toLocaleDateString('zh-CN', { year, month: 'short', day: 'numeric' })
   return `${text} ${clock}`
 }
+
+/** The same where there is little room: the day alone tells enough of another year. */
+export function brieflyUpdatedAt(time: string, now?: Date): string {
+  const text = updatedAt(time, now)
+  return text.includes('年') ? text.split(' ')[0] : text
+}

@@ -8,6 +8,8 @@ import { IconButton } from '../../ui/Button'
 import { settingsTabs } from '../frame/navigation'
 import { settingsTabId, useSettingsTab } from '../frame/SettingsTabs'
 import { AccountTab } from './account/AccountTab'
+import { HostedNote } from './account/HostedNote'
+import type { UnfinishedModel } from './models/ModelForm'
 import { ModelsTab } from './models/ModelsTab'
 import { ProvidersTab } from './providers/ProvidersTab'
 import { SharedLibraryPanel } from './SharedLibraryPanel'
@@ -24,6 +26,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
   const transfer = useTransfer(request, () => setRevision(last => last + 1))
   /** Closes what a tab shows in place of its list; false when there is nothing. */
   const stepBack = useRef<(() => boolean) | null>(null)
+  const unfinished = useRef<UnfinishedModel | null>(null)
   /** Where a tab puts what belongs into the heading. */
   const [heading, setHeading] = useState<HTMLElement | null>(null)
   const hasTransfer = tab === 'providers' || tab === 'models'
@@ -43,6 +46,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
         {tab === 'wallet' && <div ref={setHeading} className="heading-end" />}
       </header>
       {hasTransfer && <TransferNote transfer={transfer} />}
+      {hasTransfer && <HostedNote request={request} />}
       <div
         key={`${tab} ${revision}`}
         id="settings-panel"
@@ -50,7 +54,7 @@ export function SettingsPage({ runtime: { request } }: { runtime: CanvasRuntime 
         aria-labelledby={settingsTabId(tab ?? '')}
       >
         {tab === 'providers' && <ProvidersTab settings={settings} />}
-        {tab === 'models' && <ModelsTab settings={settings} stepBack={stepBack} />}
+        {tab === 'models' && <ModelsTab {...{ settings, stepBack, unfinished }} />}
         {tab === 'wallet' && <AccountTab request={request} heading={heading} />}
         {tab === 'storage' && <StoragePanel />}
         {tab === 'shared-library' && <SharedLibraryPanel request={request} />}

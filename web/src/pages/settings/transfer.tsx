@@ -39,10 +39,12 @@ export function useTransfer(request: typeof fetch, onImported: () => void): Tran
       actions.run(
         'export',
         async () => {
-          const text = JSON.stringify(await exportSettings(request), null, 2)
-          const blob = new Blob([text], { type: 'application/json' })
+          const { file, leftOut } = await exportSettings(request)
+          const blob = new Blob([JSON.stringify(file, null, 2)], { type: 'application/json' })
           if (!(await saveFile(blob, '澄岚云笺-API配置.json'))) return
-          return '已导出配置（包含 API 密钥），文件请妥善保管并只分享给可信对象。'
+          const missing =
+            leftOut.length > 0 && `以下 API 没有有效地址，未导出：${leftOut.join('、')}。`
+          return `已导出配置（包含 API 密钥），文件请妥善保管并只分享给可信对象。${missing || ''}`
         },
         unexpected,
       ),

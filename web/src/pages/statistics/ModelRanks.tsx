@@ -34,7 +34,9 @@ export function ModelRanks({ note, sum, total, empty, ranks }: Props) {
               <strong className="clip num" title={label}>
                 {label}
               </strong>
-              <small className="clip num">{about}</small>
+              <small className="clip num" title={about}>
+                {about}
+              </small>
             </div>
             <div className="num">
               <strong>{text}</strong>

@@ -15,6 +15,7 @@ import {
   referenceLimit as limitOf,
 } from '../../model/models/capabilities'
 import type { Id } from '../../model/types'
+import { maskFile } from '../masks'
 import type { buildOutpaintFrame } from '../outpaint'
 import { pictureFile, pngFile, readFile } from '../picture-files'
 import type { workOnPicture } from '../picture-work'
@@ -83,8 +84,8 @@ async function localEditForm(
     form.append('referenceFiles', pictureFile(await draw(reference), reference.name))
   }
   if (order.hasMask && mask) {
-    const native = await workOnPicture('makeNativeMask', [mask, size], signal)
-    form.append('canvasNodeMask', pngFile(native, 'mask.png'))
+    const native = await maskFile({ workOnPicture }, task.model, mask, size, signal)
+    form.append('canvasNodeMask', native)
   }
   return form
 }

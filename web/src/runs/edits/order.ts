@@ -3,22 +3,18 @@ import {
   type GenerationAnswer,
   type OutpaintDescriptor,
   postGeneration,
-  previewExpansion,
-  takeResults,
 } from '../../api/generations'
 import type { EditTask, ExpandTask, ImageEditTask } from '../../model/edits/tasks'
 import type { EditedPicture } from '../../model/graph/edit-results'
 import type { Id } from '../../model/types'
+import { copyResults } from '../collect-results'
 import { pngFile, readFile } from '../picture-files'
 import { RequestOver, waitForGeneration } from '../wait-for-generation'
 import { type EditTools, editForm } from './forms'
 
-export interface OrderOptions {
-  signal: AbortSignal
-  /** The task was ordered before: it is only asked for. */
-  isResumed: boolean
-  /** From then on somebody may be at work for it. */
-  onSend?: () => void
+export interface OrderState {
+  /** Somebody may be at work for the task: it is only asked for. Set as soon as it goes out. */
+  isSent: boolean
 }
 
 const missing: Readonly<Record<EditTask['mode'], string>> = {
@@ -33,19 +29,20 @@ const missing: Readonly<Record<EditTask['mode'], string>> = {
 export async function orderEdit(
   tools: EditTools,
   task: EditTask,
-  { signal, isResumed, onSend }: OrderOptions,
+  signal: AbortSignal,
+  order: OrderState,
 ): Promise<Id> {
   const submit = async (): Promise<GenerationAnswer> => {
     const form = await editForm(tools, task, signal)
     signal.throwIfAborted()
-    onSend?.()
+    order.isSent = true
     return postGeneration(tools.request, form, signal)
   }
   const answer = await waitForGeneration(
     tools.request,
     task.requestId,
     signal,
-    isResumed ? undefined : submit,
+    order.isSent ? undefined : submit,
   )
   const { generation, deliveredCount, errors = [], error } = answer
   // A generation that was in the history before comes without the count.
@@ -55,10 +52,12 @@ export async function orderEdit(
   throw generation?.status === 'failed' ? new RequestOver(reason) : new Error(reason)
 }
 
-export const outpaintOf = (
-  { assetId, layout, featherPercent = 5 }: ExpandTask,
-  mode: OutpaintDescriptor['mode'],
-): OutpaintDescriptor => ({ sourceAssetId: assetId, ...layout.margins, mode, featherPercent })
+const frameOf = ({ assetId, layout, featherPercent = 5 }: ExpandTask): OutpaintDescriptor => ({
+  sourceAssetId: assetId,
+  ...layout.margins,
+  mode: 'adopt',
+  featherPercent,
+})
 
 /** Brings the results of a task into its canvas, an erased picture with all that was not selected as it was. */
 export async function takeEdited(
@@ -68,8 +67,8 @@ export async function takeEdited(
   signal: AbortSignal,
 ): Promise<EditedPicture[]> {
   const { request } = tools
-  const outpaint = task.mode === 'expand' ? outpaintOf(task, 'adopt') : undefined
-  const { assets, ...whole } = await takeResults(
+  const outpaint = task.mode === 'expand' ? frameOf(task) : undefined
+  const { assets, isRaw, ...whole } = await copyResults(
     request,
     task.canvasId,
     generationId,
@@ -82,10 +81,12 @@ export async function takeEdited(
     assets.map(async ({ id, width = whole.width, height = whole.height }) => {
       const known =
         width && height ? { width, height } : await tools.pixels.measure(tools.assetUrl(id))
-      return { assetId: id, ...(known ?? sizeOf(task)) }
+      return { assetId: id, ...(known ?? sizeOf(task)), ...(isRaw && { fault: offFrame }) }
     }),
   )
 }
+
+const offFrame = '模型返回的画幅与扩展范围不一致，已保留模型原图；原图内容未回填。'
 
 function emptyResults({ mode }: EditTask): string {
   if (mode === 'layers') return '没有收到拆分图层'
@@ -119,40 +120,4 @@ async function keepUnselected(
   const file = pngFile(composed, 'erase.png')
   const assetId = await uploadMade(request, task.canvasId, file, task.requestId, editedId)
   return { assetId, ...size }
-}
-
-interface ExpansionOptions extends OrderOptions {
-  /** Shows the picture as soon as it is there, before it is stored. */
-  onPreview(picture: Blob): void
-}
-
-/** Enlarges a picture and takes it into the canvas as the model made it. */
-export async function makeExpansion(
-  tools: EditTools,
-  task: ExpandTask,
-  options: ExpansionOptions,
-): Promise<EditedPicture & { elapsedMs: number }> {
-  const { request } = tools
-  const { canvasId, startedAt = Date.now() } = task
-  const { signal, onPreview } = options
-  const generationId = await orderEdit(tools, task, options)
-  const frame = outpaintOf(task, 'preview-raw')
-  onPreview(await previewExpansion(request, canvasId, generationId, frame, signal))
-  const elapsedMs = Math.max(0, Date.now() - startedAt)
-  const adopted = outpaintOf(task, 'adopt-raw')
-  const { assets, width, height } = await takeResults(
-    request,
-    canvasId,
-    generationId,
-    adopted,
-    signal,
-  )
-  if (!assets[0]) throw new Error('扩图版本未保存')
-  const size = sizeOf(task)
-  return {
-    assetId: assets[0].id,
-    width: width ?? size.width,
-    height: height ?? size.height,
-    elapsedMs,
-  }
 }

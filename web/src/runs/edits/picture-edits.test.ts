@@ -1,6 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { type ImageEditTask, nothingSelected } from '../../model/edits/tasks'
+import { closedLayout } from '../../model/edits/expand-layout'
+import { type ExpandTask, type ImageEditTask, nothingSelected } from '../../model/edits/tasks'
+import { updateNode } from '../../model/graph/edit'
 import { createEditResultNode } from '../../model/graph/edit-results'
+import { createExpandNode } from '../../model/graph/expansions'
+import { busyState } from '../../model/nodes/run-state'
 import { graphOf, node } from '../../model/sample-graph'
 import type { CanvasDocument, Dataflow, DataflowNode, Id } from '../../model/types'
 import { createCanvasSession } from '../../store/create-session'
@@ -43,7 +47,14 @@ const photo = node(source, 'image-display', { assetId: picture, assetIds: [pictu
 const done = { state: 'completed', deliveredCount: 1, generation: { id: 'g', status: 'completed' } }
 const pending = { status: 202, state: 'pending' }
 
-async function openCanvas(graph: Dataflow, generation: object = done, recovered: object = done) {
+const delivered = { assets: [{ id: id(7) }] }
+
+async function openCanvas(
+  graph: Dataflow,
+  generation: object = done,
+  recovered: object = done,
+  deliveries: object[] = [],
+) {
   let canvas = {
     id: canvasId,
     title: '',
@@ -54,7 +65,7 @@ async function openCanvas(graph: Dataflow, generation: object = done, recovered:
   const { request: send, calls } = scriptedFetch(({ method, url, body }) => {
     if (url === '/api/generate') return generation
     if (url === '/api/generate/recover') return recovered
-    if (url.endsWith('/dataflow-results')) return { assets: [{ id: id(7) }] }
+    if (url.endsWith('/dataflow-results')) return deliveries.shift() ?? delivered
     if (url.endsWith('/assets') && method === 'POST') return { asset: { id: id(8) } }
     if (url.includes('/assets/')) return new Response(url)
     if (method === 'PATCH') {
@@ -74,6 +85,7 @@ async function openCanvas(graph: Dataflow, generation: object = done, recovered:
       return new Blob([job])
     },
     measure: async () => ({ width: 40, height: 30 }),
+    buildOutpaintFrame: async () => ({ image: new Blob(), mask: new Blob(), aspectRatio: '3:2' }),
   } as unknown as EditTools['pixels']
   const work = createRunningWork(session)
   const edits = createPictureEdits({
@@ -94,6 +106,8 @@ async function openCanvas(graph: Dataflow, generation: object = done, recovered:
     sent: () =>
       calls.map(({ method, url }) => (method === 'PATCH' ? 'save' : url.split('/').at(-1))),
     form: () => calls.find(({ url }) => url === '/api/generate')?.body as FormData,
+    frames: () =>
+      calls.filter(({ url }) => url.endsWith('/dataflow-results')).map(({ body }) => body.outpaint),
   }
 }
 const rest = () => vi.advanceTimersByTimeAsync(20_000)
@@ -131,13 +145,68 @@ test('an edit is stored, ordered once and joined with its source', async () => {
   expect(canvas.result()).toMatchObject({ assetId: id(8), status: 'ready' })
 })
 
+describe('an enlargement', () => {
+  const expansion: ExpandTask = {
+    ...{ mode: 'expand', requestId: request, canvasId, assetId: picture, description: '' },
+    ...{ startedAt: 1, targetWidth: 1600, targetHeight: 600, model },
+    layout: { ...closedLayout, margins: { left: 0, right: 800, top: 0, bottom: 0 } },
+  }
+  const framed = createExpandNode(graphOf([photo]), source, { nodeId: id(6), linkId: id(9) })
+  const sized = { ...delivered, width: 1600, height: 600 }
+
+  test('fills its frame, on the node that was framed', async () => {
+    const canvas = await openCanvas(framed, pending, done, [sized])
+    expect(await canvas.edits.start(id(6), expansion)).toBe(true)
+    await rest()
+    const mode = 'adopt'
+    expect(canvas.frames()).toMatchObject([{ sourceAssetId: picture, right: 800, mode }])
+    expect(canvas.results()).toMatchObject([
+      { id: id(6), status: 'ready', assetId: id(7), data: { sourceWidth: 1600 } },
+    ])
+    expect(canvas.result().error).toBeUndefined()
+  })
+
+  test('of another shape comes as the model made it, and says so', async () => {
+    const refusal = { status: 409, error: '模型返回的画幅无法对齐原图，请重新生成' }
+    const canvas = await openCanvas(framed, done, done, [refusal, { ...sized, width: 900 }])
+    await canvas.edits.start(id(6), expansion)
+    await rest()
+    expect(canvas.frames().map(({ mode }) => mode)).toEqual(['adopt', 'adopt-raw'])
+    expect(canvas.result()).toMatchObject({ status: 'ready', data: { sourceWidth: 900 } })
+    expect(canvas.result().error).toContain('画幅与扩展范围不一致')
+  })
+
+  test('that an older version has ordered is only asked for', async () => {
+    const data = { expandTask: JSON.stringify(expansion) }
+    const older = updateNode(framed, id(6), item => ({ ...item, data }))
+    const canvas = await openCanvas(older, done, done, [sized])
+    canvas.edits.resume()
+    await rest()
+    expect(canvas.sent()).toContain('recover')
+    expect(canvas.sent()).not.toContain('generate')
+    expect(canvas.result()).toMatchObject({ status: 'ready', data: { expandTask: null } })
+  })
+})
+
+test.each<[string, string, object, object]>([
+  ['refused', 'no', { status: 400, error: '拒绝' }, { status: 404 }],
+  ['failed', 'no', { generation: { id: 'g', status: 'failed' } }, done],
+  ['cut off', 'ordered', { status: 502, error: '中断' }, done],
+])('whether somebody may work for an order that was %s: %s', async (_, state, ...answers) => {
+  const canvas = await openCanvas(graphOf([photo]), ...answers)
+  await canvas.edits.start(source, task)
+  await rest()
+  expect(canvas.result().status).toBe('error')
+  expect(busyState(canvas.result(), false)).toBe(state)
+})
+
 test('without its task in the canvas nothing is ordered', async () => {
   const canvas = await openCanvas(graphOf([photo]))
   canvas.failSaves.push({ status: 500, error: '磁盘已满' })
   expect(await canvas.edits.start(source, task)).toBe(false)
   await rest()
   expect(canvas.sent()).not.toContain('generate')
-  expect(canvas.result()).toMatchObject({ status: 'error', error: '任务尚未保存，未提交生成' })
+  expect(canvas.results(), 'no card that waits for nothing').toEqual([])
   await expect(canvas.edits.start(id(9), task)).rejects.toThrow('原图已移除')
 })
 

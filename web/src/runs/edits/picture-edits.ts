@@ -1,17 +1,20 @@
 import { canvasAssetUrl } from '../../api/assets'
 import { messageOf } from '../../api/request'
-import { type EditTask, editTaskOf } from '../../model/edits/tasks'
+import { type EditTask, editTaskOf, expandTaskOf } from '../../model/edits/tasks'
 import { indexOf } from '../../model/flow/graph-index'
 import type { Measures } from '../../model/geometry/items'
 import { resultIds } from '../../model/graph/edit'
 import {
   awaitsEdit,
   backfillEditModelLabels,
+  beginExpansion,
   createEditResultNode,
   createExpandAgainNode,
   deliverEditResult,
+  forgetEdit,
   setEditStatus,
 } from '../../model/graph/edit-results'
+import { removeItems } from '../../model/graph/remove'
 import { idFor, newId } from '../../model/new-id'
 import { dataText } from '../../model/nodes/node-data'
 import type { Dataflow, Id } from '../../model/types'
@@ -20,8 +23,9 @@ import { measurePicture } from '../draw'
 import { buildOutpaintFrame } from '../outpaint'
 import { workOnPicture } from '../picture-work'
 import type { RunningWork, Task } from '../running-work'
+import { orderEnd } from '../wait-for-generation'
 import type { EditTools } from './forms'
-import { orderEdit, takeEdited } from './order'
+import { type OrderState, orderEdit, takeEdited } from './order'
 
 export type EditAction = 'stop' | 'query' | 'again'
 
@@ -31,10 +35,11 @@ export type EditAction = 'stop' | 'query' | 'again'
  */
 export interface PictureEdits {
   /**
-   * Stores the task in a new node beside its source and orders it. Resolves as soon as it is stored; false when it
-   * could not be, and then nothing was ordered. Rejects with a text for the user when there is no place for a result.
+   * Stores the task and orders it: an enlargement in the expand node `nodeId`, all others in a new node beside their
+   * source `nodeId`. Resolves as soon as it is stored; false when it could not be, and then nothing was ordered. Rejects
+   * with a text for the user when there is no place for a result.
    */
-  start(sourceNodeId: Id, task: Exclude<EditTask, { mode: 'expand' }>): Promise<boolean>
+  start(nodeId: Id, task: EditTask): Promise<boolean>
   /** For a node that holds a task: stops waiting, asks for the result, or orders the same once more. */
   control(nodeId: Id, action: EditAction): Promise<void>
   /** Asks for everything that was under way when the canvas was left. */
@@ -68,15 +73,20 @@ export function createPictureEdits(options: Options): PictureEdits {
     pixels,
   })
 
-  function note(nodeId: Id, task: EditTask, status: 'running' | 'queued' | 'error', error = '') {
-    return session.edit(graph => setEditStatus(graph, nodeId, task, status, Date.now(), error), {
+  function note(
+    nodeId: Id,
+    task: EditTask,
+    status: 'queued' | 'error',
+    end?: { error?: string; isOver: boolean },
+  ) {
+    return session.edit(graph => setEditStatus(graph, nodeId, task, status, Date.now(), end), {
       record: false,
     })
   }
 
-  async function carryOut(nodeId: Id, task: EditTask, { signal }: Task, isResumed: boolean) {
+  async function carryOut(nodeId: Id, task: EditTask, signal: AbortSignal, order: OrderState) {
     const sources = tools(task.canvasId)
-    const generationId = await orderEdit(sources, task, { signal, isResumed })
+    const generationId = await orderEdit(sources, task, signal, order)
     const results = await takeEdited(sources, task, generationId, signal)
     signal.throwIfAborted()
     const isStored = await session.edit(
@@ -88,7 +98,9 @@ export function createPictureEdits(options: Options): PictureEdits {
       },
       { record: false },
     )
+    const [{ fault }] = results
     if (!isStored) session.setStatus('结果尚未保存，请查询原任务')
+    else if (fault) session.setStatus(fault)
   }
 
   /** Waits for a task that `change` stores in its node. Resolves as soon as it is stored. */
@@ -102,23 +114,35 @@ export function createPictureEdits(options: Options): PictureEdits {
       return Promise.resolve(false)
     }
     // Nothing runs between the two lines, and what goes wrong here is for the caller.
-    const changed = change(now().graph)
+    const before = now().graph
+    const changed = change(before)
     const storing = session.edit(() => changed, { record: false })
+    const isNewCard = !indexOf(before).nodes.has(nodeId)
+    const withdraw = (graph: Dataflow) =>
+      isNewCard ? removeItems(graph, [nodeId]) : forgetEdit(graph, nodeId)
 
-    const wait = async (running: Task) => {
+    const order: OrderState = { isSent: isResumed }
+    const wait = async ({ signal, release }: Task) => {
       try {
-        if (!(await storing)) throw new Error(unsaved)
-        running.signal.throwIfAborted()
-        if (awaitsEdit(now().graph, nodeId, task)) await carryOut(nodeId, task, running, isResumed)
+        const isStored = await storing
+        if (!isStored && !isResumed) {
+          // Whoever ordered it is told so and tries again.
+          session.edit(withdraw, { record: false })
+          return
+        }
+        if (!isStored) throw new Error('画布尚未保存，请稍后查询结果')
+        signal.throwIfAborted()
+        if (awaitsEdit(now().graph, nodeId, task)) await carryOut(nodeId, task, signal, order)
       } catch (error) {
-        if (running.signal.aborted) return
-        const message = messageOf(error, '生成失败')
-        running.release()
-        note(nodeId, task, 'error', message)
-        if (isResumed) session.setStatus(message)
+        if (signal.aborted) return
+        const end = orderEnd(error, order.isSent, '生成失败')
+        release()
+        note(nodeId, task, 'error', end)
+        if (isResumed) session.setStatus(end.error)
       }
     }
-    work.start(nodeId, wait, { onStop: () => note(nodeId, task, 'queued') })
+    const onStop = () => note(nodeId, task, 'queued', { isOver: !order.isSent })
+    work.start(nodeId, wait, { onStop })
     return storing
   }
 
@@ -135,10 +159,10 @@ export function createPictureEdits(options: Options): PictureEdits {
     return storing
   }
 
-  const start: PictureEdits['start'] = (sourceNodeId, task) =>
-    orderNew(task, (graph, ids) =>
-      createEditResultNode(graph, sourceNodeId, task, ids, measures?.()),
-    )
+  const start: PictureEdits['start'] = async (nodeId, task) =>
+    task.mode === 'expand'
+      ? begin(nodeId, task, graph => beginExpansion(graph, nodeId, task), false)
+      : orderNew(task, (graph, ids) => createEditResultNode(graph, nodeId, task, ids, measures?.()))
 
   async function orderAgain(nodeId: Id, before: EditTask): Promise<boolean> {
     const fresh = { requestId: newId(), startedAt: Date.now() }
@@ -182,6 +206,10 @@ export function createPictureEdits(options: Options): PictureEdits {
       for (const node of graph.nodes) {
         const task = node.status === 'running' ? editTaskOf(node) : undefined
         if (task?.canvasId === canvasId) query(node.id, task)
+        const older = expandTaskOf(node)
+        if (older?.canvasId === canvasId) {
+          begin(node.id, older, present => beginExpansion(present, node.id, older), true)
+        }
       }
       session.edit(backfillEditModelLabels, { record: false })
     },

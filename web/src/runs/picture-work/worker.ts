@@ -11,11 +11,18 @@ export interface Order {
 
 export type Answer = { result: unknown } | { error: string }
 
+/** What the engine throws has a name of its own, such as RangeError, and speaks English. */
+function wordsFor(error: unknown): string {
+  if (error instanceof Error && error.name === 'Error') return error.message
+  console.error(error)
+  return '图片处理失败，请重试'
+}
+
 addEventListener('message', async ({ data }: MessageEvent<Order>) => {
   const work = tasks[data.task] as (...input: unknown[]) => Promise<unknown>
   const answer: Answer = await work(...data.input).then(
     result => ({ result }),
-    error => ({ error: error instanceof Error ? error.message : String(error) }),
+    error => ({ error: wordsFor(error) }),
   )
   postMessage(answer)
 })

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, type RefObject, useEffect, useState } from 'react'
 import {
   type ServiceKind,
   type ServiceModel,
@@ -21,9 +21,21 @@ import { Checkbox } from '../../../ui/Switch'
 import { TextField } from '../../../ui/TextField'
 import type { Actions } from '../../../ui/use-actions'
 
+type Draft = Pick<ServiceModel, 'kind' | 'series' | 'protocol' | 'resolutions' | 'extra'> &
+  Pick<ServiceModel, 'label' | 'upstreamModelId'>
+
+/** A form that was begun, and the model that it changes. */
+export interface UnfinishedModel {
+  model?: ServiceModel
+  draft: Draft
+  connectionId: string
+}
+
 interface Props {
   /** The model to edit; without it a new one is made. */
   model?: ServiceModel
+  /** Keeps the form while another tab is open. Whoever closes the form empties it. */
+  unfinished: RefObject<UnfinishedModel | null>
   /** Where a new model goes at first. */
   series: ServiceSeries
   view: SettingsView
@@ -57,12 +69,20 @@ function newModel(kind: ServiceKind, series: ServiceSeries | undefined, view: Se
 }
 
 /** A model that the program does not know by itself. */
-export function ModelForm({ model, series, view, settings, actions, onClose, onSaved }: Props) {
-  const [draft, setDraft] = useState(
-    () => model ?? { ...newModel(series.kind, series, view), label: '', upstreamModelId: '' },
+export function ModelForm(props: Props) {
+  const { model, unfinished, series, view, settings, actions, onClose, onSaved } = props
+  const [draft, setDraft] = useState<Draft>(
+    () =>
+      unfinished.current?.draft ??
+      model ?? { ...newModel(series.kind, series, view), label: '', upstreamModelId: '' },
   )
-  const [connectionId, setConnectionId] = useState(() => firstFit(view, draft.kind))
-  const change = (part: Partial<typeof draft>) => setDraft(last => ({ ...last, ...part }))
+  const [connectionId, setConnectionId] = useState(
+    () => unfinished.current?.connectionId ?? firstFit(view, draft.kind),
+  )
+  useEffect(() => {
+    unfinished.current = { model, draft, connectionId }
+  }, [unfinished, model, draft, connectionId])
+  const change = (part: Partial<Draft>) => setDraft(last => ({ ...last, ...part }))
   const { kind } = draft
   const service = serviceOf(draft)
   const ofKind = view.series.filter(entry => entry.kind === kind)

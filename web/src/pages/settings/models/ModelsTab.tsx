@@ -1,4 +1,4 @@
-import { type RefObject, useDeferredValue, useEffect, useState } from 'react'
+import { type RefObject, useCallback, useDeferredValue, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { messageOf } from '../../../api/request'
 import { type ServiceModel, settingsPath } from '../../../api/settings'
@@ -12,7 +12,7 @@ import { useDialog } from '../../../ui/use-dialog'
 import { useStable } from '../use-stable'
 import { BindSeries } from './BindSeries'
 import { allModels, Filters, modelTest } from './Filters'
-import { ModelForm } from './ModelForm'
+import { ModelForm, type UnfinishedModel } from './ModelForm'
 import { ModelTable, type RowActions } from './ModelTable'
 import './models.css'
 import { PriceEditor } from './PriceEditor'
@@ -22,10 +22,12 @@ interface Props {
   settings: Settings
   /** Gets what closes the open form; it answers false when there is none. */
   stepBack: RefObject<(() => boolean) | null>
+  /** The form that was open when the tab was left. */
+  unfinished: RefObject<UnfinishedModel | null>
 }
 
 /** The models of the program by series: which are on, and over which connections they are called. */
-export function ModelsTab({ settings, stepBack }: Props) {
+export function ModelsTab({ settings, stepBack, unfinished }: Props) {
   const view = useStore(settings.view)
   const [loadError, setLoadError] = useState('')
   const actions = useActions({ alone: false })
@@ -34,7 +36,11 @@ export function ModelsTab({ settings, stepBack }: Props) {
   // The fields answer at once; the rows follow.
   const shownFilter = useDeferredValue(filter)
   const [isBinding, setBinding] = useState(false)
-  const [form, setForm] = useState<{ model?: ServiceModel } | null>(null)
+  const [form, setForm] = useState<{ model?: ServiceModel } | null>(unfinished.current)
+  const closeForm = useCallback(() => {
+    unfinished.current = null
+    setForm(null)
+  }, [unfinished])
   const [deleting, setDeleting] = useState<ServiceModel | null>(null)
   /** The model whose connections are open; it shows its errors itself. */
   const [routing, setRouting] = useState<string | null>(null)
@@ -49,13 +55,13 @@ export function ModelsTab({ settings, stepBack }: Props) {
 
   useEffect(() => {
     stepBack.current = () => {
-      setForm(null)
+      closeForm()
       return form !== null
     }
     return () => {
       stepBack.current = null
     }
-  }, [stepBack, form])
+  }, [stepBack, closeForm, form])
 
   const save = ({ id }: ServiceModel, body: object, fallback?: string) =>
     actions.run(`model ${id}`, async () => {
@@ -98,16 +104,17 @@ export function ModelsTab({ settings, stepBack }: Props) {
     return (
       <ModelForm
         model={form.model}
+        unfinished={unfinished}
         series={series}
         view={view}
         settings={settings}
         actions={actions}
         onClose={() => {
           actions.clearError()
-          setForm(null)
+          closeForm()
         }}
         onSaved={id => {
-          setForm(null)
+          closeForm()
           openSeries(id)
         }}
       />

@@ -1,0 +1,57 @@
+import { selectionPrompt } from '../model/edits/prompts'
+import type { Size } from '../model/geometry/box'
+import type { ModelEntry } from '../model/models/catalog'
+import type { Box } from '../model/types'
+import { pictureFile, pngFile } from './picture-files'
+import type { workOnPicture } from './picture-work'
+
+/** How models are told which part of a picture they may change. Stored masks are white there and black elsewhere. */
+
+export interface MaskWork {
+  workOnPicture: typeof workOnPicture
+  /** Undefined for a picture that does not load. */
+  measure(address: string): Promise<Size | undefined>
+  findSelected(mask: Blob): Promise<Box>
+}
+
+/** A stored mask as the service of a model reads it: Wanx as it is, all others clear where they may paint. */
+export async function maskFile(
+  work: Pick<MaskWork, 'workOnPicture'>,
+  { providerProtocol }: Pick<ModelEntry, 'providerProtocol'>,
+  mask: Blob,
+  size: Size,
+  signal?: AbortSignal,
+): Promise<File> {
+  const isWanx = providerProtocol?.startsWith('dashscope-image-')
+  const drawn = isWanx ? mask : await work.workOnPicture('makeNativeMask', [mask, size], signal)
+  return pngFile(drawn, 'mask.png')
+}
+
+interface Selected {
+  model: ModelEntry
+  /** `mask`, `markup` or `instruction`. */
+  way: string
+  source: { file: File; address: string }
+  mask: Blob
+  prompt: string
+}
+
+/** What is sent for a selected part of a picture: the picture, and a mask or other words. */
+export async function selectionOrder(
+  work: MaskWork,
+  { model, way, source, mask, prompt }: Selected,
+  signal?: AbortSignal,
+): Promise<{ picture: File; mask?: File; prompt: string }> {
+  if (way === 'instruction') {
+    const box = await work.findSelected(mask)
+    return { picture: source.file, prompt: selectionPrompt(prompt, box) }
+  }
+  const size = await work.measure(source.address)
+  if (!size) throw new Error('接入图像无法读取，请重新关联')
+  if (way === 'mask') {
+    const file = await maskFile(work, model, mask, size, signal)
+    return { picture: source.file, mask: file, prompt }
+  }
+  const veiled = await work.workOnPicture('drawVeil', [source.file, mask, size], signal)
+  return { picture: pictureFile(veiled, 'selected-source'), prompt: selectionPrompt(prompt) }
+}
