@@ -80,11 +80,13 @@ private:
 
     void blend()
     {
+        const Json frame{{"selection", get_json_member(job_, "editSelection")}, {"featherPx", 0}};
+        // A thing that was moved left what was selected; the frame holds both of its places.
+        const bool is_moved = get_json_flag(job_, "fuseMaterial");
+        const bool marked = !is_moved && get_json_member(source_, "selection").is_object();
         const Json& mask_id = get_json_member(source_, "rasterMaskAssetId");
         std::optional<std::string> mask;
-        if (mask_id.is_string()) mask = reader()(mask_id.get_ref<const std::string&>());
-        const bool marked = get_json_member(source_, "selection").is_object();
-        const Json frame{{"selection", get_json_member(job_, "editSelection")}, {"featherPx", 0}};
+        if (!is_moved && mask_id.is_string()) mask = reader()(mask_id.get_ref<const std::string&>());
         const std::string source = read_source();
         const PictureSlot slot({source, picture_});
         picture_

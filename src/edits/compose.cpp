@@ -12,6 +12,7 @@
 #include "image/encode.h"
 #include "image/picture_slot.h"
 #include "records/media_types.h"
+#include "records/reclaim_file.h"
 #include "records/work_files.h"
 #include "retouch/patch.h"
 #include "retouch/patch_settings.h"
@@ -77,6 +78,25 @@ const Json& find_only_output(const Json& generation)
     return *output;
 }
 
+using FileNames = std::vector<std::string>;
+
+/// Removes files of works, except those that a record names.
+void remove_unused(AppState& state, const FileNames& files)
+{
+    for (const std::string& file : files) prepare_reclaim(state, file);
+    ReclaimPass pass;
+    const DataLock lock(state);
+    for (const std::string& file : files) {
+        try {
+            reclaim_asset_file(lock, pass, file);
+        } catch (const ApiError&) {
+            // Another work shows it, too.
+        } catch (const std::exception& error) {
+            report_pending_reclaim("不再使用的图片未能移除: ", error);
+        }
+    }
+}
+
 /// One request, from its checks to the stored picture.
 class Composition {
 public:
@@ -106,12 +126,25 @@ public:
         }
     }
 
-    /// Returns the generation with its files as they are then.
+    /// Returns the generation with its files as they are then. Those that it no longer has are removed, and
+    /// so are the new ones should it be refused.
     Json save()
     {
-        const std::string path = data_names::new_generated("png");
-        save_generation_asset(state_, path, paste());
-        return commit(path, has_regions_ ? copy_files() : Json::array());
+        FileNames made, replaced;
+        Json generation;
+        try {
+            made.push_back(data_names::new_generated("png"));
+            save_generation_asset(state_, made.front(), paste());
+            const Json copies = has_regions_ ? copy_files(made) : Json::array();
+            generation = commit(made.front(), copies, replaced);
+        } catch (const std::exception&) {
+            remove_unused(state_, made);
+            // A file that another window has replaced meanwhile cannot be read any more.
+            load_unchanged(DataLock(state_));
+            throw;
+        }
+        remove_unused(state_, replaced);
+        return generation;
     }
 
 private:
@@ -136,13 +169,14 @@ private:
     }
 
     /// Files of the regions may belong to other generations, which the user can delete. Returns the records
-    /// of the copies.
-    Json copy_files() const
+    /// of the copies and adds their names to `made`.
+    Json copy_files(FileNames& made) const
     {
         Json copies = Json::array();
         for (const Json* file : reader_.files()) {
             const std::string& type = require_str_field(*file, "mimeType");
-            const std::string path = data_names::new_upload(edit_asset_extension_for_mime(type));
+            const std::string& path
+                = made.emplace_back(data_names::new_upload(edit_asset_extension_for_mime(type)));
             share_generation_asset(state_, require_str_field(*file, "filePath"), path);
             const std::string now = format_now_rfc3339();
             copies.push_back({{"id", new_uuid()}, {"generationId", base_["id"]}, {"kind", "input"},
@@ -153,35 +187,52 @@ private:
         return copies;
     }
 
-    Json commit(const std::string& path, Json copies) const
+    /// The generation with its `assets`, as the request found it. Throws ApiError when it is no longer that.
+    Json load_unchanged(const DataLock& lock) const
     {
-        const ApiError changed(409, "记录已变更，请刷新后重试");
-        const DataLock lock(state_);
         if (find_local_user_id(*load_app_data(lock)) != user_id_) throw ApiError(404, "局部编辑记录不存在");
         const SharedWorks stored = load_works(lock);
         const std::string& id = get_json_str(base_, "id");
         const Work* const work = stored->find(id, user_id_);
-        if (!work) throw changed;
-        Json generation = work->record();
-        Json files = stored->file_records(id);
-        const auto output = std::ranges::find_if(files, [&](const Json& file) {
+        Json generation = work ? work->record() : Json();
+        if (work) generation["assets"] = stored->file_records(id);
+        if (!work || !json_equal(get_json_member(generation, "localEdit"), base_["localEdit"])
+            || is_public(generation) || find_output(generation["assets"]) == generation["assets"].end()) {
+            throw ApiError(409, "记录已变更，请刷新后重试");
+        }
+        return generation;
+    }
+
+    Json::iterator find_output(Json& files) const
+    {
+        return std::ranges::find_if(files, [&](const Json& file) {
             return json_equal(get_json_member(file, "id"), get_json_member(*output_, "id"))
                 && json_equal(get_json_member(file, "filePath"), get_json_member(*output_, "filePath"));
         });
-        if (!json_equal(get_json_member(generation, "localEdit"), base_["localEdit"]) || is_public(generation)
-            || output == files.end()) {
-            throw changed;
-        }
+    }
+
+    /// Adds the names of the files that the generation had before to `replaced`.
+    Json commit(const std::string& path, const Json& copies, FileNames& replaced) const
+    {
+        const DataLock lock(state_);
+        Json generation = load_unchanged(lock);
+        Json files = std::move(generation["assets"]);
+        generation.erase("assets");
+        const auto output = find_output(files);
+        const std::string& id = get_json_str(base_, "id");
 
         const Json& edit = base_["localEdit"];
+        replaced.push_back(get_json_str(*output, "filePath"));
         output->update({{"filePath", path}, {"mimeType", "image/png"}, {"width", edit["sourceWidth"]},
             {"height", edit["sourceHeight"]}, {"updatedAt", format_now_rfc3339()}});
         if (has_regions_) {
-            std::erase_if(files.get_ref<Json::array_t&>(), [](const Json& file) {
-                return get_json_str(file, "kind") == "input"
+            std::erase_if(files.get_ref<Json::array_t&>(), [&](const Json& file) {
+                const bool is_of_region = get_json_str(file, "kind") == "input"
                     && as_unsigned(get_json_member(file, "sortOrder")).value_or(0) > 0;
+                if (is_of_region) replaced.push_back(get_json_str(file, "filePath"));
+                return is_of_region;
             });
-            for (Json& copy : copies) files.push_back(std::move(copy));
+            files.insert(files.end(), copies.begin(), copies.end());
         }
         generation["localEdit"] = describe_edit();
 

@@ -33,6 +33,20 @@ void draw_pixel(std::uint8_t* target, const std::uint8_t* colour, double coverag
     target[3] = to_byte(alpha * 255);
 }
 
+void mix_pixel(std::uint8_t* target, const std::uint8_t* other, double share)
+{
+    if (share >= 1) {
+        std::memcpy(target, other, 4);
+        return;
+    }
+    const double over = other[3] * share, under = (1 - share) * target[3];
+    const double alpha = over + under;
+    for (int i = 0; i < 3; ++i) {
+        target[i] = alpha > 0 ? to_byte((target[i] * under + other[i] * over) / alpha) : 0;
+    }
+    target[3] = to_byte(alpha);
+}
+
 void draw_over(Image& target, const Image& layer, std::int64_t x, std::int64_t y)
 {
     const std::int64_t left = std::max<std::int64_t>(x, 0);

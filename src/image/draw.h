@@ -16,6 +16,10 @@ void draw_over(Image& target, const Image& layer, std::int64_t x, std::int64_t y
 /// does not count.
 void draw_pixel(std::uint8_t* target, const std::uint8_t* colour, double coverage);
 
+/// Puts another pixel in the place of one, a part of it: 0 leaves the pixel, 1 replaces it, also by a
+/// see-through one.
+void mix_pixel(std::uint8_t* target, const std::uint8_t* other, double share);
+
 /// Rounds half away from zero and keeps within a byte.
 constexpr std::uint8_t to_byte(double value)
 {

@@ -113,9 +113,9 @@ FormFilePart read_edited_audio(const Job& job, const std::string& asset_id, cons
         .revision = revision ? std::optional(*revision) : std::nullopt};
     const auto wav = render_audio_edit(job.state, job.canvas, edit, job.client_gone).wav;
     std::error_code failure;
-    const bool fits = std::filesystem::file_size(wav, failure) <= most_sent_bytes;
+    const std::uint64_t size = std::filesystem::file_size(wav, failure);
     if (failure) throw InternalError(failure);
-    if (!fits) return compress(job, wav, "edited-audio.m4a");
+    if (size > most_sent_bytes) return compress(job, wav, "edited-audio.m4a");
     return {.file_name = "edited-audio.wav",
         .content_type = "audio/wav",
         .bytes = std::make_shared<const std::string>(read_file(wav))};

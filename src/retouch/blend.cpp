@@ -3,6 +3,7 @@
 #include "base/error.h"
 #include "base/parallel.h"
 #include "image/decode.h"
+#include "image/draw.h"
 
 void blend_through_mask(const Image& source, Image& result, const SelectionMask& mask)
 {
@@ -11,8 +12,8 @@ void blend_through_mask(const Image& source, Image& result, const SelectionMask&
             const std::uint8_t* from = source.row(y);
             const std::uint8_t* share = mask.row(y);
             std::uint8_t* to = result.row(y);
-            for (std::size_t i = 0; i < std::size_t(result.width()) * 4; ++i) {
-                to[i] = std::uint8_t((from[i] * (255 - share[i / 4]) + to[i] * share[i / 4] + 127) / 255);
+            for (std::uint32_t x = 0; x < result.width(); ++x, from += 4, to += 4) {
+                if (share[x] < 255) mix_pixel(to, from, (255 - share[x]) / 255.0);
             }
         }
     });

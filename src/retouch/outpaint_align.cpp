@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
-#include <limits>
 #include <utility>
 
 #include "base/error.h"
@@ -17,6 +15,7 @@
 #include "retouch/outpaint_colours.h"
 #include "retouch/outpaint_frame.h"
 #include "retouch/registration.h"
+#include "retouch/soft_edge.h"
 
 namespace {
 
@@ -129,42 +128,20 @@ std::uint32_t read_feather(const Json& options, const Image& source)
     return std::uint32_t(std::min(std::floor(value * shorter / 100), 128.0));
 }
 
-/// Blends one source pixel into the frame; a weight of 1 replaces what is there.
-void mix_pixel(std::uint8_t* target, const std::uint8_t* source, double weight)
-{
-    const double over = source[3] * weight, under = (1 - weight) * target[3];
-    const double alpha = over + under;
-    for (int i = 0; i < 3; ++i) {
-        target[i] = alpha > 0 ? to_byte((target[i] * under + source[i] * over) / alpha) : 0;
-    }
-    target[3] = to_byte(alpha);
-}
-
 /// Only sides that were expanded get a soft edge.
 void paste_back(
     Image& frame, const Image& source, const OutpaintFrame& place, const Json& options, double feather)
 {
-    constexpr double far_away = std::numeric_limits<double>::infinity();
     const auto is_expanded
         = [&](const char* side) { return as_unsigned(get_json_member(options, side)).value_or(0) > 0; };
-    const bool left = place.left > 0, right = is_expanded("right"), top = place.top > 0,
-               bottom = is_expanded("bottom");
+    const SoftEdge edge(source.width(), source.height(),
+        {place.left > 0, place.top > 0, is_expanded("right"), is_expanded("bottom")}, feather);
     run_in_parallel(source.height(), 16, [&](std::size_t begin, std::size_t end) {
         for (auto y = std::uint32_t(begin); y < end; ++y) {
-            const double to_top = top ? y + 0.5 : far_away;
-            const double to_bottom = bottom ? source.height() - y - 0.5 : far_away;
             std::uint8_t* target = frame.at(place.left, place.top + y);
             const std::uint8_t* pixel = source.row(y);
             for (std::uint32_t x = 0; x < source.width(); ++x, target += 4, pixel += 4) {
-                const double to_left = left ? x + 0.5 : far_away;
-                const double to_right = right ? source.width() - x - 0.5 : far_away;
-                const double distance = std::min({to_left, to_right, to_top, to_bottom});
-                if (distance >= feather) {
-                    std::memcpy(target, pixel, 4);
-                    continue;
-                }
-                const double t = distance / feather;
-                mix_pixel(target, pixel, t * t * (3 - 2 * t));
+                mix_pixel(target, pixel, edge.share(x, y));
             }
         }
     });

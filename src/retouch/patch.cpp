@@ -16,6 +16,7 @@
 #include "retouch/colour_match.h"
 #include "retouch/patch_settings.h"
 #include "retouch/shape_error.h"
+#include "retouch/soft_edge.h"
 
 namespace {
 
@@ -223,24 +224,21 @@ private:
     std::array<std::array<double, 3>, 3> hue_;
 };
 
-/// Fades out towards the edge of the area, whose outermost pixels stay as they were.
 void blend(Image& source, Image& layer, const Plan& plan)
 {
     const ColourAdjustment adjustment(plan.adjustments);
     const EditRect& area = plan.area;
-    const double feather = std::min(area.width, area.height) * plan.feather / 100;
+    const SoftEdge edge(area.width, area.height,
+        {area.x > 0, area.y > 0, area.right() < source.width(), area.bottom() < source.height()},
+        std::min(area.width, area.height) * plan.feather / 100);
     run_in_parallel(area.height, 16, [&](std::size_t begin, std::size_t end) {
         for (auto y = std::uint32_t(begin); y < end; ++y) {
-            const std::uint32_t to_row_edge = std::min(y, area.height - 1 - y);
             std::uint8_t* target = source.at(std::uint32_t(area.x), std::uint32_t(area.y) + y);
             std::uint8_t* pixel = layer.row(y);
             for (std::uint32_t x = 0; x < area.width; ++x, target += 4, pixel += 4) {
-                const std::uint32_t distance = std::min({x, area.width - 1 - x, to_row_edge});
-                const double t = feather == 0 ? 1 : std::min(distance / feather, 1.0);
-                const double coverage = pixel[3] / 255.0 * (t * t * (3 - 2 * t));
-                if (coverage == 0) continue;
+                if (pixel[3] == 0) continue;
                 adjustment.apply(pixel);
-                draw_pixel(target, pixel, coverage);
+                draw_pixel(target, pixel, pixel[3] / 255.0 * edge.share(x, y));
             }
         }
     });

@@ -85,6 +85,26 @@ TEST_F(Completion, ALocalEditChangesOnlyItsSelection)
     EXPECT_EQ(colour(result, 25, 15), colour(original, 25, 15));
 }
 
+TEST_F(Completion, AMovedThingArrivesWhereItWasPut)
+{
+    const Json old_place{{"x", 0}, {"y", 0}, {"width", 16}, {"height", 16}};
+    const Image original = picture(60, 30);
+    put_picture(original, {{"selection", old_place}, {"featherPx", 4}});
+    const Json thing{{"id", new_uuid()}, {"kind", "material"}, {"sourceId", source["id"]},
+        {"originSelection", old_place}, {"visible", true}};
+    put_layers(Json::array({source, thing}));
+    reserve({{"localSelection", true}, {"fuseMaterial", true}, {"tool", "precision"},
+                {"materialItemId", thing["id"]},
+                {"editSelection", {{"x", 0}, {"y", 0}, {"width", 40}, {"height", 20}}}},
+        Image(60, 30, 0xFF0000FF));
+    const Json job = complete().body["job"];
+    ASSERT_EQ(job["status"], "completed") << job;
+    const Image result = decode(job["resultAssetId"]);
+    EXPECT_EQ(colour(result, 5, 5), "ff0000ff");
+    EXPECT_EQ(colour(result, 35, 15), "ff0000ff");
+    EXPECT_EQ(colour(result, 50, 15), colour(original, 50, 15));
+}
+
 TEST_F(Completion, AnEnlargedPictureOfTheWrongShapeStaysAsItCame)
 {
     const Image original = picture(60, 60);

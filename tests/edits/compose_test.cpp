@@ -1,6 +1,7 @@
 #include "edits/compose.h"
 
 #include <array>
+#include <set>
 
 #include <gtest/gtest.h>
 
@@ -124,6 +125,22 @@ struct Composing : testing::Test {
         return {{"versionId", id}, {"generationId", generation}, {"regionId", "any"}};
     }
 
+    /// All files of works on the disk, and all that records name; a file may be named twice.
+    void expect_no_loose_files()
+    {
+        std::set<std::string> found, named;
+        for (const char* folder : {"uploads", "generated"}) {
+            if (!std::filesystem::exists(state.data_root / folder)) continue;
+            for (const auto& file : std::filesystem::directory_iterator(state.data_root / folder))
+                found.insert(std::string(folder) + "/" + file.path().filename().string());
+        }
+        for (const WorkFile& file : load_works(state)->files()) {
+            const std::string path = get_json_str(file.record(), "filePath");
+            if (std::filesystem::exists(state.data_root / path)) named.insert(path);
+        }
+        EXPECT_EQ(found, named);
+    }
+
     CanvasState state;
     http::Router router;
     Json works = Json::array();
@@ -174,6 +191,7 @@ TEST_F(Composing, KeepsRegionsWithTheirVersions)
                     {{"label", "天空"}, {"selectedVersionId", "v1"},
                         {"versions", {version("v1", second), version("v2", third)}}})}}};
     const Json generation = compose(body);
+    expect_no_loose_files();
     const Image picture = read_picture(find_output(generation));
     EXPECT_EQ(colour_at(picture, 19, 0), red);
     EXPECT_EQ(colour_at(picture, 20, 0), white);
@@ -302,6 +320,7 @@ TEST_F(Composing, OneOfTwoAtOnceIsRefused)
             EXPECT_EQ(answers[i], refusal(409, "记录已变更，请刷新后重试"));
     }
     EXPECT_TRUE(is_kept);
+    expect_no_loose_files();
 }
 
 }

@@ -36,9 +36,13 @@ TEST(Blend, ShowsTheResultInsideTheSelection)
     }),
         "生成结果与原图尺寸不一致");
 
-    Image image(20, 20, 0xC8C8C8FF);
-    blend_through_mask(Image(20, 20, 0x0A141E28), image, SelectionMask(20, 20, 128));
-    EXPECT_EQ(image.at(3, 3)[0], (10 * 127 + 200 * 128 + 127) / 255);
+    const auto half = [](std::uint32_t below) {
+        Image image(20, 20, 0xC8C8C8FF);
+        blend_through_mask(Image(20, 20, below), image, SelectionMask(20, 20, 128));
+        return std::pair(int(image.at(3, 3)[0]), int(image.at(3, 3)[3]));
+    };
+    EXPECT_EQ(half(0x0A141EFF), std::pair((10 * 127 + 200 * 128 + 127) / 255, 255));
+    EXPECT_EQ(half(0x0A141E00), std::pair(200, 128)); // the colour that lies hidden there does not count
 }
 
 TEST(MagicWand, FillsWhatIsConnected)

@@ -10,6 +10,8 @@
 #include "retouch/patch_settings.h"
 #include "retouch/shape_error.h"
 #include "support/errors.h"
+#include "support/folder.h"
+#include "support/places.h"
 
 namespace {
 
@@ -42,18 +44,31 @@ std::vector<int> paste(
     return values;
 }
 
-TEST(LocalEdit, FadesOutTowardsTheEdge)
+/// The page reads the same file for what it pastes itself.
+TEST(LocalEdit, FadesTowardsWhatWasNotSelected)
 {
-    const auto soft = paste(100, 200, middle(), {{"featherPercent", 25}});
-    const std::pair<int, int> expected[] = {{0, 100}, {15, 100}, {16, 100}, {17, 104}, {20, 150}, {23, 196},
-        {24, 200}, {39, 200}, {43, 150}, {47, 100}};
-    for (const auto& [x, value] : expected) EXPECT_EQ(soft[x], value) << x;
+    const Json cases = parse_json(file_text(support::source_dir() + "/tests/retouch/soft_edges.json"));
+    ASSERT_FALSE(cases.empty());
+    for (const Json& one : cases) {
+        const Json& picture = one["picture"];
+        Image image(picture["width"], picture["height"], grey(0));
+        composite_local_edit_patch(image, Image(32, 32, grey(255)),
+            {{"selection", one["selection"]}, {"context", one["selection"]},
+                {"sourceWidth", picture["width"]}, {"sourceHeight", picture["height"]}},
+            {{"featherPercent", one["percent"]}});
+        for (const Json& place : one["shares"])
+            EXPECT_EQ(image.at(place[0], place[1])[0], place[2]) << one["name"] << place;
+    }
+}
 
-    const auto hard = paste(100, 200, middle(), {{"featherPercent", 0}}, 16);
-    EXPECT_EQ(hard[15], 100);
-    EXPECT_EQ(hard[16], 200);
-    EXPECT_EQ(hard[47], 200);
-    EXPECT_EQ(hard[48], 100);
+TEST(LocalEdit, LeavesNoRimInTransparentPlaces)
+{
+    Image image(64, 64, 0);
+    composite_local_edit_patch(image, Image(32, 32, grey(200)), middle(), {{"featherPercent", 25}});
+    const std::uint8_t* pixel = image.at(18, 32);
+    EXPECT_EQ(pixel[0], 200);
+    EXPECT_GT(pixel[3], 0);
+    EXPECT_LT(pixel[3], 128);
 }
 
 TEST(LocalEdit, AppliesTheUsersColours)

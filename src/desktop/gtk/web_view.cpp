@@ -242,8 +242,7 @@ bool WebView::send_pinch(const GdkEvent* event)
     const GdkEventTouchpadPinch& pinch = event->touchpad_pinch;
     if (pinch.phase == GDK_TOUCHPAD_GESTURE_PHASE_BEGIN) pinched_ = 1;
     if (pinch.phase != GDK_TOUCHPAD_GESTURE_PHASE_UPDATE || pinch.scale <= 0) return true;
-    // A wheel makes the canvas grow by a thousandth for each pixel.
-    const double turned = -1000 * std::log(pinch.scale / std::exchange(pinched_, pinch.scale));
+    const double turned = -100 * std::log(pinch.scale / std::exchange(pinched_, pinch.scale));
     char delta[G_ASCII_DTOSTR_BUF_SIZE];
     g_ascii_dtostr(delta, sizeof delta, turned);
     send_event("pinch",

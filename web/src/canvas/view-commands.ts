@@ -1,8 +1,15 @@
-import { boundsOf, overlap } from '../model/geometry/box'
+import { boundsOf, overlap, type Size } from '../model/geometry/box'
 import { boxOnScreen, fitAll, fitBox, revealCard, zoomAt } from '../model/geometry/view'
 import { hasPicture } from '../model/nodes/kinds'
 import type { Id } from '../model/types'
 import type { Editor } from './editor'
+
+/** The stage as far as the opened assistant leaves it free. */
+export function freeStage({ viewport, state }: Editor): Size {
+  const { width, height } = viewport.size
+  const { panel } = state.getState()
+  return { width: width - (panel?.widened ? panel.width : 0), height }
+}
 
 /** Brings everything into sight. */
 export function showAll(editor: Editor, { jump = false } = {}): void {
@@ -55,8 +62,9 @@ export function revealNode({ viewport, scene, state, measures }: Editor, id: Id)
 }
 
 /** Zooms around the middle of the stage, on from where a running animation leads. */
-export function zoomBy({ viewport }: Editor, factor: number): void {
-  const { width, height } = viewport.size
+export function zoomBy(editor: Editor, factor: number): void {
+  const { viewport } = editor
+  const { width, height } = freeStage(editor)
   viewport.move(zoomAt(viewport.target, { x: width / 2, y: height / 2 }, factor))
 }
 

@@ -30,7 +30,7 @@ import { ChatCard } from './chat/ChatCard'
 import { FileCard } from './FileCard'
 import { GeneratorCard } from './generator/GeneratorCard'
 import { LocalEditCard, LocalEditStatus } from './local-edit/LocalEditCard'
-import { MaskCard } from './MaskCard'
+import { MaskCard, MaskStatus } from './MaskCard'
 import { ExpandCard } from './picture/ExpandCard'
 import { ImageCard } from './picture/ImageCard'
 import { PromptExtractCard } from './prompt/PromptExtractCard'
@@ -57,7 +57,7 @@ const looks: Readonly<Record<DrawnKind, KindLook>> = {
   'video-display': { icon: Video, Content: VideoCard },
   'audio-display': { icon: Volume2, Content: AudioCard },
   'file-link': { icon: File, Content: FileCard },
-  'mask-editor': { icon: SquareDashedMousePointer, Content: MaskCard },
+  'mask-editor': { icon: SquareDashedMousePointer, Content: MaskCard, Status: MaskStatus },
   'image-expand': { icon: Expand, Content: ExpandCard },
   'image-local-edit': { icon: Crop, Content: LocalEditCard, Status: LocalEditStatus },
 }

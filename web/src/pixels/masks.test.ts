@@ -1,5 +1,14 @@
+import { readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
-import type { Stroke } from '../model/edits/selection'
+import {
+  compactSelection,
+  compactStroke,
+  type ImageSelection,
+  type Stroke,
+  scaleStroke,
+} from '../model/edits/selection'
+import type { Size } from '../model/geometry/box'
+import type { Box } from '../model/types'
 import { blendThroughMask } from './blend'
 import { drawStroke, rasterizeSelection, selectionMask } from './draw-stroke'
 import { featherMask, featherPreview } from './feather'
@@ -124,6 +133,34 @@ describe('selections', () => {
     })
     expect(() => selectionMask(size, nothing)).toThrow('请先框选或涂抹要修改的区域')
   })
+
+  test('painting for minutes is stored, and selects what it did', () => {
+    const wave = (from: number) =>
+      compactStroke({
+        width: 40.00000000001,
+        points: Array.from({ length: 200 }, (_, i) => ({
+          x: 1000 + i * 20,
+          y: from + 300 * Math.sin(i / 9) + ((i * 7919) % 5),
+        })),
+      })
+    const strokes = Array.from({ length: 60 }, (_, i) => wave(1000 + i * 40))
+    const corners = [at(2000, 2000), at(2004, 2000), at(2002, 2003)]
+    const loop: Stroke = { width: 1, shape: 'lasso', points: corners }
+    const painted = { tool: 'brush' as const, rect: null, strokes: [...strokes, loop] }
+    expect(JSON.stringify(painted).length).toBeGreaterThan(50_000)
+    const stored = compactSelection(painted)
+    expect(JSON.stringify(stored).length).toBeLessThan(35_000)
+    expect(stored.strokes[60]).toEqual(loop)
+
+    const drawn = (selection: ImageSelection) =>
+      rasterizeSelection(
+        { width: 600, height: 400 },
+        { ...selection, strokes: selection.strokes.map(stroke => scaleStroke(stroke, 0.1)) },
+      ).data
+    const [before, after] = [drawn(painted), drawn(stored)]
+    const moved = before.filter((value, i) => value > 127 !== after[i] > 127)
+    expect(moved.length / before.filter(value => value > 127).length).toBeLessThan(0.02)
+  })
 })
 
 test('a mask goes into a picture and comes back', () => {
@@ -146,36 +183,47 @@ test('masks are joined, taken away and fitted to another size', () => {
 })
 
 describe('soft edges', () => {
-  /** The distances of every pixel by the plain rule, without boxes and halves. */
+  // The server's tests read the same file for what it pastes itself.
+  const path = new URL('../../../tests/retouch/soft_edges.json', import.meta.url)
+  test.each<{ name: string; picture: Size; selection: Box; percent: number; shares: number[][] }>(
+    JSON.parse(readFileSync(path, 'utf8')),
+  )('$name', ({ picture: size, selection: rect, percent, shares }) => {
+    const mask = rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] })
+    const { data } = featherMask(mask, percent)
+    expect(shares.map(([x, y]) => [x, y, data[y * size.width + x]])).toEqual(shares)
+  })
+
+  /** One piece by the plain rule: every pixel looks for the nearest one that is not selected. */
   function byRule({ width, height, data }: Mask, percent: number): number[] {
-    const mask = { width, height, data }
-    const box = selectedBox(mask)
-    if (!box) return [...data]
-    const reach = (Math.min(box.width, box.height) * percent) / 100
-    const distance = new Float64Array(data.length)
-    const pass = (by: 1 | -1) => {
-      const start = by > 0 ? 0 : data.length - 1
-      for (let i = start; i >= 0 && i < data.length; i += by) {
-        const [x, y] = [i % width, Math.floor(i / width)]
-        const isFirst = (place: number, count: number) => place === (by > 0 ? 0 : count - 1)
-        const beside = isFirst(x, width) ? 0.5 : distance[i - by] + 1
-        const above = isFirst(y, height) ? 0.5 : distance[i - by * width] + 1
-        const found = data[i] ? Math.min(beside, above) : 0
-        distance[i] = by > 0 ? found : Math.min(distance[i], found)
-      }
-    }
-    pass(1)
-    pass(-1)
-    return Array.from(data, (value, i) => {
-      const t = Math.min(1, distance[i] / reach)
-      return Math.round(value * t * t * (3 - 2 * t))
+    const all = Array.from(data, (value, i) => ({ value, x: i % width, y: Math.floor(i / width) }))
+    const isSelected = (x: number, y: number) =>
+      x >= 0 && y >= 0 && x < width && y < height && data[y * width + x] > 0
+    const selected = all.filter(({ value }) => value > 0)
+    const outline = selected.flatMap(({ x, y }) =>
+      [
+        isSelected(x - 1, y),
+        isSelected(x + 1, y),
+        isSelected(x, y - 1),
+        isSelected(x, y + 1),
+      ].filter(is => !is),
+    )
+    const box = selectedBox({ width, height, data })
+    const thickness = Math.min(
+      box?.width ?? 0,
+      box?.height ?? 0,
+      (4 * selected.length) / outline.length,
+    )
+    const others = all.filter(({ value }) => value === 0)
+    return all.map(({ value, x, y }) => {
+      const steps = Math.min(...others.map(other => Math.abs(other.x - x) + Math.abs(other.y - y)))
+      const t = Math.min(1, (steps - 0.5) / ((thickness * percent) / 100))
+      return value && Math.round(value * t * t * (3 - 2 * t))
     })
   }
 
   test.each([
-    ['inside the picture', [at(4, 5), at(30, 28)]],
-    ['at its edges', [at(-5, -5), at(20, 50)]],
-    ['everywhere', [at(-5, -5), at(50, 50)]],
+    ['a disc with a hole', [at(4, 5), at(30, 28)]],
+    ['one that is cut off', [at(-5, -5), at(20, 50)]],
   ])('%s', (_, points) => {
     const mask = emptyMask({ width: 40, height: 33 })
     draw(
@@ -184,6 +232,34 @@ describe('soft edges', () => {
       { shape: 'rectangle', points: [at(10, 10), at(13, 12)], operation: 'subtract' },
     )
     expect([...featherMask(mask, 25).data]).toEqual(byRule(mask, 25))
+  })
+
+  test('small spots and thin strokes stay whole beside large ones', () => {
+    const mask = emptyMask({ width: 1000, height: 1000 })
+    draw(
+      mask,
+      { shape: 'rectangle', points: [at(100, 100), at(500, 500)] },
+      { width: 20, points: [at(800, 200)] },
+      { width: 12, points: [at(50, 950), at(950, 600)] },
+      // Two arms that meet only below.
+      { shape: 'rectangle', points: [at(600, 20), at(620, 60)] },
+      { shape: 'rectangle', points: [at(660, 20), at(680, 60)] },
+      { shape: 'rectangle', points: [at(600, 60), at(680, 80)] },
+    )
+    const { data } = featherMask(mask, 5)
+    const shareAt = (x: number, y: number) => data[y * 1000 + x]
+    expect(shareAt(100, 300)).toBeLessThan(2)
+    expect(shareAt(110, 300)).toBeLessThan(255)
+    expect(shareAt(120, 300)).toBe(255)
+    for (const [x, y] of [
+      [800, 200],
+      [793, 200],
+      [500, 775],
+      [602, 30],
+      [677, 30],
+    ]) {
+      expect(shareAt(x, y), `${x}, ${y}`).toBe(255)
+    }
   })
 
   test('none when nothing is selected or nothing is to fade', () => {
@@ -204,5 +280,11 @@ test('an edit shows through its mask, see-through pixels included', () => {
   const edited = rows([200, 200, 200, 255], [200, 100, 50, 255], [0, 0, 200, 255], [7, 7, 7, 0])
   blendThroughMask(source, edited, { width: 4, height: 1, data: Uint8Array.of(0, 255, 128, 255) })
   expect([...source]).toEqual([10, 20, 30, 255, 200, 100, 50, 255, 33, 0, 134, 192, 0, 0, 0, 0])
+
+  // Laid over it, see-through parts let the source through, and no hidden colour comes out.
+  const below = rows([9, 9, 9, 255], [0, 0, 0, 0])
+  const above = rows([200, 100, 0, 0], [200, 100, 0, 51])
+  blendThroughMask(below, above, { width: 2, height: 1, data: Uint8Array.of(255, 255) }, true)
+  expect([...below]).toEqual([9, 9, 9, 255, 200, 100, 0, 51])
   expect(() => blendThroughMask(source, edited, maskOf('999'))).toThrow('编辑结果与原图尺寸不一致')
 })

@@ -44,7 +44,10 @@ async function draw(from: number[], to: number[], key?: string): Promise<void> {
 async function published(): Promise<DataflowNode> {
   await press('完成并发布输出')
   await room().waitFor({ state: 'detached' })
-  await stored.page.getByText(/^\d 个选区$/).waitFor()
+  await stored.page
+    .getByText(/^\d 个选区$/)
+    .first()
+    .waitFor()
   await stored.page.waitForTimeout(300)
   return nodeOf(await readGraph(stored), maskId)
 }

@@ -70,7 +70,7 @@ test('an object is erased where it was selected, and the source stays as it is e
     const refusal = await work('composeErase', [source, wide, mask, size, 0]).catch(String)
     return [
       ...(await read(hard, [0, 0], [19, 10], [20, 10])),
-      ...(await read(soft, [19, 10], [20, 10], [29, 10])),
+      ...(await read(soft, [19, 10], [20, 10], [39, 19])),
       refusal,
     ]
   })
@@ -81,7 +81,7 @@ test('an object is erased where it was selected, and the source stays as it is e
     [0, 0, 250, 255],
     '40×20',
     [200, 0, 0, 255],
-    [179, 0, 26, 255],
+    [195, 0, 7, 255],
     [0, 0, 250, 255],
     'Error: 模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成',
   ])
@@ -132,12 +132,18 @@ test('a region comes back into its picture, and layers lie over each other', asy
     const edited = await halves(100, 100, '#000')
     const rect = { x: 10, y: 5, width: 10, height: 10 }
     const { image, size } = await work('stitchRegion', [source, edited, rect, 0])
+    const corner = { x: 30, y: 10, width: 10, height: 10 }
+    const cut = await work('stitchRegion', [source, edited, corner, 25])
+    const clear = await halves(40, 20, 'transparent')
+    const onClear = await work('stitchRegion', [clear, source, rect, 25])
     const outside = { ...rect, x: 35 }
     const refusal = await work('stitchRegion', [source, edited, outside, 0]).catch(String)
     const layer = await halves(40, 20, 'transparent', '#f00')
     return [
       ...(await read(image, [9, 5], [10, 5], [19, 14], [20, 14])),
       size,
+      ...(await read(cut.image, [30, 15], [39, 15], [39, 19])),
+      ...(await read(onClear.image, [9, 10], [11, 10], [15, 10])),
       refusal,
       ...(await read(await work('flatten', [[source, layer], size]), [0, 0], [39, 0])),
     ]
@@ -154,6 +160,15 @@ test('a region comes back into its picture, and layers lie over each other', asy
     black,
     white,
     { width: 40, height: 20 },
+    // Soft towards the picture, not towards its edges.
+    '40×20',
+    [228, 228, 228, 255],
+    black,
+    black,
+    '40×20',
+    [0, 0, 0, 0],
+    [255, 255, 255, 165],
+    white,
     'Error: 选区超出当前原图尺寸，请重新框选区域',
     '40×20',
     white,

@@ -99,9 +99,20 @@ test('only what was painted is erased, and the painting is there again', async (
   await button('清空选区').click()
   await page.keyboard.press('Control+z')
   await expect.poll(() => button('清空选区').isEnabled()).toBe(true)
+  await page.getByLabel('画笔大小').click()
   await page.keyboard.press('r')
   await draw(stored, [0.1, 0.1], [0.2, 0.2])
   await page.keyboard.press('Control+z')
+  // Held after a press on a button, Space moves the picture and paints nothing.
+  await button('添加选区').click()
+  const left = () =>
+    page.locator('.picture-surface img').evaluate(img => img.getBoundingClientRect().left)
+  const before = await left()
+  await page.keyboard.down('Space')
+  await draw(stored, [0.5, 0.5], [0.4, 0.5])
+  await page.keyboard.up('Space')
+  await expect.poll(left).toBeLessThan(before - 20)
+  await button('适应画面').click()
   await draw(stored, [0.3, 0.3], [0.3, 0.3])
   expect(await accessibilityFaults(page)).toEqual([])
   await page.keyboard.press('Escape')
@@ -118,9 +129,9 @@ test('only what was painted is erased, and the painting is there again', async (
     [0.38, 0.6],
     [0.64, 0.74],
   ]
-  const before = await coloursOf(stored, assetId, places)
+  const source = await coloursOf(stored, assetId, places)
   const after = await coloursOf(stored, made.assetId ?? '', places)
-  expect(after.slice(0, 2)).toEqual(before.slice(0, 2))
+  expect(after.slice(0, 2)).toEqual(source.slice(0, 2))
   const [red, , blue] = after[2]
   expect(red - blue, 'the orange ball is gone').toBeLessThan(60)
   expect(stored.orders).toBe(1)

@@ -1,7 +1,10 @@
 import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
+import page from '../../vite.config'
 
 export default defineConfig({
+  // Tests build graphs with the page's own rules.
+  resolve: page.resolve,
   cacheDir: join(import.meta.dirname, '../../node_modules/.vite'),
   test: {
     root: import.meta.dirname,

@@ -10,11 +10,13 @@ import { newId } from '../../model/new-id'
 import { paletteWidth } from '../../model/nodes/kinds'
 import type { Dataflow, Id, NodeKind, Point } from '../../model/types'
 import type { Editor } from '../editor'
-import { revealNode } from '../view-commands'
+import { freeStage, revealNode } from '../view-commands'
 
 /** The middle of the stage, in graph units. */
-export const middleOf = ({ viewport: { size, target } }: Editor): Point =>
-  toGraph({ x: size.width / 2, y: size.height / 2 }, target)
+export function middleOf(editor: Editor): Point {
+  const { width, height } = freeStage(editor)
+  return toGraph({ x: width / 2, y: height / 2 }, editor.viewport.target)
+}
 
 /** Adds a node of this kind near the middle of the stage; nothing on a full canvas. */
 export function createNode(editor: Editor, kind: NodeKind): Id | undefined {

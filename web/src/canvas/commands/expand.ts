@@ -10,7 +10,7 @@ import type { ModelEntry } from '../../model/models/catalog'
 import { newId } from '../../model/new-id'
 import type { Id, View } from '../../model/types'
 import type { Editor } from '../editor'
-import { revealNode } from '../view-commands'
+import { freeStage, revealNode } from '../view-commands'
 import { letGo } from './let-go'
 
 /** Of a side, in percent: how far the picture blends into what is added. */
@@ -32,10 +32,8 @@ export function expandPicture(editor: Editor, nodeId: Id): void {
   editor.select([ids.nodeId])
   editor.open({ what: 'expand', id: ids.nodeId, viewBefore })
   const scale = clamp(viewBefore.scale, 0.6, 1)
-  const { panel } = editor.state.getState()
-  const free = viewport.size.width - (panel?.widened ? panel.width : 0)
   viewport.move({
-    x: free * 0.6 - (box.x + box.width / 2) * scale,
+    x: freeStage(editor).width * 0.6 - (box.x + box.width / 2) * scale,
     y: 64 - box.y * scale,
     scale,
   })

@@ -48,6 +48,7 @@ export function createSurface(): Surface {
   let parts: SurfaceParts | undefined
   let task: () => SurfaceTask
   let room: Size = { width: 0, height: 0 }
+  let orderHeight = 0
   let frame = 0
   /** Where the picture lay when what lies over it was drawn last; missing when that is out of date. */
   let drawn: Box | undefined
@@ -58,7 +59,7 @@ export function createSurface(): Surface {
 
   const box = (view = state.getState().view): Box => {
     const { picture, listWidth } = task()
-    return placeInRoom(picture, room, view, listWidth)
+    return placeInRoom(picture, room, view, { listWidth, orderHeight })
   }
   const schedule = () => {
     frame ||= requestAnimationFrame(draw)
@@ -263,11 +264,14 @@ export function createSurface(): Surface {
       const dialog = stage.closest<HTMLElement>('[role="dialog"]') ?? stage
       const gone = new AbortController()
       const { signal } = gone
-      const observer = new ResizeObserver(([{ contentRect }]) => {
-        room = { width: contentRect.width, height: contentRect.height }
+      const order = dialog.querySelector<HTMLElement>('.room-order')
+      const observer = new ResizeObserver(() => {
+        room = { width: stage.clientWidth, height: stage.clientHeight }
+        orderHeight = order?.offsetHeight ?? 0
         redraw()
       })
       observer.observe(stage)
+      if (order) observer.observe(order)
       stage.addEventListener('pointerdown', press, { signal })
       stage.addEventListener('pointermove', move, { signal })
       stage.addEventListener('pointerup', release, { signal })

@@ -90,8 +90,8 @@ export function LocalBench(props: Props) {
     run(
       'order',
       async () => {
-        if (!choice.ordered) return
-        if (!(await drafting.keep())) throw new Error('草稿尚未保存，请重试')
+        // Why the draft is not stored stands above the order.
+        if (!choice.ordered || !(await drafting.keep())) return
         const ordered = await taskOfDraft(editor, mode, draft, choice.ordered, isPreview)
         if (isPreview) {
           if (!(await preview.replace(ordered))) return

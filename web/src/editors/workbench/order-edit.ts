@@ -2,6 +2,7 @@ import { uploadFile } from '../../canvas/commands/upload'
 import type { Editor } from '../../canvas/editor'
 import type { EditDraft } from '../../model/edits/drafts'
 import { annotationPrompt } from '../../model/edits/prompts'
+import { compactSelection, longestSelection } from '../../model/edits/selection'
 import {
   type EditMode,
   type ImageEditTask,
@@ -56,12 +57,13 @@ export async function taskOfDraft(
   model: TaskModel,
   isPreview: boolean,
 ): Promise<ImageEditTask> {
-  const { selection, annotations, featherPercent } = draft
+  const { annotations, featherPercent } = draft
+  const selection = compactSelection(draft.selection)
   const description = draft.description.trim()
   // Refuses what is too long before anything is stored.
   annotationPrompt(description, annotations, draft)
   const isLong = (part: unknown, most: number) => characterCount(JSON.stringify(part)) > most
-  if (isPreview && isLong(selection, 35_000)) {
+  if (isLong(selection, longestSelection)) {
     throw new Error('涂抹内容过多，请撤销部分笔触或改用框选')
   }
   if (isPreview && isLong(annotations, 12_000)) {

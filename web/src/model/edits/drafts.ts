@@ -12,7 +12,7 @@ import {
   storedSelection,
 } from './local-image'
 import { longestDescription } from './prompts'
-import type { ImageSelection } from './selection'
+import { compactSelection, type ImageSelection } from './selection'
 import { type EditMode, type ImageEditTask, parsed, previewTaskOf } from './tasks'
 
 /** Edits of a part of a picture: of what stands at marks, or of what is selected. */
@@ -39,7 +39,7 @@ export function draftOf(node: DataflowNode, mode: LocalMode, assetId: Id): EditD
 const longestDraft = 50_000
 
 export function draftText(draft: EditDraft): string {
-  const written = JSON.stringify(draft)
+  const written = JSON.stringify({ ...draft, selection: compactSelection(draft.selection) })
   if (characterCount(written) > longestDraft) throw new Error('草稿内容过多，请精简后再保存')
   return written
 }

@@ -67,11 +67,32 @@ function simplify(points: readonly Point[], tolerance: number): Point[] {
   return points.filter((_, i) => kept.has(i))
 }
 
-/** A stroke as it is stored: in whole pixels and with no more points than it needs. A task has room for few. */
-export function compactStroke(stroke: Stroke): Stroke {
-  const points = simplify(stroke.points, Math.max(0.5, stroke.width / 40))
+/**
+ * A stroke as it is stored: in whole pixels and with no more points than it needs. A task has room for few, so `slack`
+ * may allow lines that are less exact.
+ */
+export function compactStroke(stroke: Stroke, slack = 1): Stroke {
+  const points = simplify(stroke.points, slack * Math.max(0.5, stroke.width / 40))
   return {
     ...stroke,
+    width: Math.max(0.1, Math.round(stroke.width * 10) / 10),
     points: points.map(({ x, y }) => ({ x: Math.round(x), y: Math.round(y) })),
   }
+}
+
+/** Characters that drafts and tasks have room for. */
+export const longestSelection = 35_000
+
+/** A selection as it is stored, with lines that are as exact as there is room for. Orders send it as a picture. */
+export function compactSelection(selection: ImageSelection): ImageSelection {
+  let compact = selection
+  for (let slack = 2; slack <= 32; slack *= 2) {
+    if (JSON.stringify(compact).length <= longestSelection) break
+    const strokes = selection.strokes.map(stroke => {
+      const thinned = compactStroke(stroke, slack)
+      return isStrokeKept(thinned) ? thinned : stroke
+    })
+    compact = { ...selection, strokes }
+  }
+  return compact
 }

@@ -44,16 +44,32 @@ export function magnify(
 
 /** What an editor that fills the window keeps free around a picture for its bars. */
 const margins = { side: 96, top: 60, bottom: 96 }
+/** Below the order and above it. */
+const besideOrder = 24
+
+/** What takes more of such a room. */
+export interface RoomBars {
+  /** Of a list on the right, with its margins. */
+  listWidth?: number
+  /** Of the order below the picture. */
+  orderHeight?: number
+}
 
 /**
  * Where a picture lies in such a room. At a scale of 1 it is as large as fits beside the bars and stands in the middle,
- * unless a list on the right, `listWidth` wide with its margins, moves it to the left.
+ * unless a list moves it to the left.
  */
-export function placeInRoom(picture: Size, room: Size, view: View, listWidth = 0): Box {
+export function placeInRoom(
+  picture: Size,
+  room: Size,
+  view: View,
+  { listWidth = 0, orderHeight = 0 }: RoomBars = {},
+): Box {
   const right = Math.max(margins.side, listWidth)
+  const bottom = Math.max(margins.bottom, orderHeight + besideOrder)
   const free = {
     width: Math.max(1, room.width - margins.side - right),
-    height: Math.max(1, room.height - margins.top - margins.bottom),
+    height: Math.max(1, room.height - margins.top - bottom),
   }
   const fit = Math.min(free.width / picture.width, free.height / picture.height)
   const middle = {

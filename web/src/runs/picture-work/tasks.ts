@@ -5,7 +5,6 @@ import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
 import { featherMask, featherPreview } from '../../pixels/feather'
 import { greyPixels, type Mask, readMask, resizeMask, tint } from '../../pixels/mask'
-import { stitchPatch } from '../../pixels/stitch'
 import { decode, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
 
 /** What the worker can do. Pictures come and go as files, so nothing of them stays behind. */
@@ -114,13 +113,13 @@ export async function composeErase(
 /** Puts an edited region back into the picture it was cut from, with soft edges. */
 export async function stitchRegion(
   source: Blob,
-  edited: Blob,
+  answer: Blob,
   rect: Box,
   featherPercent: number,
 ): Promise<{ image: Blob; size: Size }> {
   const [original, patch] = await Promise.all([
     decode(source, '原图尺寸无效'),
-    decode(edited, '局部拼贴失败'),
+    decode(answer, '局部拼贴失败'),
   ])
   const size = { width: original.width, height: original.height }
   const { x, y, width, height } = rect
@@ -129,12 +128,21 @@ export async function stitchRegion(
   }
   const context = makeSurface(size)
   fill(context, original)
-  // Nothing outside of the region changes, so only the region is worked on.
-  const before = context.getImageData(x, y, width, height).data
-  const whole = { x: 0, y: 0, width, height }
-  const after = readPixels(patch, rect)
-  const stitched = stitchPatch(before, width, height, after, whole, featherPercent)
-  context.putImageData(new ImageData(stitched, width, height), x, y)
+  // Only the region is worked on, with what lies next to it: there it goes over into the picture.
+  const [left, top] = [Math.max(0, x - 1), Math.max(0, y - 1)]
+  const part = {
+    width: Math.min(size.width, x + width + 1) - left,
+    height: Math.min(size.height, y + height + 1) - top,
+  }
+  const place = { ...rect, x: x - left, y: y - top }
+  const region = rasterizeSelection(part, { tool: 'rectangle', rect: place, strokes: [] })
+  const pixels = context.getImageData(left, top, part.width, part.height)
+  const layer = makeSurface(part)
+  layer.drawImage(patch, place.x, place.y, width, height)
+  patch.close()
+  const edited = layer.getImageData(0, 0, part.width, part.height).data
+  blendThroughMask(pixels.data, edited, featherMask(region, featherPercent), true)
+  context.putImageData(pixels, left, top)
   return { image: await toPng(context), size }
 }
 
