@@ -15,7 +15,7 @@ PictureTask ask_for_picture(const AppState& state, const UpstreamRoute& route, c
 {
     Json reply = find_provider_protocol(route.protocol).ask(state, route, {{"taskId", task_id}});
     if (is_upstream_task_failed(reply)) return {"", extract_upstream_error_text(reply, route)};
-    const auto pictures = extract_output_refs(reply, "image");
+    const auto pictures = extract_output_refs(reply, "image", route.base);
     if (pictures.empty()) return {};
-    return {fetch_result_bytes(pictures.front(), most_bytes), ""};
+    return {fetch_result_bytes(pictures.front(), most_bytes, &route), ""};
 }

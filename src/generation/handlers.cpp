@@ -43,6 +43,8 @@ http::Response handle_generate_progress(AppState& state, const http::Request& re
         if (message) return http::json(200, {{"phase", "unknown"}, {"message", *message}});
     }
     Json progress{{"phase", phase_of(*journal)}};
+    if (progress["phase"] == "generating" && !journal->recovery_error.empty())
+        progress["message"] = journal->recovery_error;
     if (journal->is_unwritten)
         progress["message"] = "磁盘暂时无法写入，结果保留在内存中；请检查磁盘空间，不要退出软件";
     return http::json(200, progress);

@@ -9,6 +9,7 @@
 #include "models/prices.h"
 #include "providers/outputs.h"
 #include "providers/protocols.h"
+#include "providers/refusal.h"
 #include "providers/submit.h"
 #include "providers/task_reply.h"
 #include "records/journals.h"
@@ -94,8 +95,8 @@ public:
     {
     }
 
-    /// False when nothing more may be ordered: nobody knows what became of this submission, or it was not
-    /// sent.
+    /// False when nothing more may be ordered: nobody knows what became of this submission, it was not sent,
+    /// or the next one would be refused as well.
     bool submit(std::uint64_t index)
     {
         route_.request_id = get_json_str(journal_, "key") + ":" + std::to_string(index);
@@ -114,6 +115,9 @@ public:
         Json reply;
         try {
             reply = submit_generation_upstream(files_, state_, route_, journal_);
+        } catch (const ContentRefusal& error) {
+            note_failure(index, error.message(), true);
+            return false;
         } catch (const ApiError& error) {
             return note_failure(index, error.message(), error.code() == error_code::upstream_rejected);
         } catch (const std::exception& error) {
@@ -153,7 +157,8 @@ private:
         merge_hosted_billing(journal_, reply);
         if (route_.hosted && get_json_member(reply, "_billing").is_object()) save();
 
-        std::vector<std::string> references = extract_output_refs(reply, get_json_str(journal_, "mediaKind"));
+        std::vector<std::string> references
+            = extract_output_refs(reply, get_json_str(journal_, "mediaKind"), route_.base);
         if (!references.empty()) {
             const std::size_t known = journal_["outputs"].size();
             note_results(state_, journal_, std::move(references), index);
@@ -165,20 +170,22 @@ private:
             return true;
         }
 
-        if (const auto reason = explain_failed_order(route_, reply))
-            return note_failure(index, *reason, true);
+        if (const auto reason = explain_failed_order(route_, reply)) {
+            note_failure(index, *reason, true);
+            return !is_content_refusal(reply);
+        }
         if (auto task_id = extract_upstream_task_id(route_, reply)) {
             Json& task = add_task(index, std::move(*task_id));
             if (protocol_.gives_polling_url) task["pollingUrl"] = get_json_member(reply, "polling_url");
             save();
             return true;
         }
-        if (journal_["mediaKind"] == "image") {
-            const std::string words = extract_words_for_picture(route_, reply);
-            if (!words.empty()) {
-                note_failure(index, words, true);
-                return false; // the next answer would be paid as well, and would hardly differ
-            }
+        const std::string words = extract_words_for_result(route_, reply);
+        if (!words.empty()) {
+            // The next answer would be paid as well, and would hardly differ. Words may also say that a film
+            // is still being made.
+            note_failure(index, words, get_json_str(journal_, "mediaKind") == "image");
+            return false;
         }
         return note_failure(index, "上游没有返回结果或任务编号，请核对原请求；不会自动重新提交", false);
     }

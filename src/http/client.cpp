@@ -168,10 +168,6 @@ private:
         set(CURLOPT_PROXY, find_proxy(call_.url).c_str());
         set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(call_.connect_timeout.count()));
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<std::int64_t>(left, 1)));
-        if (call_.silence.count() > 0) {
-            set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-            set(CURLOPT_LOW_SPEED_TIME, static_cast<long>(call_.silence.count()));
-        }
         // An answer may take minutes, and routers forget connections on which nothing moves.
         set(CURLOPT_TCP_KEEPALIVE, 1L);
         set(CURLOPT_ERRORBUFFER, error_text_);
@@ -190,7 +186,7 @@ private:
         set(CURLOPT_HEADERDATA, this);
         set(CURLOPT_WRITEFUNCTION, &Exchange::on_data);
         set(CURLOPT_WRITEDATA, this);
-        if (call_.cancelled) {
+        if (call_.cancelled || call_.silence.count() > 0) {
             set(CURLOPT_NOPROGRESS, 0L);
             set(CURLOPT_XFERINFOFUNCTION, &Exchange::on_progress);
             set(CURLOPT_XFERINFODATA, this);
@@ -371,25 +367,40 @@ private:
         return !stopped_;
     }
 
-    static int on_progress(Exchange* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
+    static int on_progress(Exchange* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent)
     {
-        const bool goes_on = self->guarded([&] { return !self->call_.cancelled(); });
+        const bool goes_on
+            = self->guarded([&] { return !self->call_.cancelled || !self->call_.cancelled(); });
         if (!goes_on) self->stopped_ = Failure::cancelled;
-        return goes_on ? 0 : 1;
+        return goes_on && self->is_alive(received + sent) ? 0 : 1;
+    }
+
+    /// libcurl's own limit counts bytes for each second: a sign of life now and then is none to it.
+    bool is_alive(curl_off_t moved)
+    {
+        const auto now = Clock::now();
+        if (moved != moved_) {
+            moved_ = moved;
+            moved_at_ = now;
+        }
+        const bool is_silent = call_.silence.count() > 0 && now - moved_at_ > call_.silence;
+        if (is_silent) stopped_ = Failure::timeout;
+        return !is_silent;
     }
 
     CallError failure(CURLcode code) const
     {
         const char* const text = *error_text_ ? error_text_ : curl_easy_strerror(code);
         CallError error(stopped_.value_or(kind_of(code)), head_arrived_, text);
-        error.timed_out = code == CURLE_OPERATION_TIMEDOUT;
+        error.timed_out = code == CURLE_OPERATION_TIMEDOUT || stopped_ == Failure::timeout;
         return error;
     }
 
     Failure kind_of(CURLcode code) const
     {
-        long sent = 0;
-        curl_easy_getinfo(handle_.get(), CURLINFO_REQUEST_SIZE, &sent);
+        // 0 until the request itself begins: what a proxy was asked before does not count.
+        curl_off_t sent = 0;
+        curl_easy_getinfo(handle_.get(), CURLINFO_PRETRANSFER_TIME_T, &sent);
         switch (code) {
         case CURLE_URL_MALFORMAT:
         case CURLE_UNSUPPORTED_PROTOCOL:
@@ -413,6 +424,8 @@ private:
     bool head_arrived_ = false;
     bool redirects_ = false;
     std::uint64_t received_ = 0;
+    curl_off_t moved_ = -1; // bytes in both directions at the last look
+    Clock::time_point moved_at_;
     std::optional<Failure> stopped_;
     std::exception_ptr thrown_;
 };

@@ -93,10 +93,15 @@ void hide_boxes(
 
 }
 
+bool needs_repacking(std::string_view beginning)
+{
+    return is_webm_without_duration(beginning) || is_fragmented(beginning);
+}
+
 std::optional<std::string> repack_recording(const AppState& state, std::string_view bytes)
 {
+    if (!needs_repacking(bytes)) return std::nullopt;
     const bool is_webm = is_webm_without_duration(bytes);
-    if (!is_webm && !is_fragmented(bytes)) return std::nullopt;
     try {
         const auto tool = find_media_tools(state);
         if (!tool) return std::nullopt;

@@ -30,8 +30,15 @@ std::optional<Json> SpeechJobRecord::find_result() const
     if (owner.is_string() && owner != owner_id_) throw ApiError(404, "任务不存在");
     const Json& result = get_json_member(record, "result");
     if (!result.is_null()) return result;
+    const std::string& asset_id = get_json_str(record, "assetId");
     try {
-        return Json{{"asset", load_canvas_asset(state_, canvas_id_, get_json_str(record, "assetId"))}};
+        return Json{{"asset", load_canvas_asset(state_, canvas_id_, asset_id)}};
+    } catch (const ApiError&) {
+        // The sound may be there without its record.
+    }
+    try {
+        const Json canvas{{"id", canvas_id_}, {"ownerId", owner_id_}};
+        return Json{{"asset", restore_canvas_asset(lock, canvas, "audio/mpeg", asset_id)}};
     } catch (const ApiError&) {
         if (was_running || is_submission_running(state_, key_)) {
             throw ApiError(409, "此语音任务仍在处理，请稍后查询");

@@ -6,12 +6,15 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/protocols.h"
+#include "providers/refusal.h"
 #include "providers/unpack.h"
 
 namespace {
 
 constexpr std::uint64_t most_answer_bytes = 128 * 1024 * 1024;
 constexpr std::size_t most_shown_characters = 500;
+constexpr std::chrono::hours longest_order{24};
+constexpr std::chrono::minutes longest_silence{10};
 
 /// The charge that a hosted service reports in its headers; null when it reports none.
 Json read_billing_info(const http::Headers& headers)
@@ -71,11 +74,19 @@ bool has_too_many_values(std::string_view body)
     return std::ranges::count_if(body, [](char c) { return c == ',' || c == '{' || c == '['; }) > most_values;
 }
 
+/// Some relays keep the connection open with lines like ": PING", also before plain JSON.
+std::string_view without_signs_of_life(std::string_view body)
+{
+    body = trim(body);
+    while (body.starts_with(':')) body = trim(body.substr(std::min(body.find('\n'), body.size())));
+    return body;
+}
+
 std::optional<Json> parse_reply(std::string body)
 {
     if (has_too_many_values(body)) throw ApiError(502, "上游响应超过大小限制");
     try {
-        return parse_json(body);
+        return parse_json(without_signs_of_life(body));
     } catch (const InternalError&) {
         return read_event_stream(std::move(body));
     }
@@ -92,17 +103,32 @@ http::Answer send_whole(http::Call call)
     }
 }
 
-ApiError refused_answer(int status, const Json& reply, const UpstreamRoute& route)
+/// An order does not follow a redirect. Only some of them say for certain that nobody took it.
+bool is_plain_redirect(const http::Answer& answer)
 {
-    const std::string* const text
-        = find_json_text(reply, {"/error/message", "/message", "/error", "/detail"});
-    const std::string message = "AI 接口 HTTP " + std::to_string(status) + "："
-        + (text ? show_upstream_text(*text, route) : "服务暂不可用");
-    if (status < 400 || status > 499) return upstream_uncertain_error(message);
+    if (answer.status == 301 || answer.status == 307 || answer.status == 308) return true;
+    return answer.status == 302 && answer.url.starts_with("http:")
+        && answer.headers.get("location") == "https:" + answer.url.substr(5);
+}
+
+[[noreturn]] void throw_refusal(const http::Answer& answer, const Json& reply, const UpstreamRoute& route)
+{
+    const int status = answer.status;
+    std::string message = "AI 接口 HTTP " + std::to_string(status) + "：";
+    if (is_plain_redirect(answer)) {
+        const std::string target(answer.headers.get("location").value_or(""));
+        throw upstream_rejected_error(
+            message + "接口地址已变更，请在设置中改为 " + show_upstream_text(target, route));
+    }
+    const std::string* const text = find_failure_text(reply);
+    message += text ? show_upstream_text(*text, route) : "服务暂不可用";
+    const bool is_refused = (status >= 400 && status <= 499) || is_free_failure(status, reply);
+    if (!is_refused) throw upstream_uncertain_error(message);
+    if (is_content_refusal(reply)) throw ContentRefusal(400, message, error_code::upstream_rejected);
 
     const bool own_status
         = route.hosted && (status == 402 || status == 404 || status == 410 || status == 422);
-    return {own_status ? status : 400, message, error_code::upstream_rejected};
+    throw ApiError(own_status ? status : 400, message, error_code::upstream_rejected);
 }
 
 }
@@ -170,6 +196,10 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     // Addresses are kept as the user typed them; the client wants them encoded.
     if (const auto url = parse_http_url(call.url)) call.url = url->text();
     call.most_bytes = most_answer_bytes;
+    if (call.paid && call.silence.count() == 0) {
+        call.timeout = std::max<std::chrono::milliseconds>(call.timeout, longest_order);
+        call.silence = longest_silence;
+    }
     const bool is_order = call.paid && unanswered.code() != error_code::upstream_rejected;
     try {
         http::Answer answer = send_whole(std::move(call));
@@ -192,7 +222,7 @@ Json read_upstream_response(http::Answer answer, const UpstreamRoute& route)
 {
     const bool success = answer.status >= 200 && answer.status <= 299;
     std::optional<Json> reply = parse_reply(std::move(answer.body));
-    if (!success) throw refused_answer(answer.status, reply.value_or(nullptr), route);
+    if (!success) throw_refusal(answer, reply.value_or(nullptr), route);
     if (!reply) throw upstream_uncertain_error("上游未返回有效 JSON 或流式结果，请恢复原任务");
 
     if (reply->is_object()) {

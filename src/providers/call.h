@@ -11,7 +11,7 @@
 #include "providers/route.h"
 
 /// Calls to outside services. Every failure is a ApiError that says what became of the work:
-///   400 "UPSTREAM_REJECTED"   refused: nothing was started, nothing is charged
+///   400 "UPSTREAM_REJECTED"   refused: nothing was started, nothing is charged (also as a ContentRefusal)
 ///   502 "UPSTREAM_UNCERTAIN"  perhaps accepted: keep the work for recovery, never send it again
 ///   502 without a code        a query or the reading of an answer failed; after an order it is as uncertain
 
@@ -38,7 +38,8 @@ Json post_upstream_form(const std::string& url, std::vector<http::FormField> fie
 Json get_upstream_json(const std::string& url, const UpstreamRoute& route);
 
 /// Sends a call whose answer the caller judges itself. Throws `unanswered` when no answer comes, and its own
-/// errors for an answer that breaks off or passes 128 MiB, and for an order that never left.
+/// errors for an answer that breaks off or passes 128 MiB, and for an order that never left. A paid answer
+/// may take any time, as long as something moves.
 http::Answer send_upstream(http::Call call, const ApiError& unanswered);
 
 /// The reply of a 2xx answer: its JSON, or {"events", "streamContent"} for a stream of events, whose texts

@@ -1,19 +1,11 @@
-#include <algorithm>
-
 #include "base/text.h"
 #include "base/url.h"
-#include "http/request.h"
 #include "providers/call.h"
 #include "providers/hosts.h"
 #include "providers/image_protocols.h"
 #include "providers/output_size.h"
 
 namespace {
-
-bool is_loopback(const std::string& host)
-{
-    return host == "127.0.0.1" || host == "localhost" || host == "[::1]";
-}
 
 /// The provider answers from several hosts below its domain.
 bool is_flux2_host(const std::string& host)
@@ -22,20 +14,13 @@ bool is_flux2_host(const std::string& host)
     return host == domain || host.ends_with("." + domain);
 }
 
-bool may_poll(const Url& polling, const Url& expected)
+/// Whether the key may go there: to the connection's own server, or from one of the maker's to another.
+bool may_poll(const Url& polling, const Url& connection)
 {
-    if (polling.scheme != "https" && !is_loopback(polling.host)) return false;
-    if (polling.origin() == expected.origin()) return true;
-    return polling.scheme == "https" && expected.scheme == "https" && polling.port == 0 && expected.port == 0
-        && is_flux2_host(polling.host) && is_flux2_host(expected.host);
-}
-
-/// True when a query has exactly one pair named "id" and this value is it.
-bool is_only_query_id(const http::Pairs& query, std::string_view id)
-{
-    const auto is_id = [](const auto& pair) { return pair.first == "id"; };
-    const auto first = std::ranges::find_if(query, is_id);
-    return std::ranges::count_if(query, is_id) == 1 && first->second == id;
+    if (!polling.username.empty() || !polling.password.empty()) return false;
+    if (polling.origin() == connection.origin()) return true;
+    return polling.scheme == "https" && connection.scheme == "https" && polling.port == 0
+        && connection.port == 0 && is_flux2_host(polling.host) && is_flux2_host(connection.host);
 }
 
 }
@@ -65,13 +50,11 @@ Json order_flux2(Submission& submission)
 
 std::string resolve_flux2_polling_url(std::string_view base, const Json& task)
 {
-    const auto expected = parse_http_url(join_api_url(base, "/v1/get_result"));
+    const auto connection = parse_http_url(base);
     const auto polling = parse_http_url(get_json_str(task, "pollingUrl"));
-    const bool sound = expected && polling && may_poll(*polling, *expected) && polling->path == expected->path
-        && polling->username.empty() && polling->password.empty() && !polling->fragment
-        && is_only_query_id(http::parse_query(polling->query.value_or("")), get_json_str(task, "taskId"));
-    if (!sound) throw ApiError(422, "FLUX.2 返回的任务查询地址无效");
-    return polling->text();
+    if (connection && polling && may_poll(*polling, *connection)) return polling->text();
+    // Relays pass on an address where only their own key is good, or none at all.
+    return join_api_url(base, "/v1/get_result") + "?id=" + form_encode(get_json_str(task, "taskId"));
 }
 
 Json ask_flux2(const AppState&, const UpstreamRoute& route, const Json& task)

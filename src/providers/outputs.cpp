@@ -6,6 +6,10 @@
 #include <unicode/uchar.h>
 #include <unicode/utf8.h>
 
+#include "base/text.h"
+#include "base/url.h"
+#include "base/url_host.h"
+
 namespace {
 
 constexpr int deepest_level = 24;
@@ -13,11 +17,17 @@ constexpr std::size_t enough_refs = 100;
 
 constexpr std::string_view address_keys[]
     = {"url", "image", "sample", "image_url", "video_url", "audio_url", "download_url", "output_image_url"};
-/// What the user sent, and addresses that hold no result.
-constexpr std::string_view skipped_keys[] = {"input", "usage", "metadata", "polling_url", "input_assets"};
+/// Those in which relays name results as they see them themselves.
+constexpr std::string_view own_address_keys[] = {"url", "image_url", "video_url"};
+/// What the user sent, what was only thought of, and addresses that hold no result.
+constexpr std::string_view skipped_keys[] = {
+    "input", "usage", "metadata", "polling_url", "input_assets", "reasoning_content", "error", "fail_reason"};
 
 constexpr std::string_view image_marks[] = {".png", ".jpg", ".webp", ".jpeg"};
 constexpr std::string_view video_marks[] = {".mp4", ".webm", "/videos/"};
+
+/// How addresses and data begin inside a text.
+constexpr std::string_view beginnings[] = {"http://", "https://", "data:image/", "data:video/"};
 
 bool contains(const auto& list, std::string_view text)
 {
@@ -29,49 +39,61 @@ bool is_web_address(std::string_view text)
     return text.starts_with("http://") || text.starts_with("https://");
 }
 
-bool separates_tokens(UChar32 c)
+/// White space, quotes, brackets, the marks of Markdown and full-width ones.
+bool ends_address(UChar32 c)
 {
-    constexpr std::string_view marks = "\"'()<>[]`";
-    return c >= 0 && (u_isUWhiteSpace(c) || (c < 128 && marks.find(char(c)) != std::string_view::npos));
+    constexpr std::string_view marks = "\"'()<>[]{}`*|";
+    constexpr UChar32 general_punctuation = 0x2010, first_full_width = 0xFF00, last_full_width = 0xFFEF;
+    if (c < 0) return false;
+    if (c < 128 && marks.find(char(c)) != std::string_view::npos) return true;
+    return u_isUWhiteSpace(c) || (c >= general_punctuation && u_ispunct(c))
+        || (c >= first_full_width && c <= last_full_width);
 }
 
-std::string_view without_sentence_end(std::string_view token)
+/// What begins at the start of the text, without the end of a sentence.
+std::string_view take_bare_address(std::string_view text)
 {
-    constexpr std::string_view marks[] = {",", ";", ".", "，", "；", "。"};
-    for (;;) {
-        const auto* const mark
-            = std::ranges::find_if(marks, [&](auto mark) { return token.ends_with(mark); });
-        if (mark == std::end(marks)) return token;
-        token.remove_suffix(mark->size());
-    }
-}
-
-/// The pieces of a text between white space, quotes and brackets, without the end of a sentence.
-std::vector<std::string_view> split_tokens(std::string_view text)
-{
-    std::vector<std::string_view> tokens;
-    const auto add = [&](std::int32_t begin, std::int32_t end) {
-        tokens.push_back(without_sentence_end(text.substr(begin, end - begin)));
-    };
     const auto* const bytes = reinterpret_cast<const std::uint8_t*>(text.data());
     const auto size = static_cast<std::int32_t>(text.size());
-    std::int32_t begin = 0, at = 0;
-    while (at < size) {
-        const std::int32_t end = at;
+    std::int32_t end = 0;
+    for (std::int32_t at = 0; at < size; end = at) {
         UChar32 c;
         U8_NEXT(bytes, at, size, c);
-        if (!separates_tokens(c)) continue;
-        add(begin, end);
-        begin = at;
+        if (ends_address(c)) break;
     }
-    add(begin, size);
-    return tokens;
+    const std::size_t last = text.substr(0, end).find_last_not_of(",;.");
+    return text.substr(0, last + 1);
+}
+
+/// How a text shows what stands next in it.
+struct Display {
+    bool is_shown = false; // as a picture or a film
+    char end = 0; // the mark that closes the address; 0 for a bare one
+};
+
+/// `<video src="…">`, `<img src='…'>` or `![…](…)`, as far as the address.
+Display read_display(std::string_view before)
+{
+    if (before.ends_with("](")) {
+        const std::size_t begin = before.rfind("![");
+        return {begin != std::string_view::npos && before.find("](", begin) == before.size() - 2, 0};
+    }
+    const std::size_t begin = before.rfind('<');
+    if (begin == std::string_view::npos) return {};
+    const std::string tag = ascii_lower(before.substr(begin));
+    const char quote = tag.back();
+    const bool is_quoted = quote == '"' || quote == '\'';
+    const bool is_source = std::string_view(tag).substr(0, tag.size() - is_quoted).ends_with("src=");
+    const bool shows = tag.starts_with("<video") || tag.starts_with("<img") || tag.starts_with("<source");
+    if (!is_source || !shows || tag.find('>') != std::string::npos) return {};
+    return {true, is_quoted ? quote : '\0'};
 }
 
 class Search {
 public:
-    explicit Search(std::string_view kind)
+    Search(std::string_view kind, std::string_view base)
         : kind_(kind)
+        , connection_(parse_http_url(base))
     {
     }
 
@@ -82,9 +104,10 @@ public:
             collect_from_text(value.get_ref<const std::string&>());
         } else if (value.is_array()) {
             for (Json& element : value) collect(element, depth + 1);
-        } else if (value.is_object() && !take_inline_result(value)) {
+        } else if (value.is_object() && !is_draft(value) && !take_inline_result(value)) {
             for (auto& [key, member] : value.get_ref<Json::object_t&>()) {
                 if (contains(skipped_keys, key)) continue;
+                if (contains(own_address_keys, key)) complete_address(member);
                 if (contains(address_keys, key) && take_address(member)) continue;
                 collect(member, depth + 1);
             }
@@ -94,6 +117,25 @@ public:
     std::vector<std::string> refs;
 
 private:
+    /// What Google's models try while they think, and the states of a picture that comes as a stream.
+    static bool is_draft(const Json& object)
+    {
+        return get_json_flag(object, "thought") || get_json_str(object, "type").ends_with("partial_image");
+    }
+
+    void complete_address(Json& member) const
+    {
+        if (!connection_ || !member.is_string()) return;
+        std::string& text = member.get_ref<std::string&>();
+        if (text.starts_with('/')) {
+            text.insert(0, connection_->origin());
+        } else if (is_web_address(text) && !is_loopback_host(connection_->host)) {
+            const auto url = parse_http_url(text);
+            if (url && url->username.empty() && is_loopback_host(url->host))
+                text = connection_->origin() + url->text().substr(url->origin().size());
+        }
+    }
+
     /// Base64, or a whole address where a provider puts one in its place.
     void take_data(const std::string& media_type, Json& data)
     {
@@ -144,28 +186,40 @@ private:
         return true;
     }
 
-    void collect_from_text(const std::string& text)
+    bool names_result(std::string_view address) const
     {
-        const auto names_result = [&](std::string_view token) {
-            const auto in_token
-                = [&](std::string_view mark) { return token.find(mark) != std::string_view::npos; };
-            return kind_ == "video" ? std::ranges::any_of(video_marks, in_token)
-                                    : std::ranges::any_of(image_marks, in_token);
-        };
-        for (const std::string_view token : split_tokens(text)) {
-            const bool is_picture = token.starts_with("data:image/");
-            if (is_picture || (is_web_address(token) && names_result(token))) refs.emplace_back(token);
+        const auto is_in_address
+            = [&](std::string_view mark) { return address.find(mark) != std::string_view::npos; };
+        return kind_ == "video" ? std::ranges::any_of(video_marks, is_in_address)
+                                : std::ranges::any_of(image_marks, is_in_address);
+    }
+
+    void collect_from_text(std::string_view text)
+    {
+        for (std::size_t last_end = 0, at = 0; at < text.size(); ++at) {
+            const std::string_view rest = text.substr(at);
+            if (std::ranges::none_of(beginnings, [&](auto beginning) { return rest.starts_with(beginning); }))
+                continue;
+            const Display display = read_display(text.substr(last_end, at - last_end));
+            const std::string_view address
+                = display.end ? rest.substr(0, rest.find(display.end)) : take_bare_address(rest);
+            if (!is_web_address(address) || display.is_shown || names_result(address)) {
+                refs.emplace_back(address);
+                if (display.end) refs.back() = replace_all(std::move(refs.back()), "&amp;", "&");
+            }
+            at = last_end = at + address.size();
         }
     }
 
     std::string_view kind_;
+    std::optional<Url> connection_;
 };
 
 }
 
-std::vector<std::string> extract_output_refs(Json& reply, std::string_view kind)
+std::vector<std::string> extract_output_refs(Json& reply, std::string_view kind, std::string_view base)
 {
-    Search search(kind);
+    Search search(kind, base);
     const auto steps = reply.is_object() ? reply.find("steps") : reply.end();
     if (kind == "image" && steps != reply.end() && steps->is_array()) {
         for (Json& step : *steps) {

@@ -21,14 +21,20 @@ std::string extract_upstream_task_status(const Json& reply);
 /// False as well for a reply without a status: the task may still run.
 bool is_upstream_task_failed(const Json& reply);
 
+/// True when the task has ended well, whether or not the reply names its result.
+bool is_upstream_task_done(const Json& reply);
+
 /// Why nothing will come of an order that was answered, but without a result: the provider speaks of a
 /// failure. Fit to be stored and shown.
 std::optional<std::string> explain_failed_order(const UpstreamRoute& route, const Json& reply);
 
-/// What a language model says in the place of a picture, fit to be stored and shown; empty when it says
-/// nothing.
-std::string extract_words_for_picture(const UpstreamRoute& route, const Json& reply);
+/// The same for the answer to a question about a task, where an error alone may pass.
+std::optional<std::string> explain_failed_task(const UpstreamRoute& route, const Json& reply);
 
-/// Why a provider's answer without a result has ended without one; nothing while its task still runs. Fit to
-/// be stored and shown.
+/// What a language model says in the place of a result, fit to be stored and shown; empty when it says
+/// nothing.
+std::string extract_words_for_result(const UpstreamRoute& route, const Json& reply);
+
+/// What is known of a task that has ended without a result and without a failure: it may have been paid.
+/// Nothing while it still runs. Fit to be stored and shown.
 std::optional<std::string> explain_missing_output(const UpstreamRoute& route, const Json& reply);

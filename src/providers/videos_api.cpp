@@ -4,13 +4,17 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/call.h"
+#include "providers/outputs.h"
+#include "providers/task_reply.h"
 #include "providers/video.h"
 #include "providers/video_order.h"
 
 namespace {
 
-constexpr std::string_view reserved_fields[]
-    = {"model", "prompt", "seconds", "size", "input_reference", "image_tail", "start_frame", "end_frame"};
+constexpr std::string_view reserved_fields[] = {"model", "prompt", "seconds", "size", "input_reference",
+    "images", "image_tail", "start_frame", "end_frame"};
+
+constexpr std::string_view reference_name = "input_reference";
 
 struct VideoSize {
     std::string_view quality;
@@ -79,10 +83,13 @@ Json send_json(const VideoOrder& order, const Frames& frames, const std::string&
     JsonBody body;
     body.value = {{"model", order.route.upstream_model_id}, {"prompt", order.prompt},
         {"seconds", std::to_string(order.seconds)}, {"size", output_size(order)}};
+    const bool names_reference = frames.names[0] == reference_name;
     for (std::size_t i = 0; i < frames.frames.size(); ++i) {
         const FormFilePart& image = frames.frames[i];
-        body.value[frames.names[i]]
-            = frames.has_tail ? body.base64(image) : Json{{"image_url", body.data_url(image)}};
+        const Json text = frames.has_tail ? body.base64(image) : body.data_url(image);
+        body.value[frames.names[i]] = names_reference ? text : Json{{"image_url", text}};
+        // Relays hand the one to OpenAI's form, the other to makers with a form of their own.
+        if (names_reference) body.value["images"].push_back(text);
     }
     if (frames.has_tail && frames.frames.size() == 2) body.value["mode"] = "pro";
     if (!frames.further.empty()) body.value[frames.list_name] = list_further_images(frames, body);
@@ -119,6 +126,21 @@ Json send_form(const VideoOrder& order, const Frames& frames, const std::string&
         upstream_uncertain_error("视频提交连接中断，请恢复原任务"));
 }
 
+/// Where a relay puts the address of a finished film, beside the maker's own answer. One address is none of
+/// these: a finished task of an older relay has it in the place of the reason for a failure.
+const std::string* find_film_address(const Json& reply)
+{
+    for (const char* place : {"/metadata/url", "/meta_data/url", "/data/result_url", "/data/metadata/url",
+             "/data/url", "/data/fail_reason", "/fail_reason"}) {
+        const std::string* const text = find_json_text(reply, {place});
+        const bool is_address = text
+            && (text->starts_with("http://") || text->starts_with("https://") || text->starts_with("data:")
+                || text->starts_with('/'));
+        if (is_address) return text;
+    }
+    return nullptr;
+}
+
 }
 
 Json send_videos_api(const VideoOrder& order)
@@ -132,8 +154,19 @@ Json send_videos_api(const VideoOrder& order)
 Json ask_videos_api(const AppState&, const UpstreamRoute& route, const Json& task)
 {
     const std::string path = route_upstream_path_or(route, "/v1/videos");
-    return get_upstream_json(
-        join_api_url(
-            route.base, std::string(trim_end(path, '/')) + "/" + form_encode(get_json_str(task, "taskId"))),
-        route);
+    const std::string url = join_api_url(
+        route.base, std::string(trim_end(path, '/')) + "/" + form_encode(get_json_str(task, "taskId")));
+    Json reply = get_upstream_json(url, route);
+    const bool is_film = get_json_str(route.extra, "mediaKind") == "video";
+    if (!is_film || !is_upstream_task_done(reply)) return reply;
+
+    Json film{{"status", "completed"}, {"_billing", get_json_member(reply, "_billing")}};
+    if (const std::string* const address = find_film_address(reply)) {
+        film["video_url"] = *address;
+    } else if (auto refs = extract_output_refs(reply, "video", route.base); !refs.empty()) {
+        for (std::string& ref : refs) film["data"].push_back({{"url", std::move(ref)}});
+    } else {
+        film["video_url"] = url + "/content";
+    }
+    return film;
 }

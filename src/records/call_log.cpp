@@ -32,7 +32,9 @@ std::string_view call_status(const Json& journal)
             && !get_json_member(output, "savedAsset").is_object();
     });
     if (waits) return "pending-download";
-    return get_json_flag(journal, "outcomeUnknown") ? "unknown" : "running";
+    const bool is_in_doubt = std::ranges::any_of(
+        get_json_array(journal, "tasks"), [](const Json& task) { return task.contains("doubt"); });
+    return is_in_doubt || get_json_flag(journal, "outcomeUnknown") ? "unknown" : "running";
 }
 
 const Json& text_or(const Json& value, const Json& other)

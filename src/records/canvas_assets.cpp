@@ -177,6 +177,16 @@ Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::s
     return record;
 }
 
+Json restore_canvas_asset(
+    const DataLock& lock, const Json& canvas, std::string_view mime_type, const std::string& asset_id)
+{
+    const Json record = make_record(canvas, mime_type, edit_asset_extension_for_mime(mime_type), asset_id);
+    if (!is_uuid_text(asset_id) || !identify_file(canvas_asset_path(lock.state(), record)))
+        throw make_not_found_error("素材不存在");
+    write_record(lock.state(), record);
+    return record;
+}
+
 fs::path canvas_asset_path(const AppState& state, const Json& record)
 {
     return data_path(state,

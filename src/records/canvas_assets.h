@@ -28,6 +28,11 @@ void remove_canvas_asset(const AppState& state, const Json& record);
 /// 404 "素材不存在", else InternalError.
 Json load_canvas_asset(const AppState& state, std::string_view canvas_id, std::string_view asset_id);
 
+/// The same after the program was killed between storing a file and writing its record, which whoever noted
+/// the id beforehand can make up for. Throws ApiError 404 "素材不存在" without a file.
+Json restore_canvas_asset(
+    const DataLock& lock, const Json& canvas, std::string_view mime_type, const std::string& asset_id);
+
 /// Where the file of a record lies. Throws InternalError.
 std::filesystem::path canvas_asset_path(const AppState& state, const Json& record);
 

@@ -107,11 +107,14 @@ private:
 
 /// An order may carry the id of its task, so that the task stands in the journal before the provider has
 /// heard of it.
-bool has_known_task(const Json& journal)
+bool is_known_task(const Json& task)
 {
-    const Json& tasks = get_json_member(journal, "tasks");
-    return !tasks.is_array()
-        || std::ranges::any_of(tasks, [](const Json& task) { return !get_json_flag(task, "unlisted"); });
+    return !get_json_flag(task, "unlisted") && !task.contains("doubt");
+}
+
+bool may_task_deliver(const Json& task)
+{
+    return is_known_task(task) && get_json_str(task, "state") != "failed";
 }
 
 JournalFacts describe(const std::filesystem::path& path, const Json& journal)
@@ -126,6 +129,7 @@ JournalFacts describe(const std::filesystem::path& path, const Json& journal)
     facts.generation_id = get_json_str(journal, "generationId");
     facts.canvas_id = get_json_str(journal, "aiCanvasId");
     facts.state = get_json_str(journal, "state");
+    facts.recovery_error = get_json_str(journal, "lastRecoveryError");
     facts.submitted_at = get_json_str(journal, "submittedAt");
     facts.interrupted = is_journal_interrupted(journal);
     facts.history_saved = get_json_flag(journal, "historySaved");
@@ -250,7 +254,12 @@ void write(
     const DataLock lock(state);
     if (!is_current()) return;
     staged.commit(lock);
-    upsert_call_log(lock, journal);
+    try {
+        upsert_call_log(lock, journal);
+    } catch (const InternalError& error) {
+        // It only counts, and must not hold up what was paid.
+        std::cerr << "无法记录调用：" + describe_for_log(error) + "\n";
+    }
     if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
     if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
     forget_unwritten(state, path);
@@ -383,10 +392,15 @@ bool is_output_undelivered(const Json& output)
 
 bool is_journal_interrupted(const Json& journal)
 {
-    const std::string& state = get_json_str(journal, "state");
     const Json& outputs = get_json_member(journal, "outputs");
-    return !has_known_task(journal) && outputs.is_array() && outputs.empty() && state != "finalized"
-        && (state == "running" || get_json_flag(journal, "outcomeUnknown"));
+    const Json& tasks = get_json_member(journal, "tasks");
+    const std::string& state = get_json_str(journal, "state");
+    if (!outputs.is_array() || !outputs.empty() || !tasks.is_array() || state == "finalized") return false;
+    if (std::ranges::any_of(tasks, may_task_deliver)) return false;
+    const bool is_in_doubt
+        = std::ranges::any_of(tasks, [](const Json& task) { return task.contains("doubt"); });
+    return is_in_doubt || get_json_flag(journal, "outcomeUnknown")
+        || (state == "running" && std::ranges::none_of(tasks, is_known_task));
 }
 
 bool is_journal_unsent(const Json& journal)

@@ -50,6 +50,8 @@
 ///         taskId, pollingUrl, relayId, nativeProvider     how to ask for it
 ///         state           "failed", else missing
 ///         unlisted        true while the provider does not know it
+///         doubt           why nobody can say what became of it; it may be asked for again
+///         refusedSince    since when all questions for it were refused
 ///     outputs             the results (results/download.cpp, results/save.cpp):
 ///         index           output_number
 ///         latencyMs       0, for older versions
@@ -151,6 +153,7 @@ struct JournalFacts {
     bool has_tasks = false;
     bool has_outputs = false;
     bool has_undelivered = false;
+    std::string recovery_error; // its `lastRecoveryError`
     bool is_unwritten = false; // the disk does not take it: it is in memory only
 };
 

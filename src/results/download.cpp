@@ -7,10 +7,12 @@
 #include "base/text.h"
 #include "image/decode.h"
 #include "providers/fetch.h"
+#include "providers/outputs.h"
 #include "records/journals.h"
 #include "records/work_files.h"
 #include "results/progress.h"
 #include "store/data_folder.h"
+#include "store/files.h"
 #include "store/unwritten.h"
 
 namespace {
@@ -30,18 +32,16 @@ Json& find_output(Json& outputs, std::uint64_t index)
     return outputs.back();
 }
 
-std::string fetch_bytes(AppState& state, const Json& journal, const std::string& reference)
+/// The connection that the work was ordered from; nothing once the settings no longer have it.
+std::optional<UpstreamRoute> find_order_route(AppState& state, const Json& journal)
 {
-    const bool is_video = get_json_str(journal, "mediaKind") == "video";
-    const std::uint64_t limit = is_video ? most_video_bytes : most_image_bytes;
-    if (reference.starts_with("data:")) return fetch_result_bytes(reference, limit, {});
-    DownloadProgressReporter reporter(state, require_str_field(journal, "key"));
-    std::string bytes = fetch_result_bytes(
-        reference, limit, [&](std::uint64_t received, std::optional<std::uint64_t> total) {
-            reporter.report_download(received, total);
-        });
-    reporter.report_saving();
-    return bytes;
+    const Json& snapshot = get_json_member(journal, "nativeProvider");
+    if (!snapshot.is_object()) return std::nullopt;
+    try {
+        return resolve_stored_route(state, snapshot);
+    } catch (const ApiError&) {
+        return std::nullopt;
+    }
 }
 
 std::uint64_t quantity_of(const Json& journal)
@@ -54,45 +54,115 @@ std::string failed_download_text(const std::string& message)
     return "结果下载待恢复：" + message;
 }
 
-bool is_json_text(std::string_view bytes)
+/// Fetches the results of one journal, and tells how far each is.
+class Fetcher {
+public:
+    Fetcher(AppState& state, const Json& journal)
+        : state_(state)
+        , key_(require_str_field(journal, "key"))
+        , route_(find_order_route(state, journal))
+    {
+    }
+
+    std::string fetch_picture(const std::string& reference) const
+    {
+        std::string bytes;
+        fetch(reference, most_image_bytes, [&](std::string_view piece) { bytes += piece; });
+        return bytes;
+    }
+
+    /// Writes the film into its file while it comes. Gives its first bytes.
+    std::string fetch_film(const std::string& reference, StagedFile& file) const
+    {
+        std::string beginning;
+        fetch(reference, most_video_bytes, [&](std::string_view piece) {
+            beginning += piece.substr(0, most_message_bytes - beginning.size());
+            file.add(piece);
+        });
+        return beginning;
+    }
+
+    /// Some relays answer with the film's address where others have the film itself.
+    std::optional<std::string> find_film_address(Json message) const
+    {
+        auto addresses = extract_output_refs(message, "video", route_ ? route_->base : "");
+        return addresses.empty() ? std::nullopt : std::optional(std::move(addresses.front()));
+    }
+
+private:
+    void fetch(const std::string& reference, std::uint64_t limit,
+        const std::function<void(std::string_view)>& take) const
+    {
+        const UpstreamRoute* const route = route_ ? &*route_ : nullptr;
+        if (reference.starts_with("data:")) return fetch_result(reference, limit, route, take);
+        DownloadProgressReporter reporter(state_, key_);
+        fetch_result(
+            reference, limit, route, take, [&](std::uint64_t received, std::optional<std::uint64_t> total) {
+                reporter.report_download(received, total);
+            });
+        reporter.report_saving();
+    }
+
+    AppState& state_;
+    std::string key_;
+    std::optional<UpstreamRoute> route_;
+};
+
+/// Null for everything but a message in JSON.
+Json read_message(std::string_view beginning)
 {
-    const std::string_view text = trim(bytes.substr(0, most_message_bytes));
-    if (!text.starts_with('{') && !text.starts_with('[')) return false;
+    const std::string_view text = trim(beginning);
+    if (!text.starts_with('{') && !text.starts_with('[')) return nullptr;
     try {
-        parse_json(text);
-        return true;
+        return parse_json(text);
     } catch (const InternalError&) {
-        return false;
+        return nullptr;
     }
 }
 
 /// Refuses what is certainly no film, such as the message of an expired address. What nobody knows passes.
-void check_film(Json& output, std::string_view bytes)
+void check_film(Json& output, std::string_view beginning)
 {
-    const bool is_picture = !image_media_type(bytes).empty();
+    const bool is_picture = !image_media_type(beginning).empty();
     output["isCover"] = is_picture;
     if (is_picture) throw InternalError(no_film_but_picture);
-    if (trim(bytes.substr(0, 100)).starts_with('<')) throw InternalError("收到的是网页，不是视频");
-    if (is_json_text(bytes)) throw InternalError("收到的是文字消息，不是视频");
+    if (trim(beginning.substr(0, 100)).starts_with('<')) throw InternalError("收到的是网页，不是视频");
+    if (!read_message(beginning).is_null()) throw InternalError("收到的是文字消息，不是视频");
+}
+
+void store_film(const AppState& state, const Fetcher& fetcher, Json& output, const std::string& path)
+{
+    const std::string& reference = get_json_str(output, "pendingImageUrl");
+    const auto store = [&](const std::string& address, bool may_lead_on) {
+        StagedFile file(data_path(state, path));
+        const std::string beginning = fetcher.fetch_film(address, file);
+        const auto next = may_lead_on ? fetcher.find_film_address(read_message(beginning)) : std::nullopt;
+        if (next) return next;
+        check_film(output, beginning);
+        require_data_folder(state); // it took minutes
+        file.commit();
+        return next;
+    };
+    if (const auto next = store(reference, true)) store(*next, false);
 }
 
 /// Returns why the result is no picture; empty when nothing is wrong with it.
-std::string fetch_result(AppState& state, Json& journal, Json& output)
+std::string fetch_result(AppState& state, Json& journal, Json& output, const Fetcher& fetcher)
 {
     try {
-        const std::string bytes = fetch_bytes(state, journal, get_json_str(output, "pendingImageUrl"));
+        const std::uint64_t index = as_unsigned(get_json_member(output, "index")).value_or(0);
+        const std::string path = data_names::journal_result(require_str_field(journal, "key"), index);
         if (get_json_str(journal, "mediaKind") == "video") {
-            check_film(output, bytes);
+            store_film(state, fetcher, output, path);
         } else {
+            const std::string bytes = fetcher.fetch_picture(get_json_str(output, "pendingImageUrl"));
             try {
                 check_image_decodes(bytes, large_pixel_cap);
             } catch (const InternalError& error) {
                 return error.full_text();
             }
+            save_generation_asset(state, path, bytes);
         }
-        const std::uint64_t index = as_unsigned(get_json_member(output, "index")).value_or(0);
-        const std::string path = data_names::journal_result(require_str_field(journal, "key"), index);
-        save_generation_asset(state, path, bytes);
         output["provisionalPath"] = path;
     } catch (const InternalError& error) {
         if (is_disk_refusal(error)) throw; // says nothing about the result
@@ -120,10 +190,12 @@ void note_results(
 std::map<std::uint64_t, std::string> fetch_results(AppState& state, Json& journal, std::size_t first)
 {
     std::map<std::uint64_t, std::string> unusable;
+    std::optional<Fetcher> fetcher;
     Json& outputs = journal["outputs"];
     for (std::size_t i = first; i < outputs.size(); ++i) {
         if (!is_output_undelivered(outputs[i])) continue;
-        std::string reason = fetch_result(state, journal, outputs[i]);
+        if (!fetcher) fetcher.emplace(state, journal);
+        std::string reason = fetch_result(state, journal, outputs[i], *fetcher);
         if (!reason.empty())
             unusable.emplace(
                 as_unsigned(get_json_member(outputs[i], "index")).value_or(i), std::move(reason));

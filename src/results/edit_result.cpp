@@ -9,7 +9,6 @@
 #include "retouch/patch.h"
 #include "retouch/precision_edit.h"
 #include "retouch/shape_error.h"
-#include "store/data_folder.h"
 
 namespace {
 
@@ -27,27 +26,30 @@ void paste_back(AppState& state, const Json& journal, EditResult& result)
     result.pasted_back = true;
 }
 
-void put_into_source(AppState& state, const Json& journal, EditResult& result)
+void put_into_source(AppState& state, const Json& journal, const std::string& patch_path, EditResult& result)
 {
     const Json& edit = get_json_member(journal, "localEdit");
     if (!edit.is_object()) return;
     const std::string source = read_asset_file(state, require_str_field(journal, "localSourcePath"));
-    const std::string path = data_names::new_upload("png");
-    save_generation_asset(state, path, result.png);
-    result.patch = {{"kind", "input"}, {"mimeType", "image/png"}, {"filePath", path}, {"sortOrder", 1},
+    save_generation_asset(state, patch_path, result.png);
+    result.patch = {{"kind", "input"}, {"mimeType", "image/png"}, {"filePath", patch_path}, {"sortOrder", 1},
         {"width", result.size.width}, {"height", result.size.height}};
     result.png = composite_local_edit_patch(source, result.png, edit, edit);
 }
 
 }
 
-void finish_edit(AppState& state, const Json& journal, EditResult& result)
+void finish_edit(AppState& state, const Json& journal, const std::string& patch_path, EditResult& result)
 {
     try {
         paste_back(state, journal, result);
-        put_into_source(state, journal, result);
+        put_into_source(state, journal, patch_path, result);
     } catch (const ResultShapeError& error) {
         result.refusal = error.full_text();
+    } catch (const InternalError& error) {
+        // A disk that refuses may be back soon; a source that is gone or damaged stays so.
+        if (error.code() && !is_not_found_error(error)) throw;
+        result.refusal = "原图无法读取，已保留生成结果，请在历史中查看：" + error.full_text();
     }
     result.size = read_image_size(result.png, large_pixel_cap);
 }

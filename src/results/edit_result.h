@@ -16,6 +16,6 @@ struct EditResult {
 };
 
 /// Puts the answer to an edit, of which `result` has the picture and its size, back into its source. Pictures
-/// that belong to no edit stay as they are. One of the wrong shape is no failure: it has been paid for.
-/// Throws InternalError.
-void finish_edit(AppState& state, const Json& journal, EditResult& result);
+/// that belong to no edit stay as they are. One of the wrong shape, or whose source is gone, is no failure:
+/// it has been paid for. `patch_path` is where the model's own picture is stored. Throws InternalError.
+void finish_edit(AppState& state, const Json& journal, const std::string& patch_path, EditResult& result);

@@ -2,9 +2,24 @@
 
 #include "records/journals.h"
 
+namespace {
+
+/// The first of the journal's tasks that nobody can tell anything about.
+const std::string* find_doubt(const Json& journal)
+{
+    for (const Json& task : get_json_array(journal, "tasks")) {
+        if (const std::string* const doubt = find_json_text(task, {"/doubt"})) return doubt;
+    }
+    return nullptr;
+}
+
+}
+
 std::optional<std::string> explain_interrupted_journal(const Json& journal)
 {
     if (!is_journal_interrupted(journal)) return std::nullopt;
+    if (const std::string* const doubt = find_doubt(journal))
+        return *doubt + "。任务编号已保留，可稍后再次查询；不会自动重新生成。";
     const bool restarted = get_json_str(journal, "state") == "running"
         && get_json_str(journal, "instance") != process_instance_id();
     std::string reason = restarted ? "应用已重启，原请求连接已结束" : "中转未返回有效结果";

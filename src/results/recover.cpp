@@ -63,6 +63,7 @@ public:
         ask_for_tasks();
         if (unasked_ && !task_running_ && journal_["outputs"].empty()) throw *unasked_;
         if (const auto reason = explain_interrupted_journal(journal_)) {
+            if (!journal_["tasks"].empty()) save_journal(); // who asks whether it still runs reads the file
             return {{"state", "pending"}, {"clientRequestId", journal_["requestId"]}, {"message", *reason},
                 {"outcomeUnknown", true}};
         }
@@ -80,6 +81,10 @@ public:
         }
         for (const auto& [index, reason] : unusable) note_failed_download(journal_, reason);
         if (unasked_) note_failed_download(journal_, unasked_->message());
+        for (const Json& task : journal_["tasks"]) {
+            if (const std::string& doubt = get_json_str(task, "doubt"); !doubt.empty())
+                note_failed_download(journal_, doubt);
+        }
         return save();
     }
 
@@ -161,7 +166,7 @@ private:
             save_generation_journal(state_, journal_);
             return;
         }
-        auto results = extract_output_refs(reply, journal_media_kind(journal_));
+        auto results = extract_output_refs(reply, journal_media_kind(journal_), route.base);
         if (results.empty()) return;
         merge_hosted_billing(journal_, reply);
         journal_["outcomeUnknown"] = false;
@@ -174,6 +179,7 @@ private:
     {
         if (journal_["tasks"].empty()) return;
         const std::string model_id = require_str_field(journal_, "modelId");
+        journal_.erase("lastRecoveryError");
         Json& tasks = journal_["tasks"];
         for (std::size_t i = 0; i < tasks.size(); ++i) {
             Json& task = tasks[i];
@@ -181,11 +187,13 @@ private:
             if (get_json_str(task, "state") == "failed" || has_delivered(submission)) continue;
             with_noted_failure([&] {
                 TaskProgress progress = query_recovery_task(state_, journal_, task, model_id);
+                const bool has_failed = get_json_str(task, "state") == "failed";
+                if (has_failed && is_last_submission(task)) journal_["outcomeUnknown"] = false;
                 // Its answer was lost, and the provider does not list it: perhaps it never got there.
                 const bool is_doubtful = get_json_flag(task, "unlisted") && is_last_submission(task)
                     && (was_cut_off() || get_json_flag(journal_, "outcomeUnknown"));
                 if (is_doubtful && was_cut_off()) note_unknown_order();
-                is_doubtful_ |= is_doubtful;
+                is_doubtful_ |= is_doubtful || progress.is_in_doubt;
                 task_running_ |= progress.running && !is_doubtful;
                 note_results(state_, journal_, std::move(progress.results), submission);
             });

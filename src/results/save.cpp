@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/error.h"
-#include "base/ids.h"
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
@@ -17,6 +16,7 @@
 #include "results/edit_result.h"
 #include "results/posters.h"
 #include "store/data_folder.h"
+#include "store/files.h"
 
 namespace {
 
@@ -39,7 +39,23 @@ public:
     {
     }
 
+    /// What is stored is noted in the journal even if a later result fails.
     void store_all()
+    {
+        try {
+            store_each();
+        } catch (...) {
+            if (has_stored_) save_generation_journal(state_, journal_);
+            throw;
+        }
+        if (has_stored_) save_generation_journal(state_, journal_);
+    }
+
+    std::string refusal; // see SavedResults
+    std::vector<std::string> damages; // why files could not be read as pictures or films
+
+private:
+    void store_each()
     {
         const bool is_video = get_json_str(journal_, "mediaKind") == "video";
         Json& outputs = journal_["outputs"];
@@ -49,19 +65,30 @@ public:
                 || !get_json_member(output, "provisionalPath").is_string()) {
                 continue;
             }
-            const std::string fetched = fetched_path(output, output_index(output, i));
-            if (is_video)
-                store_film(output, fetched);
+            const std::uint64_t index = output_index(output, i);
+            const std::string fetched = fetched_path(output, index);
+            if (!identify_file(data_path(state_, fetched))) {
+                require_data_folder(state_); // else all files are missing
+                fetch_again(output, InternalError("已下载的结果丢失"));
+            } else if (is_video)
+                store_film(output, index, fetched);
             else
-                store_picture(output, read_asset_file(state_, fetched));
+                store_picture(output, index, read_asset_file(state_, fetched));
         }
     }
 
-    bool has_stored = false;
-    std::string refusal; // see SavedResults
-    std::vector<std::string> damages; // why files could not be read as pictures
+    /// The provider's address may still work.
+    void fetch_again(Json& output, const InternalError& damage)
+    {
+        output.erase("provisionalPath");
+        damages.push_back(damage.full_text());
+    }
 
-private:
+    std::string stored_path(std::string_view folder, std::uint64_t index, std::string_view extension) const
+    {
+        return data_names::stored_result(folder, get_json_str(journal_, "generationId"), index, extension);
+    }
+
     std::string fetched_path(const Json& output, std::uint64_t index) const
     {
         const std::string path = data_names::journal_result(require_str_field(journal_, "key"), index);
@@ -69,17 +96,27 @@ private:
         return path;
     }
 
-    void store_film(Json& output, const std::string& fetched)
+    /// Most films are not read for that.
+    std::optional<std::string> repack(const std::string& fetched) const
     {
-        const std::string path = "videos/" + new_uuid() + ".mp4";
-        if (const auto whole = repack_recording(state_, read_asset_file(state_, fetched)))
+        const auto file = data_path(state_, fetched);
+        if (!needs_repacking(read_file(file, recording_head))) return std::nullopt;
+        return repack_recording(state_, read_file(file));
+    }
+
+    void store_film(Json& output, std::uint64_t index, const std::string& fetched)
+    {
+        const std::string path = stored_path("videos", index, "mp4");
+        std::error_code ignored; // mostly there is none
+        std::filesystem::remove(data_path(state_, path), ignored);
+        if (const auto whole = repack(fetched))
             save_generation_asset(state_, path, *whole);
         else
             share_generation_asset(state_, fetched, path);
         note_stored(output, path, "video/mp4");
     }
 
-    void store_picture(Json& output, const std::string& bytes)
+    void store_picture(Json& output, std::uint64_t index, const std::string& bytes)
     {
         EditResult result;
         {
@@ -88,9 +125,7 @@ private:
             try {
                 picture = decode_image_limited(bytes, large_pixel_cap);
             } catch (const InternalError& error) {
-                output.erase("provisionalPath");
-                damages.push_back(error.full_text());
-                return;
+                return fetch_again(output, error);
             }
             try {
                 apply_cutout(state_, journal_, picture);
@@ -102,13 +137,13 @@ private:
             }
             result = {.png = encode_png(picture), .size = {picture.width(), picture.height()}};
         }
-        finish_edit(state_, journal_, result);
+        finish_edit(state_, journal_, stored_path("uploads", index, "png"), result);
         if (!result.refusal.empty()) {
             refusal = result.refusal;
             journal_["errors"].push_back(refusal);
         }
         if (!result.patch.is_null()) journal_["inputAssets"].push_back(std::move(result.patch));
-        const std::string path = data_names::new_generated("png");
+        const std::string path = stored_path("generated", index, "png");
         save_generation_asset(state_, path, result.png);
         note_stored(output, path, "image/png");
         output["savedAsset"].update({{"width", result.size.width}, {"height", result.size.height},
@@ -121,11 +156,12 @@ private:
             {"height", nullptr}, {"precisionComposite", false}};
         // The text of a result that came inside an answer would make the journal large for good.
         if (get_json_str(output, "pendingImageUrl").starts_with("data:")) output["pendingImageUrl"] = nullptr;
-        has_stored = true;
+        has_stored_ = true;
     }
 
     AppState& state_;
     Json& journal_;
+    bool has_stored_ = false;
 };
 
 void add_posters(AppState& state, Json& outputs)
@@ -175,7 +211,6 @@ SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_e
         still_expected = true;
     }
     if (get_json_str(journal, "mediaKind") == "video") add_posters(state, journal["outputs"]);
-    if (results.has_stored) save_generation_journal(state, journal);
     return SavedResults{
         save_generation_history(state, journal, collect_files(journal), still_expected), results.refusal};
 }

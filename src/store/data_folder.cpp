@@ -91,6 +91,12 @@ std::string pending_download(std::string_view generation_id)
     return join({"pending-image-downloads/", generation_id, ".json"});
 }
 
+std::string stored_result(std::string_view folder, std::string_view generation_id, std::uint64_t output_index,
+    std::string_view extension)
+{
+    return join({folder, "/", generation_id, "-", std::to_string(output_index), ".", extension});
+}
+
 std::string new_upload(std::string_view extension)
 {
     return join({"uploads/", new_uuid(), ".", extension});

@@ -81,6 +81,10 @@ std::string journal_sent_picture(std::string_view key);
 /// One record of a folder such as call_logs: "{folder}/{day}/{id}.json".
 std::string of_day(std::string_view folder, std::string_view day, std::string_view id);
 std::string pending_download(std::string_view generation_id);
+/// A result of a generation as the history keeps it, in `folder`. The same one always gets the same name, so
+/// that a second try replaces what the first has left.
+std::string stored_result(std::string_view folder, std::string_view generation_id, std::uint64_t output_index,
+    std::string_view extension);
 /// Names that are still free, for what a user or a request brought in and for what was made here.
 std::string new_upload(std::string_view extension);
 std::string new_generated(std::string_view extension);

@@ -1,6 +1,7 @@
 #include "store/files.h"
 #include "store/data_folder.h"
 
+#include <algorithm>
 #include <cerrno>
 
 #include <dirent.h>
@@ -155,11 +156,11 @@ std::optional<FileIdentity> identify_file(const fs::path& path)
     throw_last_error();
 }
 
-std::string read_file(const fs::path& path)
+std::string read_file(const fs::path& path, std::uint64_t most_bytes)
 {
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     std::string bytes;
-    append_all(file, identify(file).size, bytes);
+    append_all(file, std::min(identify(file).size, most_bytes), bytes);
     return bytes;
 }
 
@@ -229,8 +230,20 @@ StagedFile::StagedFile(const fs::path& path, Flush flush)
 StagedFile::StagedFile(const fs::path& path, std::span<const std::string_view> pieces, Flush flush)
     : StagedFile(path, flush)
 {
-    for (const std::string_view piece : pieces) write_all(file_, piece);
+    for (const std::string_view piece : pieces) add(piece);
+    flush_content();
+}
+
+void StagedFile::add(std::string_view piece)
+{
+    write_all(file_, piece);
+    is_flushed_ = false;
+}
+
+void StagedFile::flush_content()
+{
     if (flush_ == Flush::now && ::fsync(file_) != 0) throw_last_error();
+    is_flushed_ = true;
 }
 
 StagedFile::~StagedFile()
@@ -241,6 +254,7 @@ StagedFile::~StagedFile()
 
 FileIdentity StagedFile::commit()
 {
+    if (!is_flushed_) flush_content();
     check_data_path(path_);
     // What replaces a file reaches the disk at once on many systems. What takes a free name does not.
     if (flush_ == Flush::later && ::unlink(path_.c_str()) != 0 && errno != ENOENT) throw_last_error();

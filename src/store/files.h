@@ -35,7 +35,8 @@ struct FileIdentity {
 /// Nothing when there is no such file.
 std::optional<FileIdentity> identify_file(const std::filesystem::path& path);
 
-std::string read_file(const std::filesystem::path& path);
+/// The whole file, or no more than its first bytes.
+std::string read_file(const std::filesystem::path& path, std::uint64_t most_bytes = UINT64_MAX);
 
 /// Reads a large file piece by piece. Returns the state that was read.
 FileIdentity read_file_pieces(
@@ -75,6 +76,10 @@ enum class Flush { now, later };
 /// others wait for; putting it in its place takes no time.
 class StagedFile {
 public:
+    /// For content that comes piece by piece.
+    explicit StagedFile(const std::filesystem::path& path, Flush flush = Flush::now);
+    void add(std::string_view piece);
+
     /// The content is the pieces, one after another.
     StagedFile(const std::filesystem::path& path, std::span<const std::string_view> pieces,
         Flush flush = Flush::now);
@@ -86,9 +91,10 @@ public:
     FileIdentity commit();
 
 private:
-    StagedFile(const std::filesystem::path& path, Flush flush);
+    void flush_content();
 
     Flush flush_;
+    bool is_flushed_ = false;
     std::filesystem::path path_;
     std::filesystem::path temporary_; // empty once it is in its place
     int file_;

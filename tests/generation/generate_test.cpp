@@ -84,14 +84,18 @@ TEST(Generate, GoesOnAfterARefusalAndStopsWhenNobodyKnows)
 {
     const struct {
         int status; // of the second of three answers
+        const char* code;
         Json indices;
         bool unknown;
         unsigned delivered;
-    } cases[] = {{400, {0, 1, 2}, false, 2}, {500, {0, 1}, true, 1}};
-    for (const auto& [status, indices, unknown, delivered] : cases) {
+    } cases[] = {{400, "invalid_value", {0, 1, 2}, false, 2}, {503, "model_not_found", {0, 1, 2}, false, 2},
+        {500, "", {0, 1}, true, 1}, {400, "moderation_blocked", {0, 1}, false, 1}};
+    for (const auto& [status, code, indices, unknown, delivered] : cases) {
+        SCOPED_TRACE(code);
         Studio studio;
         studio.services.answer(picture_answer(picture));
-        studio.services.answer({{"status", status}, {"json", {{"error", {{"message", "不行"}}}}}});
+        studio.services.answer(
+            {{"status", status}, {"json", {{"error", {{"message", "不行"}, {"code", code}}}}}});
         studio.services.answer(picture_answer(picture));
         const Json answer = body(studio.generate({{"clientRequestId", "r1"}, {"quantity", "3"}}), 200);
         EXPECT_EQ(answer["deliveredCount"], delivered);

@@ -146,11 +146,11 @@ TEST(Client, HandsOutTheBodyPieceByPiece)
 TEST(Client, EndsACallWhenNothingMovesButNotASlowOne)
 {
     support::Listener slow([](int client) {
-        constexpr std::string_view head = "HTTP/1.1 200 OK\r\nContent-Length: 30\r\n\r\n";
+        constexpr std::string_view head = "HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\n";
         ::send(client, head.data(), head.size(), MSG_NOSIGNAL);
-        for (int i = 0; i < 6; ++i) {
-            std::this_thread::sleep_for(300ms);
-            ::send(client, "12345", 5, MSG_NOSIGNAL);
+        for (int i = 0; i < 3; ++i) {
+            std::this_thread::sleep_for(1300ms);
+            ::send(client, "1", 1, MSG_NOSIGNAL);
         }
     });
     support::Listener silent([](int client) {
@@ -164,11 +164,27 @@ TEST(Client, EndsACallWhenNothingMovesButNotASlowOne)
         received += piece.size();
         return true;
     };
-    http::send({.url = slow.url, .silence = 1s, .on_data = count});
-    EXPECT_EQ(received, 30u);
+    http::send({.url = slow.url, .silence = 2s, .on_data = count});
+    EXPECT_EQ(received, 3u);
     const auto failure = failure_of({.url = silent.url, .silence = 1s});
     ASSERT_TRUE(failure);
     EXPECT_TRUE(failure->timed_out && failure->head_arrived);
+}
+
+/// What a proxy was asked is no order yet.
+TEST(Client, KnowsThatAProxyReachedNobody)
+{
+    support::Listener proxy([](int client) {
+        char request[4096];
+        ::recv(client, request, sizeof request, 0);
+        constexpr std::string_view answer = "HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\n\r\n";
+        ::send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+    });
+    ::setenv("https_proxy", proxy.url.c_str(), 1);
+    const auto failure = failure_of({.method = "POST", .url = "https://service.invalid/", .paid = true});
+    ::unsetenv("https_proxy");
+    ASSERT_TRUE(failure);
+    EXPECT_EQ(failure->failure, Failure::unreachable) << failure->full_text();
 }
 
 TEST(Client, TrustsTheCertificatesThatTheEnvironmentNames)

@@ -90,6 +90,8 @@ TEST_F(SpeechJobs, AreDoneWhenTheirSoundIsThere)
                         state, get_json_str(canvas, "id"), "dataflow-jobs", get_json_str(body, "requestId")),
         begun);
     EXPECT_EQ(act(canvas, body), first);
+    std::filesystem::remove(canvas_asset_path(state, first.body["asset"]).replace_extension("json"));
+    EXPECT_EQ(act(canvas, body), first) << "not even the record of the sound was written";
     EXPECT_EQ(services.requests().size(), 1u);
 }
 

@@ -59,8 +59,19 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
         {{{"status", 403}, {"json", {{"detail", "no credit"}}}},
             "400 UPSTREAM_REJECTED AI 接口 HTTP 403：no credit"},
         {{{"status", 503}, {"text", "<html>"}}, "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 503：服务暂不可用"},
-        {{{"status", 307}, {"headers", {{"Location", "/elsewhere"}}}},
-            "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 307：服务暂不可用"},
+        {{{"status", 307}, {"headers", {{"Location", "https://a.b/v1"}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 307：接口地址已变更，请在设置中改为 https://a.b/v1"},
+        {{{"status", 302}, {"headers", {{"Location", "/elsewhere"}}}},
+            "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 302：服务暂不可用"},
+        {{{"text", ": PING\n\n: PING\r\n{\"a\":1}"}}, R"({"a":1})"},
+        {{{"status", 503}, {"json", {{"error", {{"message", "无可用渠道"}, {"code", "model_not_found"}}}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 503：无可用渠道"},
+        {{{"status", 503}, {"json", {{"error", {{"message", "overloaded"}, {"status", "UNAVAILABLE"}}}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 503：overloaded"},
+        {{{"status", 500}, {"json", {{"error", {{"message", "no"}, {"code", "model_not_found"}}}}}},
+            "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 500：no"},
+        {{{"status", 422}, {"json", {{"detail", {{{"type", "multiple_of"}, {"msg", "a multiple of 16"}}}}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 422：a multiple of 16"},
     };
     support::AiServices services;
     const UpstreamRoute route = make_route(services.origin());

@@ -228,30 +228,30 @@ TEST(Requests, BringPicturesAtOnceAndByTask)
     support::AiServices services;
     TestState state;
     GenerationFiles files;
-    Json journal{{"prompt", "一座山"}, {"nativeOutputSize", "48x32"}};
+    Json journal{{"prompt", "一座山"}, {"nativeOutputSize", "1024x768"}};
     const auto size_of = [](const std::string& ref) {
-        const ImageSize size = read_image_size(fetch_result_bytes(ref, 1 << 20), small_pixel_cap);
+        const ImageSize size = read_image_size(fetch_result_bytes(ref, 8 << 20), small_pixel_cap);
         return std::to_string(size.width) + "x" + std::to_string(size.height);
     };
     const UpstreamRoute at_once = make_route(services.origin());
     Json reply = submit_generation_upstream(files, state, at_once, journal);
-    const auto refs = extract_output_refs(reply, "image");
+    const auto refs = extract_output_refs(reply, "image", services.origin());
     ASSERT_EQ(refs.size(), 1u);
-    EXPECT_EQ(size_of(refs[0]), "48x32");
+    EXPECT_EQ(size_of(refs[0]), "1024x768");
 
-    files.references = {make_file(fetch_result_bytes(refs[0], 1 << 20))};
+    files.references = {make_file(fetch_result_bytes(refs[0], 8 << 20))};
     reply = submit_generation_upstream(files, state, at_once, journal);
-    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "48x32");
+    EXPECT_EQ(size_of(extract_output_refs(reply, "image", services.origin()).at(0)), "1024x768");
 
     files = {};
     const UpstreamRoute by_task
-        = make_route(services.origin(), {{"protocol", "dashscope-native-image"}, {"model", "wan2.6"}});
+        = make_route(services.origin(), {{"protocol", "dashscope-native-image"}, {"model", "wan2.7-image"}});
     const auto id
         = extract_upstream_task_id(by_task, submit_generation_upstream(files, state, by_task, journal));
     ASSERT_TRUE(id);
     const std::string url = join_api_url(by_task.base, "/api/v1/tasks/" + *id);
     reply = get_upstream_json(url, by_task);
-    EXPECT_EQ(size_of(extract_output_refs(reply, "image").at(0)), "48x32");
+    EXPECT_EQ(size_of(extract_output_refs(reply, "image", services.origin()).at(0)), "1024x768");
 }
 
 }

@@ -28,6 +28,10 @@ TEST(TaskReply, IsReadInTheFormOfEveryProvider)
         {R"({"base_resp":{"status_code":0}})", std::nullopt, "", false, no_text},
         {R"({"base_resp":{"status_code":1.0}})", std::nullopt, "", false, no_text},
         {R"({"error":{"message":"一"},"message":"二"})", std::nullopt, "", false, "一"},
+        {R"({"code":"success","message":"","data":{"task_id":"a","status":"FAILURE","fail_reason":"坏"}})",
+            "a", "failure", true, "坏"},
+        {R"({"task":{"id":"a","status":"expired","error":{"message":"迟"}}})", std::nullopt, "expired", true,
+            "迟"},
         {"[]", std::nullopt, "", false, no_text},
     };
     const UpstreamRoute route = make_route("");
@@ -54,6 +58,20 @@ TEST(TaskReply, TellsOrdersThatBringNothingFromTasks)
         {"openai-v1-images-generations", R"({"id":"t","error":"余额不足 sk-secret"})", "余额不足 [已隐藏]",
             "t"},
         {"openai-v1-images-generations", R"({"events":[{"id":"e"},{"error":{"message":"no"}}]})", "no"},
+        {"openai-chat-completions-video-stream",
+            R"({"id":"t","status":"queued","error":{"code":"","message":""}})", "", "t"},
+        {"openai-chat-completions-video-stream", R"({"id":"t","error":{"code":0,"type":"x"}})", "", "t"},
+        {"openai-chat-completions-video-stream", R"({"id":"t","error":{"code":7}})", "上游任务失败", "t"},
+        {"openai-chat-completions-video-stream",
+            R"({"events":[{"choices":[{"delta":{"reasoning_content":"进度: 40%\n"}}]},
+                {"choices":[{"delta":{"reasoning_content":"❌ 生成失败: 已拦截"}}]}],"streamContent":""})",
+            "❌ 生成失败: 已拦截"},
+        {"minimax-h3-image", R"({"data":[{"error":{"code":"1027","message":"held back"}}]})", "held back"},
+        {"google-v1beta-image", R"({"promptFeedback":{"blockReason":"BLOCKLIST"}})",
+            "提示词未通过审核（BLOCKLIST）"},
+        {"google-v1beta-image",
+            R"({"candidates":[{"finishReason":"IMAGE_SAFETY","finishMessage":"no sk-secret"}]})",
+            "图片未通过审核或没有生成（IMAGE_SAFETY）：no [已隐藏]"},
         {"minimax-h3-image", R"({"id":"t","base_resp":{"status_code":1008,"status_msg":"no money"}})",
             "no money", "t"},
         {"openai-v1-chat-image",
@@ -74,36 +92,47 @@ TEST(TaskReply, TellsOrdersThatBringNothingFromTasks)
         const Json reply = parse_json(text);
         EXPECT_EQ(explain_failed_order(route, reply).value_or(""), failure) << text;
         EXPECT_EQ(extract_upstream_task_id(route, reply).value_or(""), task) << text;
-        EXPECT_EQ(extract_words_for_picture(route, reply), words) << text;
+        EXPECT_EQ(extract_words_for_result(route, reply), words) << text;
     }
 }
 
-TEST(MissingOutputs, AreExplainedOnceTheTaskHasEnded)
+TEST(MissingOutputs, AreInDoubtOnceTheTaskHasEnded)
 {
-    const std::string silent = "任务已结束，但没有返回图片，请检查模型和请求协议";
+    const std::string over = "任务已结束，但没有返回结果";
     const struct {
         const char* protocol;
-        Json reply;
-        std::string reason;
+        const char* reply;
+        std::string failure;
+        std::string doubt;
     } cases[] = {
-        {"bfl-flux2-image", {{"status", "Ready"}}, silent},
-        {"bfl-flux2-image", {{"status", "Ready"}, {"message", "no image for sk-secret"}},
-            "no image for [已隐藏]"},
-        {"bfl-flux2-image", {{"status", "Pending"}}, ""},
-        {"bfl-flux2-image", {{"status", "Request Moderated"}}, "上游任务失败"},
-        {"google-interactions-image", Json::object(), silent},
-        {"google-interactions-image", {{"status", "in_progress"}}, ""},
-        {"google-interactions-image", {{"status", "queued"}, {"error", {{"message", "no"}}}}, "no"},
-        {"dashscope-native-image", {{"output", {{"task_status", "SUCCEEDED"}}}, {"message", "empty"}},
-            "empty"},
-        {"dashscope-native-image", {{"output", {{"task_status", "UNKNOWN"}}}}, silent},
-        {"dashscope-native-image", {{"output", {{"task_status", "RUNNING"}}}}, ""},
-        {"dashscope-native-image", {{"code", "Throttling"}, {"message", "slow"}}, "slow"},
-        {"apimart-v1-async-image", {{"status", "failed"}, {"message", "x"}}, ""},
+        {"bfl-flux2-image", R"({"status":"Ready"})", "", over + "，请到服务后台核对"},
+        {"bfl-flux2-image", R"({"status":"Ready","message":"no image for sk-secret"})", "",
+            over + "：no image for [已隐藏]"},
+        {"bfl-flux2-image", R"({"status":"Pending"})", "", ""},
+        {"bfl-flux2-image", R"({"status":"Request Moderated"})", "上游任务失败", ""},
+        {"google-interactions-image",
+            R"({"status":"completed","steps":[{"type":"model_output","content":[{"type":"text","text":"不画"}]}]})",
+            "", over + "：不画"},
+        {"google-interactions-image", R"({"status":"in_progress"})", "", ""},
+        {"google-interactions-image", R"({"status":"queued","error":{"message":"no"}})", "no", ""},
+        {"dashscope-native-image", R"({"output":{"task_status":"UNKNOWN"}})", "",
+            over + "，请到服务后台核对"},
+        {"dashscope-native-image", R"({"output":{"task_status":"RUNNING"}})", "", ""},
+        {"dashscope-native-image", R"({"code":"Throttling","message":"slow"})", "slow", ""},
+        {"dashscope-image-edit",
+            R"({"output":{"task_status":"SUCCEEDED","results":[{"code":"InternalError","message":"broken"}]}})",
+            "broken", ""},
+        {"openai-chat-completions-video-stream", R"({"code":"success","data":{"status":"SUCCESS"}})", "",
+            over + "，请到服务后台核对"},
+        {"openai-chat-completions-video-stream", R"({"status":"unknown","error":{"message":"busy"}})", "",
+            ""},
     };
-    for (const auto& [protocol, reply, reason] : cases) {
+    for (const auto& [protocol, text, failure, doubt] : cases) {
         const UpstreamRoute route = make_route("https://a.test", {{"protocol", protocol}});
-        EXPECT_EQ(explain_missing_output(route, reply).value_or(""), reason) << protocol << reply;
+        const Json reply = parse_json(text);
+        EXPECT_EQ(explain_failed_task(route, reply).value_or(""), failure) << protocol << text;
+        if (!failure.empty()) continue;
+        EXPECT_EQ(explain_missing_output(route, reply).value_or(""), doubt) << protocol << text;
     }
 }
 

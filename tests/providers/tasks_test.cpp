@@ -94,34 +94,31 @@ TEST_F(Tasks, OfAdaiAreAskedForWithANewTokenAfterARefusal)
     EXPECT_EQ(services.requests().back()["headers"]["authorization"], "Bearer new");
 }
 
-TEST(Flux2PollingAddress, LiesWhereTheTaskWasOrdered)
+TEST(Flux2PollingAddress, IsTheConnectionsOwnWhereTheKeyMustNotGo)
 {
     const struct {
         const char* base;
         const char* polling;
-        bool sound;
+        std::string asked = {};
     } cases[] = {
-        {"https://api.bfl.ai", "https://api.bfl.ai/v1/get_result?id=a%20b", true},
-        {"https://api.bfl.ai/v1", "https://api.eu2.bfl.ai/v1/get_result?id=a+b", true},
-        {"https://relay.test:81", "https://relay.test:81/v1/get_result?id=a+b", true},
-        {"http://127.0.0.1:81", "http://127.0.0.1:81/v1/get_result?x=1&id=a+b", true},
-        {"https://api.bfl.ai", "https://evilbfl.ai/v1/get_result?id=a+b", false},
-        {"https://api.bfl.ai", "https://api.bfl.ai:81/v1/get_result?id=a+b", false},
-        {"https://relay.test", "https://api.bfl.ai/v1/get_result?id=a+b", false},
-        {"http://relay.test", "http://relay.test/v1/get_result?id=a+b", false},
-        {"https://relay.test", "https://relay.test/v1/other?id=a+b", false},
-        {"https://relay.test", "https://relay.test/v1/get_result?id=a+b&id=a+b", false},
-        {"https://relay.test", "https://relay.test/v1/get_result?id=c", false},
-        {"https://relay.test", "https://relay.test/v1/get_result?id=a+b#x", false},
-        {"https://relay.test", "https://me@relay.test/v1/get_result?id=a+b", false},
+        {"https://api.bfl.ai", "https://api.bfl.ai/v1/get_result?id=a%20b"},
+        {"https://api.bfl.ai/v1", "https://api.eu2.bfl.ai/v1/get_result?id=a+b"},
+        {"https://relay.test:81", "https://relay.test:81/flux/result/7"},
+        {"http://127.0.0.1:81", "http://127.0.0.1:81/v1/get_result?x=1&id=a+b"},
+        {"https://api.bfl.ai", "https://evilbfl.ai/v1/get_result?id=a+b",
+            "https://api.bfl.ai/v1/get_result?id=a+b"},
+        {"https://api.bfl.ai", "https://api.bfl.ai:81/v1/get_result?id=a+b",
+            "https://api.bfl.ai/v1/get_result?id=a+b"},
+        {"https://relay.test/v1", "https://api.bfl.ai/v1/get_result?id=a+b",
+            "https://relay.test/v1/get_result?id=a+b"},
+        {"https://relay.test", "https://me@relay.test/v1/get_result?id=a+b",
+            "https://relay.test/v1/get_result?id=a+b"},
+        {"https://relay.test", "", "https://relay.test/v1/get_result?id=a+b"},
     };
-    for (const auto& [base, polling, sound] : cases) {
+    for (const auto& [base, polling, asked] : cases) {
         const Json task{{"pollingUrl", polling}, {"taskId", "a b"}};
-        EXPECT_EQ(refusal_of([&] { resolve_flux2_polling_url(base, task); }),
-            sound ? "" : "422  FLUX.2 返回的任务查询地址无效")
-            << polling;
+        EXPECT_EQ(resolve_flux2_polling_url(base, task), asked.empty() ? polling : asked) << polling;
     }
-    EXPECT_NE(refusal_of([&] { resolve_flux2_polling_url("https://a.test", Json()); }), "");
 }
 
 }

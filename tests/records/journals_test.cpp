@@ -108,8 +108,13 @@ TEST_F(Journals, EverySaveBringsTheCallLogUpToDate)
     EXPECT_TRUE(json_equal(call_log()["estimatedCostYuan"], 2.0));
     EXPECT_TRUE(json_equal(call_log()["unitPriceYuan"], 1.0));
 
-    j["submittedAt"] = "yesterday";
-    EXPECT_EQ(error_of([&] { save_generation_journal(state, j); }), "生成提交时间无效");
+    // A damaged log only counts wrongly.
+    const auto log = folder / ("call-logs/2025-02-01/" + generation + ".json");
+    put_file(log, "{damaged");
+    j["errors"] = none;
+    EXPECT_TRUE(save_generation_journal(state, j));
+    EXPECT_EQ(load_generation_journal(state, "u", "r")->at("errors"), none);
+    EXPECT_EQ(file_text(log), "{damaged");
 }
 
 TEST_F(Journals, FactsFollowTheFile)

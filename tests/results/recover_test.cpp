@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text.h"
 #include "image/encode.h"
 #include "providers/route.h"
 #include "records/running.h"
@@ -26,7 +27,7 @@ protected:
         document["apiSettingsV2"] = make_model_settings(services.origin(),
             {{"painter", "openai-v1-images-generations"}, {"wan", "dashscope-native-image"},
                 {"flux", "bfl-flux2-image"}, {"h3", "minimax-v2-video-generation"},
-                {"adai", "adai-v3-async-image"}});
+                {"adai", "adai-v3-async-image"}, {"film", "openai-chat-completions-video-stream"}});
         save_app_data(lock, std::move(document));
     }
 
@@ -77,6 +78,7 @@ TEST_F(Recovery, OfAnOrderThatTheProviderDoesNotKnowIsAnUnknownOutcome)
     const Json other{{{"taskId", "other"}}}, mine{{{"taskId", "t0"}, {"taskState", 1}}};
     Json answer = ask({{"outcomeUnknown", true}, {"errors", {"超时"}}}, other);
     EXPECT_EQ(answer["outcomeUnknown"], true);
+    EXPECT_TRUE(is_journal_interrupted(state.stored_journal("r"))) << "nobody waits for it any more";
     EXPECT_EQ(
         answer["message"], "超时。未收到图片或可查询的任务编号，请到中转后台核对原请求；不会自动重新生成。");
     EXPECT_EQ(ask({{"state", "running"}, {"instance", "killed"}}, other)["outcomeUnknown"], true);
@@ -228,6 +230,73 @@ TEST_F(Recovery, SavesNothingButAFilmWhereOneWasOrdered)
     EXPECT_EQ(state.stored_journal("r")["state"], "finalized");
 }
 
+TEST_F(Recovery, FetchesAFilmWithoutAnAddressFromItsTask)
+{
+    const std::string elsewhere = replace_all(services.origin(), "127.0.0.1", "localhost");
+    const auto send = [&](const char* path, Json answer) {
+        answer["path"] = path;
+        services.answer(answer);
+    };
+    const auto deliver = [&](const Json& video) {
+        const Json route = build_route_snapshot(resolve_upstream_route(state, "film"), "film");
+        put_tasks(1, {{"modelId", "film"}, {"mediaKind", "video"}, {"nativeProvider", route}});
+        send("/v1/videos/t0", {{"json", video}});
+        return recover();
+    };
+    const Json completed{{"id", "t0"}, {"object", "video"}, {"status", "completed"}};
+
+    send("/v1/videos/t0/content", {{"status", 502}});
+    EXPECT_EQ(deliver(completed)["pendingDownloadCount"], 1) << "the storage may be back soon";
+    EXPECT_EQ(services.requests().back()["headers"]["authorization"], "Bearer sk-secret");
+
+    send("/v1/videos/t0/content", {{"status", 302}, {"headers", {{"Location", elsewhere + "/film"}}}});
+    send("/film", {{"text", "a film"}});
+    EXPECT_EQ(deliver(completed)["deliveredCount"], 1);
+    EXPECT_FALSE(services.requests().back()["headers"].contains("authorization"));
+
+    send("/v1/videos/t0/content", {{"json", {{"data", {{"url", elsewhere + "/film"}}}}}});
+    send("/film", {{"text", "a film"}});
+    EXPECT_EQ(deliver(completed)["deliveredCount"], 1);
+    EXPECT_FALSE(services.requests().back()["headers"].contains("authorization"));
+
+    // An older relay has the address in the place of a reason.
+    send("/film", {{"text", "a film"}});
+    EXPECT_EQ(deliver({{"code", "success"},
+                  {"data", {{"status", "SUCCESS"}, {"fail_reason", elsewhere + "/film"}}}})["deliveredCount"],
+        1);
+    EXPECT_FALSE(services.requests().back()["headers"].contains("authorization"));
+}
+
+/// Nobody waits any more, but the number of the task is kept.
+TEST_F(Recovery, OfATaskThatNobodyCanTellAnythingOfIsAnUnknownOutcome)
+{
+    put_tasks(1);
+    answer_task(0, {{"message", "no such task"}}, 404);
+    Json answer = recover();
+    EXPECT_EQ(answer["outcomeUnknown"], false) << "it may be listed in a moment";
+    EXPECT_EQ(answer["message"], "AI 接口 HTTP 404：no such task");
+
+    Json journal = state.stored_journal("r");
+    journal["tasks"][0]["refusedSince"] = "2026-01-01T00:00:00.000Z";
+    save_generation_journal(state, journal);
+    answer_task(0, {{"message", "wrong key"}}, 401);
+    answer = recover();
+    EXPECT_EQ(answer["state"], "pending");
+    EXPECT_EQ(answer["outcomeUnknown"], true);
+    EXPECT_EQ(
+        answer["message"], "AI 接口 HTTP 401：wrong key。任务编号已保留，可稍后再次查询；不会自动重新生成。");
+    EXPECT_TRUE(is_journal_interrupted(state.stored_journal("r"))) << "the program may close";
+
+    answer_task(0, running);
+    EXPECT_EQ(recover()["outcomeUnknown"], false);
+    answer_task(0, {{"output", {{"task_status", "SUCCEEDED"}}}});
+    EXPECT_EQ(recover()["outcomeUnknown"], true);
+    deliver_task(0);
+    answer = recover();
+    EXPECT_EQ(answer["generation"]["status"], "success");
+    EXPECT_EQ(state.stored_journal("r")["state"], "finalized");
+}
+
 TEST_F(Recovery, LeavesNoSecondCopyOfAResultBehind)
 {
     const auto fetched = [&](const Json& journal) {
@@ -326,7 +395,7 @@ TEST_F(Recovery, AsksEachProviderInItsOwnWay)
         {"h3", {{"taskId", "a"}}, "/v2/query/video_generation/a", ""},
         {"flux", {{"taskId", "a"}, {"pollingUrl", services.origin() + "/v1/get_result?id=a"}},
             "/v1/get_result?id=a", ""},
-        {"flux", {{"taskId", "a"}, {"pollingUrl", "https://b.test"}}, "", "FLUX.2 返回的任务查询地址无效"},
+        {"flux", {{"taskId", "b"}, {"pollingUrl", "https://b.test"}}, "/v1/get_result?id=b", ""},
         {"wan", Json::object(), "", "参数 taskId 无效"},
         {"wan", {{"taskId", "a"}, {"relayId", "other"}}, "", "503"},
     };

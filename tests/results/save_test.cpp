@@ -175,6 +175,39 @@ TEST_F(Saving, AStoredResultThatIsNoPictureIsFetchedAgain)
     EXPECT_EQ(refusal(journal), "400  恢复记录输出路径无效");
 }
 
+/// However often the work is asked for, and wherever the program was killed.
+TEST_F(Saving, AMissingFileIsFetchedAgainAndTheOthersAreStoredOnce)
+{
+    for (const char* kind : {"image", "video"}) {
+        Json journal = state.make_journal("r", {{"quantity", 2}, {"mediaKind", kind}});
+        state.add_result(journal, 0, picture);
+        state.add_result(journal, 1, picture);
+        const Json before = journal;
+        std::filesystem::remove(state.data_root / get_json_str(journal["outputs"][1], "provisionalPath"));
+        const Json work = save(journal);
+        EXPECT_EQ(work["status"], "partial");
+        EXPECT_TRUE(is_output_undelivered(journal["outputs"][1]));
+
+        Json again = before;
+        save(again);
+        EXPECT_EQ(again["outputs"][0]["savedAsset"]["filePath"], work["assets"][0]["filePath"]);
+        const auto folder = state.data_root / get_json_str(work["assets"][0], "filePath");
+        const std::filesystem::directory_iterator stored(folder.parent_path());
+        EXPECT_EQ(std::distance(begin(stored), end(stored)), 1) << kind;
+    }
+}
+
+TEST_F(Saving, AnEditWhoseSourceIsGoneStaysAsItCame)
+{
+    Json journal = state.make_journal("r",
+        {{"localEdit", {{"x", 0}, {"y", 0}, {"width", 30}, {"height", 20}}},
+            {"localSourcePath", "uploads/gone.png"}});
+    state.add_result(journal, 0, picture);
+    const SavedResults saved = save_recovered_outputs(state, journal, false);
+    EXPECT_TRUE(saved.refusal.starts_with("原图无法读取，已保留生成结果，请在历史中查看")) << saved.refusal;
+    EXPECT_EQ(saved.generation["assets"].size(), 1u);
+}
+
 TEST_F(Saving, PutsTheAnswerToAPrecisionEditIntoItsSource)
 {
     const Json canvas = state.put_canvas();

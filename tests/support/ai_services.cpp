@@ -19,6 +19,7 @@
 #include "ai_services/file_store.h"
 #include "ai_services/profile.h"
 #include "ai_services/protocols.h"
+#include "ai_services/rules.h"
 #include "ai_services/script.h"
 #include "http/server.h"
 #include "store/files.h"
@@ -45,7 +46,7 @@ net::Context::Ptr make_certificate(const std::string& folder)
     const std::string key = folder + "/key.pem", certificate = folder + "/certificate.pem";
     const std::string command
         = "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 3650"
-          " -subj /CN=127.0.0.1 -addext subjectAltName=IP:127.0.0.1 -keyout '"
+          " -subj /CN=127.0.0.1 -addext subjectAltName=IP:127.0.0.1,DNS:google.localhost -keyout '"
         + key + "' -out '" + certificate + "' 2>/dev/null";
     if (std::system(command.c_str()) != 0) throw std::runtime_error("cannot make a certificate");
     return new net::Context(net::Context::TLS_SERVER_USE, key, certificate, "", net::Context::VERIFY_NONE);
@@ -72,8 +73,12 @@ int main(int count, char** values)
         if (request.path().starts_with("/control")) return router.handle(state, request);
         request.set_route({}, UINT64_MAX);
         const std::string body = request.body();
-        state.shared<Script>().record(describe_request(request, body));
-        if (const auto queued = state.shared<Script>().take(request.path())) return play(*queued);
+        const Json description = describe_request(request, body);
+        state.shared<Script>().record(description);
+        const auto queued = state.shared<Script>().take(request.path());
+        if (queued && !queued->value("isStrict", false)) return play(*queued);
+        if (auto refusal = refuse(description)) return std::move(*refusal);
+        if (queued && has_rules(description)) return play(*queued);
         http::Request copy
             = support::make_request(request.method(), request.target(), request.headers(), body);
         return router.handle(state, copy);
@@ -91,7 +96,8 @@ int main(int count, char** values)
     ports = {{"http", server->port()}, {"https", secure->port()},
         {"files", serve_files(state, ports.value("files", 0))}};
     write_json_file(ports_file, ports);
-    write_json_file(state.data_root / "hosts.json", {{"dashscopeStorage", "127.0.0.1"}});
+    write_json_file(state.data_root / "hosts.json",
+        {{"dashscopeStorage", "127.0.0.1"}, {"googleDomain", "google.localhost"}});
     if (count > 3) set_up_profile(arguments[3], "https://127.0.0.1:" + std::to_string(secure->port()));
 
     std::cout << server->port() << std::endl << secure->port() << std::endl;

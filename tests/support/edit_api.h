@@ -23,6 +23,7 @@ struct EditApi : CanvasApi {
         Json settings = make_model_settings(services.secure_origin(),
             {{"painter", "openai-v1-images-generations"}, {"masker", "dashscope-image-inpaint"},
                 {"expander", "dashscope-image-outpaint"}, {"hidden", "openai-v1-images-generations"}});
+        settings["models"][2]["upstreamModelId"] = "image-out-painting";
         settings["models"][3]["extra"] = {{"canvasEnabled", false}};
         put_data({{"apiSettingsV2", settings}});
     }

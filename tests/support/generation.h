@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include <gtest/gtest.h>
+
 #include "base/hash.h"
 #include "base/ids.h"
 #include "image/encode.h"
@@ -94,6 +96,18 @@ private:
 inline Json picture_answer(const std::string& bytes)
 {
     return {{"json", {{"data", {{{"b64_json", base64_encode(bytes)}}}}}}};
+}
+
+/// The file of the first result that an answer about a generation tells; without one, the test has failed and
+/// it is empty.
+inline std::string result_of(const Server& server, const http::Answer& answer)
+{
+    const Json body = parse_json(answer.body);
+    for (const Json& asset : get_json_array(get_json_member(body, "generation"), "assets")) {
+        if (asset["kind"] == "output") return file_text(server.data_root() / asset["filePath"]);
+    }
+    ADD_FAILURE() << answer.status << " " << (body.contains("generation") ? body["errors"] : body);
+    return "";
 }
 
 }

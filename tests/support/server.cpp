@@ -151,6 +151,11 @@ AiServices::AiServices()
 {
 }
 
+std::string AiServices::google_origin() const
+{
+    return "http://google.localhost" + origin_.substr(origin_.rfind(':'));
+}
+
 std::vector<std::string> AiServices::secure_environment() const
 {
     return {"SSL_CERT_FILE=" + (folder_ / "certificate.pem").string(),
@@ -168,6 +173,21 @@ void AiServices::answer(const Json& answer)
 Json AiServices::requests()
 {
     return parse_json(http::send({.url = origin_ + "/control/requests"}).body).at("requests");
+}
+
+Json AiServices::orders()
+{
+    return parse_json(http::send({.url = origin_ + "/control/orders"}).body).at("orders");
+}
+
+Json AiServices::last_order()
+{
+    return parse_json(http::send({.url = origin_ + "/control/orders?last"}).body).at("orders").at(0);
+}
+
+void AiServices::forget()
+{
+    http::send({.method = "DELETE", .url = origin_ + "/control"});
 }
 
 }

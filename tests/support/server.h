@@ -16,7 +16,8 @@ namespace support {
 /// A program of this build, killed at the end.
 class Process {
 public:
-    /// `name` without a folder, or another program by its whole path; `environment` holds additions such as "NAME=value".
+    /// `name` without a folder, or another program by its whole path; `environment` holds additions such as
+    /// "NAME=value".
     Process(const std::string& name, std::vector<std::string> arguments,
         std::vector<std::string> environment = {});
     ~Process();
@@ -75,11 +76,18 @@ public:
     const std::string& origin() const { return origin_; }
     /// The same services over HTTPS. A program trusts them when it is started with secure_environment().
     const std::string& secure_origin() const { return secure_origin_; }
+    /// Google's own address, where others than its own keys are refused.
+    std::string google_origin() const;
     std::vector<std::string> secure_environment() const;
     /// Queues an answer for the next request that fits.
     void answer(const Json& answer);
     /// What has arrived, in order.
     Json requests();
+    /// The same without questions, and of each picture only {"picture": [width, height]}.
+    Json orders();
+    Json last_order();
+    /// Forgets them, and the answers that are queued.
+    void forget();
 
 private:
     TemporaryFolder folder_;

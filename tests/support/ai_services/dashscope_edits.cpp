@@ -1,6 +1,5 @@
 // DashScope's tools: changing the marked part of a picture, and enlarging one that was uploaded before.
 
-#include "base/hash.h"
 #include "base/ids.h"
 #include "file_store.h"
 #include "image/decode.h"
@@ -11,12 +10,6 @@
 #include "touch_up.h"
 
 namespace {
-
-std::string read_data_url(const Json& url)
-{
-    const std::string& text = url.get_ref<const std::string&>();
-    return base64_decode(text.substr(text.find(',') + 1)).value();
-}
 
 http::Response start(AppState& state, const Image& picture)
 {
@@ -39,9 +32,10 @@ http::Response edit(AppState& state, const http::Request& request)
     const Json order = request.json();
     const Json& input = order.at("input");
     std::optional<std::string> mask;
-    if (input.contains("mask_image_url")) mask = clear_white(read_data_url(input["mask_image_url"]));
+    if (input.contains("mask_image_url"))
+        mask = clear_white(read_data_url(get_json_str(input, "mask_image_url")));
     return start(state,
-        edit_picture(get_json_str(input, "prompt"), read_data_url(input.at("base_image_url")),
+        edit_picture(get_json_str(input, "prompt"), read_data_url(get_json_str(input, "base_image_url")),
             mask ? &*mask : nullptr, {}));
 }
 

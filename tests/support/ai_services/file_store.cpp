@@ -33,15 +33,18 @@ public:
 
     void handleRequest(net::HTTPServerRequest& request, net::HTTPServerResponse& response) override
     {
-        const std::string name = request.getURI().substr(1);
-        std::string bytes;
-        try {
-            bytes = read_file(state_.data_root / "results" / std::filesystem::path(name).filename());
-        } catch (const std::exception&) {
-            response.setStatus(net::HTTPResponse::HTTP_NOT_FOUND);
+        const auto refuse = [&](net::HTTPResponse::HTTPStatus status) {
+            response.setStatus(status);
             response.setContentLength(0);
             response.send();
-            return;
+        };
+        // The address itself opens the file. A key is none of this storage's business.
+        if (request.has("Authorization")) return refuse(net::HTTPResponse::HTTP_BAD_REQUEST);
+        std::string bytes;
+        try {
+            bytes = read_result(state_, request.getURI());
+        } catch (const std::exception&) {
+            return refuse(net::HTTPResponse::HTTP_NOT_FOUND);
         }
         response.setContentLength64(static_cast<std::int64_t>(bytes.size()));
         std::ostream& out = response.send();
@@ -106,9 +109,15 @@ int serve_files(AppState& state, int wanted_port)
 
 std::string store_result(AppState& state, std::string_view extension, std::string_view bytes)
 {
-    const std::string name = new_uuid() + "." + std::string(extension);
+    const std::string name = new_uuid() + (extension.empty() ? "" : ".") + std::string(extension);
     write_file_atomically(state.data_root / "results" / name, bytes);
     return state.shared<FileServer>().origin + "/" + name;
+}
+
+std::string read_result(const AppState& state, const std::string& url)
+{
+    const std::string address = url.substr(0, url.find('?'));
+    return read_file(state.data_root / "results" / address.substr(address.rfind('/') + 1));
 }
 
 std::string start_task(AppState& state, const std::string& result_url, double steps)
@@ -123,4 +132,12 @@ std::string find_task_result(AppState& state, const std::string& task_id)
     const auto end = parse_u64(task_id.substr(0, dash));
     if (!end || dash == std::string::npos || now().count() < std::int64_t(*end)) return "";
     return state.shared<FileServer>().origin + "/" + task_id.substr(dash + 1);
+}
+
+std::string own_origin(const AppState& state, const http::Request& request)
+{
+    const std::string host(request.headers().get("host").value_or(""));
+    const Json ports = read_json_guarded(state.data_root / "ports.json");
+    const bool is_secure = host.ends_with(":" + json_value_to_string(ports.at("https")));
+    return (is_secure ? "https://" : "http://") + host;
 }

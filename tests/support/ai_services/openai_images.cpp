@@ -14,11 +14,22 @@ http::Response answer(AppState& state, const Image& picture)
         {{"created", 1}, {"data", Json::array({{{"b64_json", base64_encode(encode_picture(picture))}}})}});
 }
 
+/// Without a size the model chooses one of three.
+PictureSize read_size(std::string_view text, std::string_view picture)
+{
+    const PictureSize size = parse_picture_size(text);
+    if (size.width != 0) return size;
+    const PictureSize like = choose_picture_size(picture, 1024 * 1024);
+    if (like.width > like.height * 1.2) return {1536, 1024};
+    if (like.height > like.width * 1.2) return {1024, 1536};
+    return {1024, 1024};
+}
+
 http::Response generate(AppState& state, const http::Request& request)
 {
     const Json order = request.json();
     return answer(
-        state, draw_picture(get_json_str(order, "prompt"), parse_picture_size(get_json_str(order, "size"))));
+        state, draw_picture(get_json_str(order, "prompt"), read_size(get_json_str(order, "size"), "")));
 }
 
 http::Response edit(AppState& state, const http::Request& request)
@@ -37,7 +48,7 @@ http::Response edit(AppState& state, const http::Request& request)
         else if (part->name.starts_with("image") && picture.empty())
             picture = std::move(content);
     }
-    return answer(state, edit_picture(prompt, picture, mask ? &*mask : nullptr, parse_picture_size(size)));
+    return answer(state, edit_picture(prompt, picture, mask ? &*mask : nullptr, read_size(size, picture)));
 }
 
 http::Response list_models(AppState&, const http::Request&)

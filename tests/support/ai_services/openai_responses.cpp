@@ -56,13 +56,23 @@ http::Response respond(AppState& state, const http::Request& request)
 {
     const Json order = request.json();
     take_time(state, 0.4);
+    // Thoughts count as well.
+    constexpr std::size_t thoughts = 1500;
+    if (order.value("max_output_tokens", SIZE_MAX) < thoughts) {
+        return http::json(200,
+            {{"id", "resp_1"}, {"object", "response"}, {"status", "incomplete"}, {"error", nullptr},
+                {"incomplete_details", {{"reason", "max_output_tokens"}}},
+                {"output", {{{"type", "reasoning"}, {"id", "rs_1"}, {"summary", Json::array()}}}}});
+    }
     const std::string text = reply_to(order);
-    const std::size_t input = 20 + count_code_points(last_words(order)), output = count_code_points(text);
+    const std::size_t input = 20 + count_code_points(last_words(order)),
+                      output = thoughts + count_code_points(text);
     return http::json(200,
         {{"id", "resp_1"}, {"status", "completed"},
             {"output",
-                {{{"type", "message"}, {"role", "assistant"},
-                    {"content", {{{"type", "output_text"}, {"text", text}}}}}}},
+                {{{"type", "reasoning"}, {"id", "rs_1"}, {"summary", Json::array()}},
+                    {{"type", "message"}, {"role", "assistant"},
+                        {"content", {{{"type", "output_text"}, {"text", text}}}}}}},
             {"usage",
                 {{"input_tokens", input}, {"output_tokens", output}, {"total_tokens", input + output}}}});
 }

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <optional>
 
+#include "base/hash.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "image/decode.h"
@@ -88,6 +91,30 @@ PictureSize parse_picture_size(std::string_view text)
     return sound ? size : PictureSize{};
 }
 
+PictureSize choose_picture_size(std::string_view picture, double pixels)
+{
+    double ratio = 1;
+    if (!picture.empty()) {
+        const ImageSize size = read_image_size(picture, large_pixel_cap);
+        ratio = double(size.width) / size.height;
+    }
+    const auto side = [&](double length) {
+        return std::max<std::uint32_t>(std::uint32_t(std::lround(length / 16)) * 16, 16);
+    };
+    return {side(std::sqrt(pixels * ratio)), side(std::sqrt(pixels / ratio))};
+}
+
+double pixels_of_resolution(std::string_view name)
+{
+    const double side = 1024 * std::atof(std::string(name).c_str());
+    return side > 0 ? side * side : 1024 * 1024;
+}
+
+std::string read_data_url(std::string_view url)
+{
+    return base64_decode(url.substr(url.find(',') + 1)).value();
+}
+
 Image draw_picture(std::string_view prompt, PictureSize size)
 {
     static std::atomic<std::size_t> drawn = 0;
@@ -112,7 +139,9 @@ Image edit_picture(
         fill_marked(result, find_veiled(result));
     else
         draw_sun(result, read_mask(result, mask));
-    return fit(result, size);
+    result = fit(result, size);
+    repaint(result);
+    return result;
 }
 
 std::vector<Image> split_layers(std::string_view picture)

@@ -9,6 +9,7 @@
 
 #include "base/hash.h"
 #include "base/text.h"
+#include "image/decode.h"
 #include "store/state.h"
 #include "support/request.h"
 
@@ -42,6 +43,29 @@ http::Response post_answer(AppState& state, const http::Request& request)
 http::Response get_requests(AppState& state, const http::Request&)
 {
     return http::json(200, {{"requests", state.shared<Script>().requests()}});
+}
+
+/// Pictures give way to their sizes.
+Json shorten(const Json& value)
+{
+    if (value.is_structured()) {
+        Json result = value;
+        for (Json& member : result) member = shorten(member);
+        return result;
+    }
+    const auto* const text = value.get_ptr<const std::string*>();
+    if (!text || text->size() < 100) return value;
+    const std::size_t begin = text->starts_with("data:") ? text->find(',') + 1 : 0;
+    const auto bytes = base64_decode(std::string_view(*text).substr(begin));
+    if (!bytes || image_media_type(*bytes).empty()) return value;
+    const ImageSize size = read_image_size(*bytes, UINT64_MAX);
+    return {{"picture", {size.width, size.height}}};
+}
+
+http::Response get_orders(AppState& state, const http::Request& request)
+{
+    const bool only_last = request.query("last").has_value();
+    return http::json(200, {{"orders", shorten(state.shared<Script>().orders(only_last))}});
 }
 
 http::Response forget_all(AppState& state, const http::Request&)
@@ -85,6 +109,18 @@ Json Script::requests()
     return requests_;
 }
 
+Json Script::orders(bool only_last)
+{
+    const std::lock_guard lock(mutex_);
+    Json orders = Json::array();
+    for (const Json& request : requests_) {
+        if (request["method"] == "GET") continue;
+        if (only_last) orders.clear();
+        orders.push_back(request);
+    }
+    return orders;
+}
+
 void Script::forget()
 {
     const std::lock_guard lock(mutex_);
@@ -97,6 +133,7 @@ std::vector<http::Route> control_routes()
     return {
         {"POST", "/control/answers", post_answer},
         {"GET", "/control/requests", get_requests},
+        {"GET", "/control/orders", get_orders},
         {"DELETE", "/control", forget_all},
     };
 }

@@ -11,10 +11,13 @@
 /// What tests have told the stand-in to answer, and what it has received. Kept in AppState::shared.
 ///
 ///   POST   /control/answers   queues {"path", "status", "headers", "json" | "text" | "base64",
-///                             "delayMs", "breaksOff", "times"}; all are optional. It answers the next
-///                             request to that path (any, without one) in place of the protocol.
+///                             "delayMs", "breaksOff", "times", "isStrict"}; all are optional. It answers
+///                             the next request to that path (any, without one) in place of the protocol;
+///                             a strict one only what the real service would take.
 ///   GET    /control/requests  {"requests": [{"method", "target", "headers", "json" | "text" | "base64"
 ///                             | "parts": [{"name", "fileName", "contentType", "text" | "base64"}]}]}
+///   GET    /control/orders    {"orders": [...]}: the same without questions (GET), and of each picture only
+///                             {"picture": [width, height]}. With "?last" no more than the last one
 ///   DELETE /control           forgets all answers and requests
 class Script {
 public:
@@ -24,6 +27,7 @@ public:
 
     void record(Json request);
     Json requests();
+    Json orders(bool only_last);
     void forget();
 
 private:

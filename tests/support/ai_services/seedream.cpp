@@ -11,21 +11,18 @@ http::Response generate(AppState& state, const http::Request& request)
 {
     const Json order = request.json();
     const std::string& prompt = get_json_str(order, "prompt");
-    const PictureSize size = parse_picture_size(get_json_str(order, "size"));
-    const Json& given = get_json_member(order, "image");
-    const std::string reference = given.is_array() && !given.empty() ? given[0]
-        : given.is_string()                                          ? given
-                                                                     : Json("");
+    const std::string* const reference = find_json_text(order, {"/image", "/image/0"});
+    const std::string picture = reference ? read_data_url(*reference) : "";
+    const std::string& wanted = get_json_str(order, "size");
+    PictureSize size = parse_picture_size(wanted);
+    if (size.width == 0) size = choose_picture_size(picture, pixels_of_resolution(wanted));
     std::vector<Image> pictures;
-    if (reference.empty()) {
+    if (picture.empty())
         pictures.push_back(draw_picture(prompt, size));
-    } else {
-        const std::string picture = base64_decode(reference.substr(reference.find(',') + 1)).value();
-        if (get_json_flag(order, "layer_decomposition"))
-            pictures = split_layers(picture);
-        else
-            pictures.push_back(edit_picture(prompt, picture, nullptr, size));
-    }
+    else if (get_json_flag(order, "layer_decomposition"))
+        pictures = split_layers(picture);
+    else
+        pictures.push_back(edit_picture(prompt, picture, nullptr, size));
     Json data = Json::array();
     for (const Image& picture : pictures)
         data.push_back({{"b64_json", base64_encode(encode_picture(picture))}});

@@ -192,3 +192,17 @@ void cut_out(Image& picture, const GreyImage& marked)
         for (std::uint32_t x = 0; x < picture.width(); ++x) picture.at(x, y)[3] = marked.row(y)[x];
     }
 }
+
+void repaint(Image& picture)
+{
+    const auto bytes = picture.bytes();
+    std::uint32_t random = 1;
+    for (std::size_t i = 0; i < bytes.size(); i += 4) {
+        random = random * 1664525 + 1013904223;
+        const int grain = int(random >> 30) - 2;
+        const auto change = [&](std::size_t at, int by) {
+            bytes[at] = std::uint8_t(std::clamp(bytes[at] + by + grain, 0, 255));
+        };
+        change(i, 5), change(i + 1, 1), change(i + 2, -3);
+    }
+}

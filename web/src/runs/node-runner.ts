@@ -158,7 +158,10 @@ export function createNodeRunner(options: Options): NodeRunner {
       }
     }
 
-    const unwatch = kind === 'image' ? progress.watch(run.requestId, run.tell) : undefined
+    // Of a film it only tells why the waiting takes long.
+    const tell: typeof run.tell =
+      kind === 'image' ? run.tell : ({ message }) => run.tell({ phase: 'generating', message })
+    const unwatch = progress.watch(run.requestId, tell)
     try {
       const answer = await waitForGeneration(request, run.requestId, signal, submit)
       const { generation, error, errors = [] } = answer
@@ -173,7 +176,7 @@ export function createNodeRunner(options: Options): NodeRunner {
       const generationId = generation.id
       await finish(node.id, run, frame, { assetIds, generationId, modelLabel, failure })
     } finally {
-      unwatch?.()
+      unwatch()
     }
   }
 

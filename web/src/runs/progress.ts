@@ -94,7 +94,7 @@ export function describeProgress(progress?: GenerationProgress): {
       return { label: '下载中', detail: figures.filter(Boolean).join(' · ') }
     }
     default:
-      return { label: '生成中' }
+      return { label: '生成中', detail: progress?.message }
   }
 }
 

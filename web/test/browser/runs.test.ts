@@ -13,6 +13,7 @@ let played: PlayedCanvas
 /** Whatever costs money or changes the canvas, in order. */
 let calls: string[]
 let generation: object
+let progress: object
 /** What the assistant says, once the test lets it. */
 let reply: Promise<object>
 
@@ -25,13 +26,16 @@ const service = (id: string) => ({
   models: [{ id, label: id }],
 })
 const models = {
-  models: [{ id: 'gpt-image-2', label: 'GPT Image 2', series: 'openai', resolutions: ['1K'] }],
+  models: [
+    { id: 'gpt-image-2', label: 'GPT Image 2', series: 'openai', resolutions: ['1K'] },
+    { id: 'film', label: '影片', series: 'minimax-h3', mediaKind: 'video', resolutions: ['4s'] },
+  ],
   assistantModels: { chat: service('chat'), speech: service('speech') },
 }
 
 function answerTo({ method, path, request }: Call): object | Promise<object> | undefined {
   if (path.endsWith('/dataflow-models')) return models
-  if (path.endsWith('/progress')) return { phase: 'generating' }
+  if (path.endsWith('/progress')) return progress
   if (path === '/api/desktop/media') {
     const isStarted = method === 'POST' || calls.includes('POST media')
     if (method === 'POST') calls.push('POST media')
@@ -54,6 +58,7 @@ beforeEach(async () => {
   page = await openPage()
   calls = []
   generation = { state: 'completed', generation: { id: 'g' } }
+  progress = { phase: 'generating' }
   reply = Promise.resolve({ reply: '**一盏**清茶' })
   played = await playCanvas(page, answerTo)
 })
@@ -92,6 +97,23 @@ test('a run that was reloaded or stopped is asked for, never ordered again', asy
   await card('n').getByRole('button', { name: '查询已有任务' }).click()
   await page.getByRole('img', { name: '生成结果' }).waitFor()
   expect(calls.filter(call => call === '/api/generate')).toHaveLength(1)
+})
+
+test('a card that waits long says why, within its own width', async () => {
+  generation = { state: 'pending' }
+  const message = 'AI 接口 HTTP 401：无效的令牌，请检查连接的密钥是否仍然有效；任务编号已保留'
+  progress = { phase: 'generating', message }
+  await open(
+    node('n', 'ai-image-openai', 120, { prompt: '山' }),
+    node('v', 'ai-video-minimax', 900, { prompt: '海浪拍打礁石' }),
+  )
+  for (const id of ['n', 'v']) {
+    await card(id).getByRole('button', { name: '运行' }).click()
+    const words = card(id).getByText(message).last()
+    await words.waitFor()
+    const [outer, inner] = [await card(id).boundingBox(), await words.boundingBox()]
+    expect(inner?.width).toBeLessThan(outer?.width ?? 0)
+  }
 })
 
 test('a double click on any state of the button means its first half only', async () => {

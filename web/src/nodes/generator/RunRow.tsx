@@ -48,8 +48,8 @@ export function RunRow({
           : '手动运行'
   return (
     <>
-      {node.status === 'queued' && !progress ? (
-        <p className="ticket-hint">{node.error}</p>
+      {progress?.message || (node.status === 'queued' && !progress) ? (
+        <p className="ticket-hint">{progress?.message ?? node.error}</p>
       ) : (
         <ErrorLine>{node.error}</ErrorLine>
       )}
@@ -62,7 +62,7 @@ export function RunRow({
               <Elapsed node={node} isRunning />
             </small>
           )}
-          {progress && detail && (
+          {progress && detail && !progress.message && (
             <small>
               {detail.split(' · ').map(part => (
                 <span key={part}>{part}</span>

@@ -1,0 +1,105 @@
+#include "providers/refusal.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace {
+
+/// Where services put their words, those that name the reason first.
+constexpr const char* text_places[] = {"/output/message", "/error/message", "/base_resp/status_msg",
+    "/data/error/message", "/task/error/message", "/data/0/error/message", "/output/results/0/message",
+    "/data/fail_reason", "/fail_reason", "/message", "/msg", "/error", "/detail", "/detail/0/msg"};
+
+constexpr const char* code_places[] = {"/error/code", "/error/type", "/code", "/output/code",
+    "/data/error/code", "/task/error/code", "/data/0/error/code", "/output/results/0/code"};
+
+/// Parts of the codes for refused words and pictures, in lower case.
+constexpr std::string_view content_marks[]
+    = {"moderation", "content_policy", "sensitivecontent", "datainspection", "ipinfringement"};
+
+/// The codes of MiniMax for what may neither go in nor come out; its texts end with them, too.
+constexpr std::string_view minimax_content_codes[] = {"1026", "1027"};
+
+/// Why a candidate of Google has no picture. Others, such as "STOP", say nothing about it.
+constexpr std::string_view held_back[] = {"IMAGE_SAFETY", "IMAGE_PROHIBITED_CONTENT", "IMAGE_RECITATION",
+    "IMAGE_OTHER", "NO_IMAGE", "SAFETY", "RECITATION", "PROHIBITED_CONTENT", "SPII"};
+
+bool names_refused_content(const std::string& text)
+{
+    const std::string lower = ascii_lower(text);
+    const auto is_in_text = [&](std::string_view mark) { return lower.find(mark) != std::string::npos; };
+    return std::ranges::any_of(content_marks, is_in_text)
+        || std::ranges::any_of(minimax_content_codes, [&](std::string_view code) {
+               return text == code || text.ends_with("(" + std::string(code) + ")");
+           });
+}
+
+bool says_something(const Json& error)
+{
+    if (error.is_string()) return error != "";
+    const Json& code = get_json_member(error, "code");
+    const bool has_code = code.is_number() ? code != 0 : code.is_string() && code != "" && code != "0";
+    return has_code || find_failure_text(error);
+}
+
+std::string with_words(std::string reason, const std::string& code, const std::string& words)
+{
+    reason += "（" + code + "）";
+    return words.empty() ? reason : reason + "：" + words;
+}
+
+}
+
+const std::string* find_failure_text(const Json& reply)
+{
+    for (const char* place : text_places) {
+        const std::string* const text = find_json_text(reply, {place});
+        if (text && !trim(*text).empty()) return text;
+    }
+    return nullptr;
+}
+
+bool has_upstream_error(const Json& reply)
+{
+    return says_something(get_json_member(reply, "error"))
+        || std::ranges::any_of(get_json_array(reply, "events"), has_upstream_error);
+}
+
+std::optional<std::string> explain_held_back(const Json& reply)
+{
+    const Json& feedback = get_json_member(reply, "promptFeedback");
+    const std::string& block = get_json_str(feedback, "blockReason");
+    if (!block.empty())
+        return with_words("提示词未通过审核", block, get_json_str(feedback, "blockReasonMessage"));
+    for (const Json& candidate : get_json_array(reply, "candidates")) {
+        const std::string& reason = get_json_str(candidate, "finishReason");
+        if (std::ranges::find(held_back, reason) != std::end(held_back))
+            return with_words("图片未通过审核或没有生成", reason, get_json_str(candidate, "finishMessage"));
+    }
+    return std::nullopt;
+}
+
+bool is_free_failure(int status, const Json& reply)
+{
+    const Json& error = get_json_member(reply, "error");
+    if (status == 500) return get_json_str(error, "status") == "INTERNAL";
+    // The one comes from Google, the other from a relay that has nobody to ask.
+    return status == 503
+        && (get_json_str(error, "status") == "UNAVAILABLE"
+            || get_json_str(error, "code") == "model_not_found");
+}
+
+bool is_content_refusal(const Json& reply)
+{
+    if (explain_held_back(reply)) return true;
+    const Json& status = get_json_member(get_json_member(reply, "base_resp"), "status_code");
+    if (status.is_number_integer() && names_refused_content(status.dump())) return true;
+    const auto is_refusal = [&](const char* place) {
+        const std::string* const code = find_json_text(reply, {place});
+        return code && names_refused_content(*code);
+    };
+    const std::string* const text = find_failure_text(reply);
+    return std::ranges::any_of(code_places, is_refusal) || (text && names_refused_content(*text))
+        || std::ranges::any_of(get_json_array(reply, "events"), is_content_refusal);
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/error.h"
+#include "base/json.h"
+
+/// What services say when they make nothing, each in a form of its own. Relays pass most of it on.
+
+/// Thrown for an order whose words or pictures were refused for what they say or show: the next one of the same
+/// kind would meet the same answer.
+class ContentRefusal : public ApiError {
+    using ApiError::ApiError;
+};
+
+/// The service's own words; null when it has none.
+const std::string* find_failure_text(const Json& reply);
+
+/// Whether the reply, or an event of a stream, has an error that says something: some relays send an empty
+/// one with every answer.
+bool has_upstream_error(const Json& reply);
+
+/// Why Google gives no picture, though its answer has arrived; nothing for every other answer.
+std::optional<std::string> explain_held_back(const Json& reply);
+
+/// Whether an answer with that status, 500 or above, certainly means that nothing was made or charged.
+bool is_free_failure(int status, const Json& reply);
+
+/// The same of an answer.
+bool is_content_refusal(const Json& reply);
