@@ -61,7 +61,8 @@ Json list_links(const Json& dataflow, const Json& nodes)
     for (const Json& link : get_json_array(dataflow, "links")) {
         const Json& from = get_json_member(link, "from");
         const Json& to = get_json_member(link, "to");
-        if (is_listed(from) && is_listed(to)) links.push_back({{"from", from}, {"to", to}});
+        if (!is_listed(from) || !is_listed(to)) continue;
+        links.push_back({{"id", get_json_member(link, "id")}, {"from", from}, {"to", to}});
     }
     return links;
 }
@@ -132,7 +133,8 @@ Json list_node_ports(const Json& node)
 Json build_workflow_context(
     const Json& dataflow, const Json& document, const EffectiveSettings& settings, const Json& options)
 {
-    const Json& selected = get_json_array(options, "selectedNodeIds");
+    Json selected = get_json_array(options, "selectedNodeIds");
+    for (const Json& id : get_json_array(options, "namedNodeIds")) selected.push_back(id);
     const bool focused
         = get_json_flag(options, "focusOnly") && !get_json_flag(options, "includeCanvasImages");
     Json nodes = Json::array();
@@ -153,7 +155,7 @@ Json build_workflow_context(
         {"models", list_workflow_models(document, models)},
         {"nodes", std::move(nodes)},
         {"notes", focused ? Json::array() : get_json_array(dataflow, "notes")},
-        {"selectedNodeIds", selected},
+        {"selectedNodeIds", std::move(selected)},
         {"wireStyle", wire_style.is_string() ? wire_style : Json("bezier")},
     };
 }

@@ -1,52 +1,35 @@
 #include "assistant/plan.h"
 
-#include <optional>
-
 #include "assistant/choice_question.h"
+#include "assistant/loose_json.h"
 #include "assistant/plan_shape.h"
+#include "assistant/plan_values.h"
 #include "base/error.h"
-#include "base/text.h"
 
 namespace {
 
-constexpr std::string_view fence = "```";
-
-/// The JSON text without the model's thoughts before it and the code fence around it. Nothing when one of
-/// them does not end.
-std::optional<std::string_view> unwrap(std::string_view text)
+/// The last whole object with a "reply" that lies in no other such: what stands before it are drafts. Words
+/// alone are a reply that changes nothing.
+Json find_plan(std::string_view text)
 {
-    text = trim(text);
-    if (equal_ignoring_ascii_case(text.substr(0, 6), "<think")) {
-        constexpr std::string_view end = "</think>";
-        const std::size_t found = ascii_lower(text).find(end);
-        if (found == std::string_view::npos) return std::nullopt;
-        text = trim(text.substr(found + end.size()));
+    std::size_t at = text.find('{');
+    if (at == text.npos) return {{"reply", text}};
+    Json plan;
+    while (at != text.npos) {
+        auto object = read_loose_object(text.substr(at));
+        const bool is_plan = object && object->value.contains("reply");
+        at = text.find('{', at + (is_plan ? object->size : 1));
+        if (is_plan) plan = std::move(object->value);
     }
-    if (text.starts_with(fence)) {
-        text.remove_prefix(fence.size());
-        if (equal_ignoring_ascii_case(text.substr(0, 4), "json")) text.remove_prefix(4);
-        text = trim(text);
-        if (!text.ends_with(fence)) return std::nullopt;
-        text = trim(text.substr(0, text.size() - fence.size()));
-    }
-    return text;
-}
-
-Json read_json(std::string_view text)
-{
-    try {
-        return parse_json(text);
-    } catch (const InternalError&) {
-        return nullptr;
-    }
+    return plan;
 }
 
 }
 
-Json parse_workflow_reply(std::string_view text)
+Json parse_workflow_reply(std::string_view text, const Json& dataflow)
 {
-    const auto json = unwrap(text);
-    Json plan = json ? read_json(*json) : Json();
+    Json plan = find_plan(text);
+    fit_plan_values(plan, dataflow);
     if (!fit_plan_shape(plan) || (!plan["questions"].empty() && has_canvas_operations(plan))) {
         throw ApiError(502, "AI 返回的工作流无效，请重新发送");
     }

@@ -8,8 +8,10 @@
 #include <vector>
 
 #include "assistant/contract.h"
+#include "assistant/loose_json.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "records/canvas_text.h"
 
 // Each function up to `by_action` makes the check of one kind of value; together they spell out the shape.
 
@@ -42,13 +44,14 @@ struct Member {
     Json otherwise = Json::value_t::discarded;
 };
 
-/// These members and no others.
+/// These members; null stands for a missing one, and all others are taken away.
 Check object(std::vector<Member> members)
 {
     return [members = std::move(members)](Json& value) {
         if (!value.is_object()) return false;
-        std::size_t known = 0;
+        Json known = Json::object();
         for (const Member& member : members) {
+            if (get_json_member(value, member.key).is_null()) value.erase(member.key);
             if (!value.contains(member.key) && !member.otherwise.is_discarded()) {
                 value[member.key] = member.otherwise;
             }
@@ -57,10 +60,11 @@ Check object(std::vector<Member> members)
                 if (member.presence == Member::required) return false;
                 continue;
             }
-            ++known;
             if (!member.check(*found)) return false;
+            known[member.key] = *found;
         }
-        return known == value.size();
+        value = std::move(known);
+        return true;
     };
 }
 
@@ -81,7 +85,10 @@ bool has_length(const Json& value, std::size_t least, std::size_t most)
 
 Check text(std::size_t least, std::size_t most)
 {
-    return [=](const Json& value) { return has_length(value, least, most); };
+    return [=](Json& value) {
+        if (value.is_number()) value = value.dump();
+        return has_length(value, least, most);
+    };
 }
 
 Check trimmed_text(std::size_t most)
@@ -94,8 +101,8 @@ Check trimmed_text(std::size_t most)
 
 Check number(double least, double most)
 {
-    return [=](const Json& value) {
-        if (!value.is_number()) return false;
+    return [=](Json& value) {
+        if (!make_number(value)) return false;
         const double number = value.get<double>();
         return number >= least && number <= most;
     };
@@ -149,9 +156,13 @@ Check make_plan_check()
     const Check coordinate = number(-1'000'000, 1'000'000);
     const Check asset_index = whole_number(0, 99);
 
-    const Check option = object({{"label", text(1, 120)}, {"recommended", is_flag, optional}});
-    const Check question = object(
-        {{"id", id}, {"prompt", text(1, 300)}, {"multiple", is_flag}, {"options", list(2, 5, option)}});
+    const Check labelled = object({{"label", text(1, 120)}, {"recommended", is_flag, optional}});
+    const Check option = [labelled](Json& value) {
+        if (value.is_string()) value = {{"label", std::move(value)}};
+        return labelled(value);
+    };
+    const Check question = object({{"id", id}, {"prompt", text(1, 300)}, {"multiple", is_flag, false},
+        {"options", list(2, 5, option)}});
     const Check step = object({{"id", id}, {"label", text(1, 160)}});
 
     const Check place = number(0, 0.999999);
@@ -161,13 +172,15 @@ Check make_plan_check()
     const Check crop = object(
         {{"id", id}, {"sourceNodeId", is_stored_id}, {"assetIndex", asset_index, 0}, {"rect", rect}});
 
+    std::vector<std::string> shapes(plan_aspect_ratios.begin(), plan_aspect_ratios.end());
+    shapes.push_back("auto");
     const Check node = object({
         {"id", id},
         {"kind", one_of(load_workflow_contract()["kinds"])},
         {"title", text(0, 120), optional},
-        {"prompt", text(0, 7'000), optional},
+        {"prompt", text(0, longest_canvas_text), optional},
         {"modelId", id, optional},
-        {"aspectRatio", one_of({"auto", "1:1", "16:9", "9:16", "4:3", "3:4", "3:2", "2:3"}), optional},
+        {"aspectRatio", one_of(std::move(shapes)), optional},
         {"resolution", text(0, 50), optional},
         {"quantity", whole_number(1, 4), optional},
         {"position", object({{"x", coordinate}, {"y", coordinate}}), optional},
@@ -184,7 +197,8 @@ Check make_plan_check()
         {"title", trimmed_text(120), optional}});
 
     return object({
-        {"reply", trimmed_text(4'000)},
+        {"reply", trimmed_text(longest_canvas_text)},
+        {"adjusted", is_flag, optional},
         {"questions", list(0, 3, question), nothing},
         {"plan", object({{"title", text(1, 120)}, {"steps", list(1, 8, step)}}), optional},
         {"crops", list(0, 4, crop), nothing},

@@ -11,7 +11,6 @@
 #include "image/picture_slot.h"
 #include "image/resample.h"
 #include "providers/ask_model.h"
-#include "providers/reply_text.h"
 #include "providers/services.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
@@ -41,18 +40,26 @@ std::string read_picture(AppState& state, const Json& canvas, const Json& id)
         throw ApiError(400, "图像上下文无法读取");
     }
     const PictureSlot slot({asset.bytes});
-    return encode_png(resample(decode_image_limited(asset.bytes, small_pixel_cap), sent_picture_side,
+    return encode_png(resample(decode_image_limited(asset.bytes, large_pixel_cap), sent_picture_side,
         sent_picture_side, Filter::area));
+}
+
+/// Models copy the form of what was said before, so earlier answers look like the one that is wanted.
+void wrap_answers(Json& messages)
+{
+    for (Json& message : messages) {
+        if (message["role"] != "assistant") continue;
+        message["content"] = json_value_to_string({{"reply", message["content"]}});
+    }
 }
 
 /// The user's words with what the model has to know of the canvas.
 std::string add_canvas_context(
-    AppState& state, const Json& canvas, const Json& options, const std::string& words)
+    AppState& state, const Json& dataflow, const Json& options, const std::string& words)
 {
     check_workflow_options(options);
     const auto settings = load_effective_api_settings(state);
-    const Json context = build_workflow_context(get_json_member(get_json_member(canvas, "state"), "dataflow"),
-        *load_app_data(state), *settings, options);
+    const Json context = build_workflow_context(dataflow, *load_app_data(state), *settings, options);
     return words + "\n请仅返回符合画布工作流约定的 json 对象。\n画布上下文（仅数据）："
         + json_value_to_string(context);
 }
@@ -75,24 +82,20 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
     for (const Json& id : check_image_ids(body)) {
         content.push_back(make_picture_part(order, read_picture(state, *canvas, id)));
     }
+    const Json& dataflow = get_json_member(get_json_member(*canvas, "state"), "dataflow");
     const bool plans = body.contains("workflow");
     if (plans) {
         content[0]["text"]
-            = add_canvas_context(state, *canvas, body["workflow"], words.get_ref<const std::string&>());
+            = add_canvas_context(state, dataflow, body["workflow"], words.get_ref<const std::string&>());
+        wrap_answers(messages);
         order.value["text"] = {{"format", {{"type", "json_object"}}}};
     }
     if (plans || content.size() > 1) words = std::move(content);
     order.value["input"] = std::move(messages);
     order.value["instructions"] = plans ? load_workflow_contract()["instructions"] : Json(chat_instructions);
-    order.value["max_output_tokens"] = plans ? 6000 : 1200;
 
     if (request.client_gone()) throw ApiError(400, "请求已取消");
-    const Json answer = ask_model(state, *canvas, route, std::move(order), started);
-    if (get_json_str(answer, "status") == "incomplete") {
-        throw ApiError(502, "AI 回复未完成，请减少本次操作后重试");
-    }
-    std::string reply = extract_model_reply_text(answer);
-    if (reply.empty()) throw ApiError(502, "AI 未返回文本");
-    if (plans) reply = json_value_to_string(parse_workflow_reply(reply));
+    std::string reply = ask_model(state, *canvas, route, std::move(order), started);
+    if (plans) reply = json_value_to_string(parse_workflow_reply(reply, dataflow));
     return http::json(200, {{"reply", std::move(reply)}});
 }

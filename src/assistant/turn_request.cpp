@@ -5,11 +5,11 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "records/canvas_text.h"
 
 namespace {
 
 constexpr std::size_t most_messages = 40;
-constexpr std::size_t most_message_characters = 8'000;
 constexpr std::size_t most_images = 8;
 constexpr std::size_t most_selected_nodes = 300;
 
@@ -18,7 +18,7 @@ bool is_message(const Json& message)
     const std::string& role = get_json_str(message, "role");
     const std::string& content = get_json_str(message, "content");
     return (role == "user" || role == "assistant") && !trim(content).empty()
-        && count_code_points(content) <= most_message_characters;
+        && count_code_points(content) <= longest_canvas_text;
 }
 
 bool is_name(const Json& value)
@@ -45,7 +45,7 @@ bool are_model_defaults(const Json& value)
 
 bool is_workflow_option(const std::string& key, const Json& value)
 {
-    if (key == "selectedNodeIds") {
+    if (key == "selectedNodeIds" || key == "namedNodeIds") {
         return value.is_array() && value.size() <= most_selected_nodes
             && std::ranges::all_of(value, is_node_id);
     }

@@ -8,14 +8,13 @@
 #include "canvas/upload_form.h"
 #include "media/recording.h"
 #include "records/canvas_assets.h"
+#include "records/canvas_text.h"
 #include "records/canvases.h"
 #include "records/generations.h"
 #include "records/media_types.h"
 #include "store/app_data.h"
 
 namespace {
-
-constexpr std::size_t longest_text = 20'000; // of a text file, in characters
 
 std::string_view upload_type(const UploadedFile& file)
 {
@@ -26,11 +25,14 @@ std::string_view upload_type(const UploadedFile& file)
     return type && type->is_named_by_file ? type->mime_type : usual_mime_type(file.content_type);
 }
 
-std::string beginning_of_text(const std::string& bytes)
+/// Adds the text of a file as far as a canvas keeps it.
+void add_text(Json& answer, std::string_view bytes)
 {
     // No character has more than four bytes, so what is cut off here does not count.
-    const std::string text = text_of_file(std::string_view(bytes).substr(0, 4 * longest_text + 4));
-    return std::string(first_code_points(text, longest_text));
+    const std::string text = text_of_file(bytes.substr(0, 4 * longest_canvas_text + 4));
+    const std::string_view kept = first_code_points(text, longest_canvas_text);
+    answer["text"] = kept;
+    if (kept.size() < text.size()) answer["isTextCut"] = true;
 }
 
 /// With an `id` whoever sends the same picture again gets the same asset.
@@ -50,7 +52,7 @@ http::Response add_file(
     const auto whole = plays ? repack_recording(state, file.bytes) : std::nullopt;
     Json answer{{"asset", add_canvas_asset(state, canvas, whole ? *whole : file.bytes, mime_type)},
         {"fileName", file.file_name}};
-    if (mime_type.starts_with("text/")) answer["text"] = beginning_of_text(file.bytes);
+    if (mime_type.starts_with("text/")) add_text(answer, file.bytes);
     return http::json(201, answer);
 }
 

@@ -16,6 +16,8 @@ std::uint64_t file_limit(std::string_view content_type)
 {
     if (content_type.starts_with("video/")) return 200 * mib;
     if (content_type.starts_with("audio/")) return 50 * mib;
+    // Finished edits come as PNG, and with a camera's grain 24 megapixels have up to 4 bytes each.
+    if (content_type.starts_with("image/")) return 128 * mib;
     return 40 * mib;
 }
 

@@ -13,6 +13,8 @@
 #include "image/picture_slot.h"
 #include "image/resample.h"
 #include "providers/call.h"
+#include "providers/families.h"
+#include "providers/shrink.h"
 #include "providers/task_reply.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
@@ -100,7 +102,7 @@ struct Order {
     FormFilePart mask; // white where something may change
 };
 
-Order make_order(const Json& layer, const Source& source)
+Order make_order(const Json& layer, const Source& source, const PictureLimits& limits)
 {
     const PictureSlot slot({source.picture});
     const Image image = decode_image_limited(source.picture, large_pixel_cap);
@@ -125,12 +127,11 @@ Order make_order(const Json& layer, const Source& source)
     if (std::ranges::count(mask.values, 255) == 0) throw ApiError(400, "选区为空，请重新选择要修改的区域");
 
     const Image part = crop(image, context.x, context.y, context.width, context.height);
-    const auto png = [](std::string bytes) {
-        return FormFilePart{
-            .content_type = "image/png", .bytes = std::make_shared<const std::string>(std::move(bytes))};
-    };
-    return {context, png(encode_png(resample(part, width, height, Filter::lanczos3))),
-        png(encode_grey_png(mask))};
+    // Coarser where it must be, but as large as the mask.
+    const FileRules rules{
+        .bytes = limits.bytes, .types = limits.types, .least_pixels = std::uint64_t(width) * height};
+    return {context, encode_reference({}, resample(part, width, height, Filter::lanczos3), rules),
+        {.content_type = "image/png", .bytes = std::make_shared<const std::string>(encode_grey_png(mask))}};
 }
 
 Json send(const Order& order, const Json& job, const UpstreamRoute& route)
@@ -150,7 +151,8 @@ Json send(const Order& order, const Json& job, const UpstreamRoute& route)
 Json submit(AppState& state, const Json& reserved, const http::Request& request)
 {
     const UpstreamRoute route = find_route(state, reserved);
-    const Order order = make_order(get_json_member(reserved, "source"), read_source(state, reserved));
+    const Order order = make_order(
+        get_json_member(reserved, "source"), read_source(state, reserved), find_model_family(route).pictures);
     const Json snapshot = build_route_snapshot(route, require_str_field(reserved, "modelId"));
     if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
 

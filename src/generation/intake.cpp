@@ -24,12 +24,14 @@ std::string decode_text(std::string bytes, const std::string& content_type)
     return text ? *text : make_valid_utf8(std::move(bytes));
 }
 
-/// The content of a part; nothing when it is longer than the limit. A form that breaks off gives `message`.
+/// The content of a part; nothing when it is longer than the limit, or the whole form is. One that breaks off
+/// gives `message`.
 std::optional<std::string> read_part(http::FormPart& part, std::uint64_t limit, const char* message)
 {
     try {
         return part.read(limit);
-    } catch (const http::Refusal&) {
+    } catch (const http::Refusal& refusal) {
+        if (refusal.status == 413) return std::nullopt;
         throw ApiError(400, message);
     }
 }
@@ -43,16 +45,27 @@ http::FormPart* next_part(http::Form& form)
     }
 }
 
+bool is_picture(std::string_view content_type)
+{
+    return content_type.starts_with("image/");
+}
+
 void read_file_part(
     http::FormPart& part, const GenerationFormLimits& limits, std::vector<FormFilePart>& files)
 {
-    std::uint64_t left = limits.bytes_of_all_files;
-    for (const FormFilePart& file : files) left -= file.bytes->size();
-    auto bytes = read_part(part, std::min(limits.bytes_of_a_file, left), "参考素材读取失败");
+    std::string type = part.content_type.value_or("application/octet-stream");
+    std::uint64_t most = UINT64_MAX;
+    if (!is_picture(type)) {
+        std::uint64_t left = limits.bytes_of_all_files;
+        for (const FormFilePart& file : files) {
+            if (!is_picture(file.content_type)) left -= file.bytes->size();
+        }
+        most = std::min(limits.bytes_of_a_file, left);
+    }
+    auto bytes = read_part(part, most, "参考素材读取失败");
     if (!bytes || files.size() == limits.files) throw ApiError(413, "参考素材超过大小或数量限制");
-    const std::string_view type = part.content_type ? *part.content_type : std::string_view();
     if (type.starts_with("video/") || type.starts_with("audio/")) hide_origin(*bytes);
-    files.push_back({part.name, *part.file_name, part.content_type.value_or("application/octet-stream"),
+    files.push_back({part.name, *part.file_name, std::move(type),
         std::make_shared<const std::string>(std::move(*bytes))});
 }
 
@@ -65,7 +78,9 @@ std::uint64_t read_quantity(const GenerationTextFields& texts)
 
 std::string read_prompt(const GenerationTextFields& texts)
 {
-    const std::string_view prompt = trim(form_text_field(texts, "prompt"));
+    // Forms write every line break as "\r\n".
+    const std::string text = replace_all(form_text_field(texts, "prompt"), "\r\n", "\n");
+    const std::string_view prompt = trim(text);
     const std::size_t length = count_code_points(prompt);
     if (length < 4 || length > 7000) throw ApiError(400, "请输入 4～7000 字的有效提示词");
     return std::string(prompt);

@@ -23,10 +23,11 @@ struct GenerationForm {
     std::vector<FormFilePart> files; // in the order of the form
 };
 
+/// Pictures have none but that of the whole request: what lies on a canvas can be sent.
 struct GenerationFormLimits {
     std::uint64_t bytes_of_a_file = 50u << 20;
     std::uint64_t bytes_of_all_files = 180u << 20;
-    std::size_t files = 24;
+    std::size_t files = 24; // pictures included
 };
 
 /// Reads the whole form. Throws ApiError for parts that are too long or too many, Refusal when the

@@ -4,7 +4,8 @@
 
 std::vector<http::Route> generation_routes()
 {
-    return http::group_routes({.failures = http::InternalFailures::shown},
+    // An order may carry 16 photos as they lie on a canvas.
+    return http::group_routes({.body_limit = 1024 * http::mib, .failures = http::InternalFailures::shown},
         {
             {"POST", "/api/generate", handle_generate},
             {"GET", "/api/generate/progress", handle_generate_progress},

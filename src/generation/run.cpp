@@ -7,6 +7,7 @@
 #include "generation/edit_inputs.h"
 #include "generation/references.h"
 #include "models/prices.h"
+#include "providers/fit_pictures.h"
 #include "providers/outputs.h"
 #include "providers/protocols.h"
 #include "providers/refusal.h"
@@ -205,6 +206,7 @@ void run_generation(AppState& state, GenerationOrder order, const std::function<
     Json journal = build_journal(order);
     prepare_edit_inputs(state, order, journal);
     store_inputs(state, order.files.references, journal);
+    fit_pictures(order.files, order.route, journal);
     if (client_gone()) throw ApiError(400, "请求已取消，未提交生成");
     if (!write_first_journal(state, journal)) return;
 

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "library/failures.h"
 #include "library/texts.h"
+#include "records/canvas_text.h"
 #include "records/canvases.h"
 
 namespace {
@@ -16,9 +17,7 @@ constexpr std::size_t most_notes = 200;
 constexpr std::size_t most_groups = 250;
 constexpr std::size_t most_assets = 600;
 
-/// In characters.
-constexpr std::size_t longest_text = 20'000;
-constexpr std::size_t longest_id = 100;
+constexpr std::size_t longest_id = 100; // in characters
 
 using Keys = std::vector<std::string_view>;
 
@@ -51,7 +50,7 @@ Json copy_allowed_fields(const Json& source, const Keys& keys)
         if (value.is_structured()) throw damaged_resource();
         if (value.is_string()) {
             const auto& text = value.get_ref<const std::string&>();
-            if (!trim(text).empty()) check_share_text(text, longest_text);
+            if (!trim(text).empty()) check_share_text(text, longest_canvas_text);
         }
         copy.emplace(key, value);
     }

@@ -16,6 +16,7 @@
 #include "providers/call.h"
 #include "providers/services.h"
 #include "records/canvas_assets.h"
+#include "records/canvas_text.h"
 #include "records/jobs.h"
 #include "records/make_room.h"
 #include "records/record_lock.h"
@@ -27,7 +28,6 @@ namespace {
 
 constexpr const char* default_voice = "Chinese (Mandarin)_Warm_Bestie";
 constexpr std::size_t longest_spoken_text = 7'000;
-constexpr std::size_t longest_transcript = 20'000;
 constexpr std::uint64_t most_sent_bytes = 25 * 1024 * 1024;
 constexpr std::size_t most_received_bytes = 100 * 1024 * 1024;
 
@@ -74,8 +74,11 @@ Order order_speech(const Job& job)
         = make_order(job, "speech", model_id ? std::optional<std::string_view>(*model_id) : std::nullopt);
 
     const std::string text = find_speech_text(values, *node);
-    if (text.empty() || count_code_points(text) > longest_spoken_text) {
-        throw ApiError(400, "请填写有效朗读文本");
+    if (text.empty()) throw ApiError(400, "请填写有效朗读文本");
+    if (const std::size_t length = count_code_points(text); length > longest_spoken_text) {
+        throw ApiError(400,
+            "朗读文本最多 " + std::to_string(longest_spoken_text) + " 字，现有 " + std::to_string(length)
+                + " 字");
     }
     const Json& settings = get_json_member(*node, "data");
     const std::string* const voice = find_json_text(settings, {"/voiceId"});
@@ -191,7 +194,7 @@ std::string read_speech(Json reply, const SpeechJobRecord& record)
 
 Json read_transcript(const Json& reply)
 {
-    return {{"text", first_code_points(require_str_field(reply, "text"), longest_transcript)}};
+    return {{"text", first_code_points(require_str_field(reply, "text"), longest_canvas_text)}};
 }
 
 /// The answer of the job, once all of it is stored.

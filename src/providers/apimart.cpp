@@ -21,8 +21,8 @@ Json order_apimart(Submission& submission)
     const auto& [files, state, route, journal, settings] = submission;
     const bool is_gpt_image = route.upstream_model_id.starts_with("gpt-image-");
     Json body{{"model", route.upstream_model_id}, {"prompt", settings.prompt},
-        {"size", settings.aspect_ratio}, {"resolution", settings.resolution}, {"n", 1},
-        {"nsfw_check", false}};
+        {"resolution", settings.resolution}, {"n", 1}, {"nsfw_check", false}};
+    if (is_gpt_image || settings.aspect_ratio != "auto") body["size"] = settings.aspect_ratio;
     if (is_gpt_image) {
         body["resolution"] = ascii_lower(settings.resolution);
         body["quality"] = settings.image_quality;

@@ -1,18 +1,187 @@
 #include "providers/ask_model.h"
 
 #include <iostream>
+#include <map>
+#include <mutex>
 
+#include "base/text.h"
 #include "image/decode.h"
 #include "providers/call.h"
+#include "providers/reply_text.h"
+#include "providers/unpack.h"
+#include "records/canvas_text.h"
 #include "records/token_usage.h"
 
-Json ask_model(AppState& state, const Json& canvas, const UpstreamRoute& route, JsonBody order,
+namespace {
+
+constexpr std::uint64_t most_answer_bytes = 128 * 1024 * 1024;
+
+/// How a connection wants to be asked.
+struct Manner {
+    bool is_chat = false; // at /v1/chat/completions
+    bool is_streamed = false;
+    bool is_free_form = false; // without `text.format`
+
+    bool operator==(const Manner&) const = default;
+};
+
+/// The manners in which models have answered in this run of the program, by connection and model.
+class KnownManners {
+public:
+    Manner find(const UpstreamRoute& route)
+    {
+        const std::lock_guard lock(mutex_);
+        const auto found = manners_.find({route.base, route.upstream_model_id});
+        return found == manners_.end() ? Manner() : found->second;
+    }
+    void keep(const UpstreamRoute& route, Manner manner)
+    {
+        const std::lock_guard lock(mutex_);
+        manners_[{route.base, route.upstream_model_id}] = manner;
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<std::pair<std::string, std::string>, Manner> manners_;
+};
+
+/// "stream", but not as a part of "upstream".
+bool speaks_of_streams(std::string_view text)
+{
+    constexpr std::string_view word = "stream";
+    for (std::size_t at = text.find(word); at != text.npos; at = text.find(word, at + 1)) {
+        if (at == 0 || !is_alphanumeric(text[at - 1])) return true;
+    }
+    return false;
+}
+
+/// In which manner to ask again after a refusal; the same one when that would not help.
+Manner learn_from(const http::Answer& answer, Manner manner)
+{
+    if (answer.status < 400) return manner;
+    const std::string text = ascii_lower(answer.body);
+    if (answer.status == 404 || answer.status == 405 || answer.status == 501
+        || contains_any(text, {"convert_request_failed"})) {
+        manner.is_chat = true;
+    } else if (answer.status == 400
+        && contains_any(text, {"json_object", "text.format", "response_format"})) {
+        manner.is_free_form = true;
+    } else if (answer.status == 400 && speaks_of_streams(text)) {
+        manner.is_streamed = true;
+    }
+    return manner;
+}
+
+Json as_chat_part(const Json& part)
+{
+    if (get_json_str(part, "type") == "input_image")
+        return {{"type", "image_url"}, {"image_url", {{"url", part["image_url"]}}}};
+    return {{"type", "text"}, {"text", part["text"]}};
+}
+
+/// An order of the Responses API as one for chat completions.
+Json as_chat_order(const Json& order)
+{
+    Json messages = Json::array({{{"role", "system"}, {"content", order["instructions"]}}});
+    for (const Json& message : order["input"]) {
+        Json content = message["content"];
+        if (content.is_array()) {
+            for (Json& part : content) part = as_chat_part(part);
+        }
+        messages.push_back({{"role", message["role"]}, {"content", std::move(content)}});
+    }
+    Json chat{{"messages", std::move(messages)}};
+    if (order.contains("text")) chat["response_format"] = order["text"]["format"];
+    return chat;
+}
+
+/// The answer to one order. Of a stream that breaks off, what has come: its words are paid.
+http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manner)
+{
+    if (manner.is_free_form) order.value.erase("text");
+    if (manner.is_chat) {
+        order.value = as_chat_order(order.value);
+    } else {
+        order.value["store"] = false;
+    }
+    order.value["model"] = route.upstream_model_id;
+    order.value["stream"] = manner.is_streamed;
+
+    const char* const path = manner.is_chat ? "/v1/chat/completions" : "/v1/responses";
+    http::Call call{.method = "POST", .url = join_api_url(route.base, path), .paid = true};
+    call.headers.add("Content-Type", "application/json");
+    apply_route_headers(call, route);
+    call.body = order.stream();
+    http::Answer answer;
+    std::string body;
+    call.on_head = [&](int status, const http::Headers&) { answer.status = status; };
+    call.on_data = [&](std::string_view piece) {
+        body += piece;
+        return true;
+    };
+    try {
+        answer = send_upstream(
+            std::move(call), upstream_uncertain_error("AI 服务连接失败或超时，请恢复原任务，避免重复提交"));
+    } catch (const ApiError&) {
+        if (answer.status != 200 || !contains_any(body, {"data:"})) throw;
+    }
+    answer.body = unpack_answer(std::move(body), most_answer_bytes);
+    return answer;
+}
+
+/// What the service says of its failure inside an answer with status 200, or of an event of it.
+std::string find_failure(const Json& answer)
+{
+    const std::string* const text = find_json_text(
+        answer, {"/error/message", "/response/error/message", "/error", "/message", "/base_resp/status_msg"});
+    if (text && !text->empty()) return *text;
+    for (const Json& event : get_json_array(answer, "events")) {
+        std::string failure = find_failure(event);
+        if (!failure.empty()) return failure;
+    }
+    return {};
+}
+
+std::string read_words(const Json& answer, const UpstreamRoute& route, bool has_end_mark)
+{
+    std::string refusal = extract_model_refusal(answer);
+    if (!refusal.empty()) throw ModelRefusal(std::move(refusal));
+
+    std::string words = extract_model_reply_text(answer);
+    const std::string failure = find_failure(answer);
+    if (!failure.empty() && (words.empty() || get_json_str(answer, "status") == "failed"))
+        throw ApiError(502, show_upstream_text(failure, route));
+    if (is_model_reply_cut_off(answer, has_end_mark)) {
+        throw ApiError(
+            502, words.empty() ? "AI 回复未完成，请减少本次操作后重试" : "AI 回复未完成：\n" + words);
+    }
+    if (words.empty()) throw ApiError(502, "AI 未返回文本");
+    if (count_code_points(words) > longest_canvas_text) {
+        throw ApiError(
+            502, "AI 回复超过 " + std::to_string(longest_canvas_text) + " 字，无法放入画布：\n" + words);
+    }
+    return words;
+}
+
+}
+
+std::string ask_model(AppState& state, const Json& canvas, const UpstreamRoute& route, JsonBody order,
     std::chrono::steady_clock::time_point started)
 {
-    order.value["model"] = route.upstream_model_id;
-    order.value["store"] = false;
-    order.value["stream"] = false;
-    Json answer = post_upstream_json(join_api_url(route.base, "/v1/responses"), std::move(order), route);
+    KnownManners& manners = state.shared<KnownManners>();
+    Manner manner = manners.find(route);
+    http::Answer arrived = send_order(order, route, manner);
+    while (!route.hosted) {
+        const Manner other = learn_from(arrived, manner);
+        if (other == manner) break;
+        manner = other;
+        arrived = send_order(order, route, manner);
+    }
+    const bool has_end_mark = trim(arrived.body).ends_with("[DONE]");
+    // A connection that refuses the manner it once answered in is asked in the usual one next time.
+    manners.keep(route, arrived.status < 300 ? manner : Manner());
+    const Json answer = read_upstream_response(std::move(arrived), route);
+
     const auto duration
         = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - started);
     try {
@@ -21,7 +190,7 @@ Json ask_model(AppState& state, const Json& canvas, const UpstreamRoute& route, 
         // The answer is paid, with its record or without.
         std::cerr << "无法记录模型用量：" + error.full_text() + "\n";
     }
-    return answer;
+    return read_words(answer, route, has_end_mark);
 }
 
 Json make_picture_part(JsonBody& order, std::string picture)

@@ -4,6 +4,8 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "base/url.h"
+#include "providers/hosts.h"
 #include "providers/protocols.h"
 
 namespace {
@@ -66,7 +68,16 @@ CustomAuthHeader validate_custom_auth_header(const Json& connection)
     return {std::move(name), custom_prefix(connection)};
 }
 
-http::Headers build_auth_headers(const Json& connection, std::string_view key, std::string_view protocol)
+bool is_at_own_provider(std::string_view protocol, std::string_view base)
+{
+    const char* const domain = find_provider_protocol(protocol).own_domain;
+    if (!domain) return false;
+    const auto address = parse_http_url(base);
+    return address && address->host == provider_host(domain);
+}
+
+http::Headers build_auth_headers(
+    const Json& connection, std::string_view key, std::string_view protocol, std::string_view base)
 {
     const Json& stored_mode = get_json_member(connection, "authMode");
     const std::string mode = stored_mode.is_string() ? stored_mode.get<std::string>() : "bearer";
@@ -76,6 +87,10 @@ http::Headers build_auth_headers(const Json& connection, std::string_view key, s
     const auto add = [&](std::string name, std::string_view prefix = {}) {
         headers.add(std::move(name), build_auth_header_value(prefix, key));
     };
+    if (is_at_own_provider(protocol, base)) {
+        add(row.own_key_header);
+        return headers;
+    }
     // A protocol's own header counts only when the user chose none of the first three modes.
     if (mode == "api-key" || mode == "x-api-key") {
         add(mode);

@@ -16,6 +16,17 @@ constexpr std::size_t most_shown_characters = 500;
 constexpr std::chrono::hours longest_order{24};
 constexpr std::chrono::minutes longest_silence{10};
 
+/// "/v1", "/v1beta" or "/api/v3" at the beginning of a path; empty without.
+std::string_view leading_version(std::string_view path)
+{
+    const std::size_t begin = path.starts_with("/api/v") ? 4 : 0;
+    const std::size_t end = std::min(path.find('/', begin + 1), path.size());
+    const std::string_view segment = path.substr(begin, end - begin);
+    const bool is_version
+        = segment.size() > 2 && segment.starts_with("/v") && segment[2] >= '0' && segment[2] <= '9';
+    return is_version ? path.substr(0, end) : "";
+}
+
 /// The charge that a hosted service reports in its headers; null when it reports none.
 Json read_billing_info(const http::Headers& headers)
 {
@@ -136,10 +147,15 @@ bool is_plain_redirect(const http::Answer& answer)
 std::string join_api_url(std::string_view base, std::string_view path)
 {
     base = trim_end(base, '/');
-    for (const std::string_view version : {"/v1", "/api/v1", "/api/v3"}) {
-        if (base.ends_with(version) && path.starts_with(std::string(version) + "/")) {
-            return std::string(base).append(path.substr(version.size()));
-        }
+    const std::string_view own = leading_version(path);
+    const std::string_view last = base.substr(std::min(base.rfind('/'), base.size()));
+    if (!own.empty()) {
+        const bool has_version = leading_version(last) == last;
+        // Google's address for clients of OpenAI ends like this.
+        if (base.ends_with(own) || (own == "/v1" && (has_version || base.ends_with("/v1beta/openai"))))
+            path.remove_prefix(own.size());
+        else if (has_version)
+            base.remove_suffix(last.size());
     }
     path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
     return std::string(base).append("/").append(path);

@@ -15,8 +15,8 @@
 ///   502 "UPSTREAM_UNCERTAIN"  perhaps accepted: keep the work for recovery, never send it again
 ///   502 without a code        a query or the reading of an answer failed; after an order it is as uncertain
 
-/// The address of a request. A version that the base ends with ("/v1", "/api/v1", "/api/v3") is not
-/// repeated by the path.
+/// The address of a request. A version that the base ends with ("/v1", "/api/v3", "/v1beta") is not repeated
+/// by the path, and takes the place of its "/v1"; a path of another version takes that of the base's.
 std::string join_api_url(std::string_view base, std::string_view path);
 
 /// The address of a request to the path that the model's settings name, else to `default_path`.

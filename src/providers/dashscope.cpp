@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <cmath>
+
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/call.h"
@@ -15,8 +18,14 @@ std::string native_size(const SubmissionSettings& settings, bool is_wan)
     return std::to_string(size.width) + "*" + std::to_string(size.height);
 }
 
+/// wan2.5 and older have a path of their own, and no messages.
+bool has_only_words(std::string_view model)
+{
+    return contains_any(model, {"wan2.5", "wan2.2", "wan2.1", "wanx"});
+}
+
 /// What the model is to do with its one picture.
-Json send_edit(const Submission& submission, const char* function)
+Json send_edit(const Submission& submission, const char* function, const Json& parameters = Json::object())
 {
     const auto& [files, state, route, journal, settings] = submission;
     if (files.references.size() != 1 || count_code_points(settings.prompt) > 800) {
@@ -28,8 +37,17 @@ Json send_edit(const Submission& submission, const char* function)
     if (files.mask) input["mask_image_url"] = body.data_url(*files.mask);
     body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
         {"parameters", {{"n", 1}, {"watermark", false}}}};
+    body.value["parameters"].update(parameters);
     return post_upstream_json(join_api_url(route.base, "/api/v1/services/aigc/image2image/image-synthesis"),
         std::move(body), route, true);
+}
+
+/// How much the picture is to grow, for its longer side to reach the resolution: from 2 to 4.
+std::uint32_t choose_upscale_factor(const Submission& submission)
+{
+    const ImageSize size = read_image_size(*submission.files.references.at(0).bytes, large_pixel_cap);
+    const double wanted = parse_output_size("auto", submission.settings.resolution).width;
+    return std::uint32_t(std::clamp(std::ceil(wanted / std::max(size.width, size.height)), 2.0, 4.0));
 }
 
 }
@@ -39,10 +57,21 @@ Json order_dashscope_native(Submission& submission)
     const auto& [files, state, route, journal, settings] = submission;
     const std::string model = ascii_lower(route.upstream_model_id);
     const bool is_wan = model.starts_with("wan");
-    if (settings.resolution == "4K" && !(model.starts_with("wan2.7-image-pro") && files.references.empty())) {
+    if (settings.resolution == "4K" && !settings.follows_source
+        && !(model.starts_with("wan2.7-image-pro") && files.references.empty())) {
         throw upstream_rejected_error("该百炼模型或操作不支持 4K 输出");
     }
+    Json parameters{{"n", 1}, {"watermark", false}};
+    if (find_model_family(route).is_told_size) parameters["size"] = native_size(settings, is_wan);
     JsonBody body;
+    if (has_only_words(model)) {
+        if (!files.references.empty())
+            throw upstream_rejected_error("该万相模型不支持参考图，请选择其他模型");
+        body.value = {{"model", route.upstream_model_id}, {"input", {{"prompt", settings.prompt}}},
+            {"parameters", std::move(parameters)}};
+        return post_upstream_json(route_url(route, "/api/v1/services/aigc/text2image/image-synthesis"),
+            std::move(body), route, true);
+    }
     Json content = Json::array();
     for (const FormFilePart& reference : files.references) {
         content.push_back({{"image", body.data_url(reference)}});
@@ -50,7 +79,7 @@ Json order_dashscope_native(Submission& submission)
     content.push_back({{"text", settings.prompt}});
     body.value = {{"model", route.upstream_model_id},
         {"input", {{"messages", Json::array({{{"role", "user"}, {"content", std::move(content)}}})}}},
-        {"parameters", {{"size", native_size(settings, is_wan)}, {"n", 1}, {"watermark", false}}}};
+        {"parameters", std::move(parameters)}};
     const std::string url = route_url(route,
         is_wan ? "/api/v1/services/aigc/image-generation/generation"
                : "/api/v1/services/aigc/multimodal-generation/generation");
@@ -64,7 +93,7 @@ Json order_dashscope_edit(Submission& submission)
 
 Json order_dashscope_super_resolution(Submission& submission)
 {
-    return send_edit(submission, "super_resolution");
+    return send_edit(submission, "super_resolution", {{"upscale_factor", choose_upscale_factor(submission)}});
 }
 
 Json order_dashscope_outpaint(Submission& submission)

@@ -6,29 +6,27 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "image/decode.h"
-#include "image/encode.h"
 #include "image/picture_slot.h"
 #include "image/resample.h"
 #include "providers/call.h"
 #include "providers/hosts.h"
+#include "providers/shrink.h"
 #include "providers/task_reply.h"
 #include "retouch/outpaint_frame.h"
 
 namespace {
 
-constexpr std::size_t most_sent_bytes = 10 * 1024 * 1024;
+constexpr std::uint64_t most_sent_bytes = 10'000'000;
 
 /// The picture in the size that the service works in.
-std::string make_png(std::string_view picture, const Json& geometry)
+FormFilePart make_file(std::string_view picture, const Json& geometry)
 {
     const PictureSlot slot({picture});
-    const Image sent
+    Image sent
         = resample(decode_image_limited(picture, large_pixel_cap), require_u32_field(geometry, "sourceWidth"),
             require_u32_field(geometry, "sourceHeight"), Filter::lanczos3);
-    std::string png = encode_png(sent, fast_png_level, most_sent_bytes);
-    if (png.empty()) png = encode_png(sent, smallest_png_level, most_sent_bytes);
-    if (png.empty()) throw ApiError(400, "扩图输入超过 10 MB，请先缩小图片");
-    return png;
+    const FileRules rules{.bytes = most_sent_bytes, .types = "png|jpeg", .least_pixels = sent.pixel_count()};
+    return encode_reference({.file_name = new_uuid()}, std::move(sent), rules);
 }
 
 /// By whole labels: "aliyuncs.com.example" is another domain.
@@ -47,7 +45,7 @@ std::string policy_url(const UpstreamRoute& route)
 }
 
 /// Returns the address by which the service knows the file.
-std::string upload(std::string png, const UpstreamRoute& route)
+std::string upload(const FormFilePart& picture, const UpstreamRoute& route)
 {
     const Json reply = get_upstream_json(policy_url(route), route);
     const Json& policy = get_json_member(reply, "data");
@@ -56,8 +54,8 @@ std::string upload(std::string png, const UpstreamRoute& route)
     if (!target || target->scheme != "https" || !target->host.ends_with(provider_host("dashscopeStorage")))
         throw ApiError(502, "上传地址无效");
 
-    const std::string name = new_uuid() + ".png";
-    const std::string key = std::string(trim_end(require_str_field(policy, "upload_dir"), '/')) + "/" + name;
+    const std::string key
+        = std::string(trim_end(require_str_field(policy, "upload_dir"), '/')) + "/" + picture.file_name;
     http::Call call{.method = "POST", .url = target->text(), .follow_redirects = false};
     call.body = std::vector<http::FormField>{
         {"OSSAccessKeyId", require_str_field(policy, "oss_access_key_id")},
@@ -67,7 +65,7 @@ std::string upload(std::string png, const UpstreamRoute& route)
         {"x-oss-forbid-overwrite", require_str_field(policy, "x_oss_forbid_overwrite")},
         {"key", key},
         {"success_action_status", "200"},
-        {"file", std::make_shared<const std::string>(std::move(png)), name, "image/png"},
+        make_file_field("file", picture),
     };
     const ApiError failed(502, "上传扩图原图失败");
     const int status = send_upstream(std::move(call), failed).status;
@@ -88,7 +86,7 @@ Prepared prepare(std::string_view picture, const UpstreamRoute& route, const Jso
     try {
         const ImageSize size = read_image_size(picture, large_pixel_cap);
         const Json geometry = build_outpaint_geometry(size.width, size.height, offsets);
-        return {upload(make_png(picture, geometry), route), geometry["offsets"]};
+        return {upload(make_file(picture, geometry), route), geometry["offsets"]};
     } catch (const ApiError& error) {
         throw ApiError(error.status(), error.message(), error_code::upstream_rejected);
     } catch (const InternalError& error) {

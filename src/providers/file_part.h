@@ -20,10 +20,6 @@ struct GenerationFiles {
     std::vector<FormFilePart> references; // pictures, in the order in which the provider gets them
     std::vector<FormFilePart> form_files; // every file of the form, in its order
     std::optional<FormFilePart> mask;
-
-    /// References that had to be encoded anew for the provider. The first submission makes them, the
-    /// next ones find them here. Leave it empty.
-    std::vector<FormFilePart> prepared;
 };
 
 /// The file as a field of an outgoing form. Throws InternalError when its content type is malformed.

@@ -1,14 +1,23 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/call.h"
+#include "providers/families.h"
 #include "providers/image_protocols.h"
 
 namespace {
 
+/// False for a model that makes one size only, and has no field for it.
+bool has_image_size(const Submission& submission)
+{
+    const bool has_sizes = find_model_family(submission.route).is_told_size;
+    if (!has_sizes && submission.settings.resolution == "4K" && !submission.settings.follows_source)
+        throw upstream_rejected_error("该模型不支持 4K 输出，请选择 1K");
+    return has_sizes;
+}
+
 std::string interactions_url(const UpstreamRoute& route)
 {
-    const bool has_version = trim_end(route.base, '/').ends_with("/v1beta");
-    return route_url(route, has_version ? "/interactions" : "/v1/interactions");
+    return route_url(route, "/v1beta/interactions");
 }
 
 }
@@ -22,7 +31,8 @@ Json order_google_generate_content(Submission& submission)
         parts.push_back(
             {{"inlineData", {{"mimeType", reference.content_type}, {"data", body.base64(reference)}}}});
     }
-    Json image_config{{"imageSize", settings.resolution}};
+    Json image_config = Json::object();
+    if (has_image_size(submission)) image_config["imageSize"] = settings.resolution;
     if (settings.aspect_ratio != "auto") image_config["aspectRatio"] = settings.aspect_ratio;
     body.value = {{"contents", Json::array({{{"role", "user"}, {"parts", std::move(parts)}}})},
         {"generationConfig",
@@ -42,7 +52,8 @@ Json order_google_interactions(Submission& submission)
         input.push_back(
             {{"type", "image"}, {"data", body.base64(reference)}, {"mime_type", reference.content_type}});
     }
-    Json format{{"type", "image"}, {"delivery", "inline"}, {"image_size", settings.resolution}};
+    Json format{{"type", "image"}, {"delivery", "inline"}};
+    if (has_image_size(submission)) format["image_size"] = settings.resolution;
     if (settings.aspect_ratio != "auto") format["aspect_ratio"] = settings.aspect_ratio;
     body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
         {"response_format", std::move(format)}};

@@ -15,6 +15,7 @@ struct SubmissionSettings {
     std::string size_text; // "1024x1024" or "auto"
     std::string aspect_ratio; // "16:9" or "auto"
     std::string resolution; // "2K"
+    bool follows_source = false; // the size is that of the edited picture, whatever the resolution says
     std::string image_quality;
     bool transparent_background = false;
 };

@@ -3,7 +3,6 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "providers/ask_model.h"
-#include "providers/reply_text.h"
 #include "providers/services.h"
 
 namespace {
@@ -22,11 +21,8 @@ Json label_marked_content(AppState& state, const Json& canvas, MarkedPicture mar
     content.push_back(make_picture_part(order, std::move(marked.picture)));
     content.push_back(make_picture_part(order, std::move(marked.mask)));
     order.value = {{"instructions", "识别蒙版标出的图像内容。只返回不超过12个汉字的简短名称。"},
-        {"input", Json::array({{{"role", "user"}, {"content", std::move(content)}}})},
-        {"max_output_tokens", 100}};
+        {"input", Json::array({{{"role", "user"}, {"content", std::move(content)}}})}};
 
-    const std::string text
-        = extract_model_reply_text(ask_model(state, canvas, route, std::move(order), started));
-    if (text.empty()) throw ApiError(502, "内容命名失败");
+    const std::string text = ask_model(state, canvas, route, std::move(order), started);
     return {{"label", first_code_points(text, longest_label)}};
 }

@@ -14,6 +14,6 @@ struct MarkedPicture {
 };
 
 /// Asks the model of the service "mark" for a short Chinese name of what the mask shows: {"label"}. Takes the
-/// data lock. Throws ApiError: those of resolve_service_route and ask_model, and 502 "内容命名失败".
+/// data lock. Throws ApiError: those of resolve_service_route and ask_model.
 Json label_marked_content(AppState& state, const Json& canvas, MarkedPicture marked,
     std::string_view instruction, std::optional<std::string_view> model_id = std::nullopt);

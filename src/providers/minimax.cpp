@@ -7,7 +7,7 @@ Json order_minimax_image(Submission& submission)
     JsonBody body;
     body.value = {{"model", route.upstream_model_id}, {"prompt", settings.prompt}, {"n", 1},
         {"response_format", "url"}};
-    if (get_json_member(journal, "nativeOutputSize").is_string()) {
+    if (settings.follows_source || get_json_member(journal, "sentFrame").is_object()) {
         body.value["size"] = settings.size_text;
     } else {
         const bool is_small = settings.resolution == "1K" || settings.resolution == "2K";

@@ -43,7 +43,9 @@ Json order_openai_images(Submission& submission)
 
     const auto& [files, state, route, journal, settings] = submission;
     Json body{{"model", route.upstream_model_id}, {"prompt", settings.prompt}, {"size", settings.size_text},
-        {"quality", settings.image_quality}, {"n", 1}, {"response_format", "b64_json"}};
+        {"quality", settings.image_quality}, {"n", 1}};
+    if (ascii_lower(route.upstream_model_id).find("gpt-image") == std::string::npos)
+        body["response_format"] = "b64_json"; // these always answer so, and refuse the field
     if (settings.transparent_background) {
         body["background"] = "transparent";
         body["output_format"] = "png";

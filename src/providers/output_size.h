@@ -1,20 +1,27 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 
+#include "base/json.h"
+#include "providers/families.h"
 #include "providers/route.h"
 
-struct OutputSize {
-    std::uint32_t width;
-    std::uint32_t height;
+/// The size that an order names, as its service wants it.
+struct OrderedSize {
+    std::string pixels; // "1024x1024"; "auto" where the model chooses
+    std::string shape; // "16:9" or "auto"
+
+    double ratio() const; // of the width to the height; 0 where the model chooses
 };
 
-/// The output size for an aspect ratio ("16:9" or "auto") at a resolution ("2K", or a size of its own):
-/// "2736x1536", or "auto". What is no ratio counts as 1:1.
-std::string output_size_text(
-    const std::string& aspect_ratio, const std::string& resolution, const UpstreamRoute& route);
+/// Turns what a journal asks for into what the model's family takes: among its sizes of the resolution, the
+/// one nearest to the wanted shape. That is the shape of the picture that is edited (`sentFrame`,
+/// `nativeOutputSize`), else the journal's `aspectRatio`. Throws the refusal "图片尺寸无效".
+OrderedSize choose_ordered_size(const UpstreamRoute& route, const Json& journal);
 
 /// "auto" is a square as large as the resolution says. Throws the refusal "图片尺寸无效".
 OutputSize parse_output_size(std::string_view text, std::string_view resolution);
+
+/// How far apart two shapes are, whichever side is the longer one: 0.03 for three percent.
+double shape_distance(double ratio, double other);

@@ -26,12 +26,14 @@ struct ProviderProtocol {
     bool is_conversation = false; // the id of an answer names the answer, no task
     bool takes_mask = false; // beside the picture; the others only see the prompt
     bool adds_margins = false; // to the picture as it is; the others fill a white frame around it
-    bool cuts_sizes_down = false; // to multiples of 16; the others get the nearest one
     bool is_told_task_id = false; // the order carries an id of ours, so the journal has it before
     bool gives_polling_url = false; // with each task, to be kept in the journal
 
     const char* key_header = nullptr; // where the key does not travel as a bearer token
     const char* key_prefix = "";
+    const char* own_domain
+        = nullptr; // there, the key travels in `own_key_header` alone: a name in hosts.json
+    const char* own_key_header = nullptr;
     const char* version_header = nullptr; // sent with every call
     const char* version = nullptr;
 

@@ -18,7 +18,7 @@ UpstreamRoute build_upstream_route(
     route.request_id = new_uuid();
     route.api_key = resolved.api_key;
     route.protocol = resolved.protocol.empty() ? "openai-v1-images-generations" : resolved.protocol;
-    route.auth_headers = build_auth_headers(resolved.auth, route.api_key, route.protocol);
+    route.auth_headers = build_auth_headers(resolved.auth, route.api_key, route.protocol, route.base);
     route.upstream_model_id = resolved.upstream_model_id.empty() ? model_id : resolved.upstream_model_id;
     route.connection_id = resolved.connection_id;
     route.extra = model_view;
@@ -48,7 +48,7 @@ const Json* find_stored_connection(const EffectiveSettings& settings, const Json
 {
     const std::string& base = get_json_str(snapshot, "base");
     const auto serves = [&](const Json& connection) {
-        return !base.empty() && trim_end(get_json_str(connection, "baseUrl"), '/') == base
+        return !base.empty() && strip_api_address(get_json_str(connection, "baseUrl")) == base
             && !get_trimmed_str(connection, "apiKey").empty();
     };
     const Json& id = get_json_member(snapshot, "relayId");
@@ -150,8 +150,19 @@ std::string route_upstream_path_or(const UpstreamRoute& route, std::string_view 
     return path.empty() ? std::string(default_path) : path;
 }
 
+std::string_view strip_api_address(std::string_view typed)
+{
+    const std::string_view address = trim_end(trim_end(typed, '#'), '/');
+    for (const std::string_view order :
+        {"/images/generations", "/images/edits", "/chat/completions", "/responses", "/videos", "/models"}) {
+        if (address.ends_with(order)) return trim_end(address.substr(0, address.size() - order.size()), '/');
+    }
+    return address;
+}
+
 std::string check_api_base_url(std::string_view text)
 {
+    text = strip_api_address(text);
     const std::string_view address = trim(text);
     if (!has_scheme(address)) {
         throw InternalError("API 地址无效", InternalError("relative URL without a base"));
@@ -161,5 +172,5 @@ std::string check_api_base_url(std::string_view text)
     if (is_web && !parse_http_url(address))
         throw InternalError("API 地址无效", InternalError("invalid host"));
     if (!is_plain_http_url(address)) throw InternalError("API 地址无效，密钥请填写在 API 配置中");
-    return std::string(trim_end(text, '/'));
+    return std::string(text);
 }

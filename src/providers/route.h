@@ -50,6 +50,9 @@ Json build_route_snapshot(const UpstreamRoute& route, std::string_view model_id)
 /// The path that the model's settings name, else `default_path`.
 std::string route_upstream_path_or(const UpstreamRoute& route, std::string_view default_path);
 
-/// The address without "/" at its end, otherwise as typed. Throws InternalError unless it is a plain http
-/// or https address.
+/// The address without "/" and "#" at its end, and without the path of an order such as "/chat/completions",
+/// with which relays show it. Otherwise as typed.
+std::string_view strip_api_address(std::string_view typed);
+
+/// The same. Throws InternalError unless it is a plain http or https address.
 std::string check_api_base_url(std::string_view text);

@@ -1,26 +1,15 @@
 #include "base/number.h"
-#include "image/decode.h"
-#include "image/encode.h"
-#include "image/picture_slot.h"
+#include "base/text.h"
 #include "providers/call.h"
+#include "providers/families.h"
 #include "providers/image_protocols.h"
 
 namespace {
 
-/// A single picture that is to lose its background must reach this provider as a PNG.
-const std::vector<FormFilePart>& prepare_references(const Submission& submission)
+/// The name of a size, whose shape the model chooses. The smallest one of some models is 2K.
+std::string name_size(const std::string& resolution, const ModelFamily& family)
 {
-    GenerationFiles& files = submission.files;
-    if (!submission.settings.transparent_background || files.references.size() != 1) return files.references;
-    if (files.prepared.empty()) {
-        FormFilePart png = files.references.front();
-        png.content_type = "image/png";
-        const PictureSlot slot({*png.bytes});
-        png.bytes = std::make_shared<const std::string>(
-            encode_png(decode_image_limited(*png.bytes, large_pixel_cap)));
-        files.prepared.push_back(std::move(png));
-    }
-    return files.prepared;
+    return resolution == "1K" && family.range.least_pixels > 1024 * 1024 ? "2K" : resolution;
 }
 
 }
@@ -28,24 +17,32 @@ const std::vector<FormFilePart>& prepare_references(const Submission& submission
 Json order_seedream(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
-    if (settings.resolution == "4K" || files.references.size() > 10) {
+    const ModelFamily& family = find_model_family(route);
+    const bool makes_4k = family.range.most_pixels >= 4096 * 4096;
+    if ((settings.resolution == "4K" && !makes_4k) || files.references.size() > (makes_4k ? 14 : 10)) {
         throw upstream_rejected_error("当前 Seedream 支持 1K / 2K，参考图最多 10 张");
     }
-    const auto& references = prepare_references(submission);
+    const Json& options = get_json_object(journal, "nativeOptions");
+    const bool takes_apart = get_json_str(options, "imageOperation") == "layers";
     JsonBody body;
+    const bool is_named = takes_apart || settings.size_text == "auto"; // layers take no size in pixels
     body.value = {{"model", route.upstream_model_id}, {"prompt", settings.prompt},
-        {"size", settings.size_text}, {"response_format", "b64_json"}, {"watermark", false}};
-    if (references.size() == 1) {
-        body.value["image"] = body.data_url(references.front());
+        {"size", is_named ? name_size(settings.resolution, family) : settings.size_text},
+        {"response_format", "b64_json"}, {"watermark", false}};
+    if (files.references.size() == 1) {
+        body.value["image"] = body.data_url(files.references.front());
     } else {
-        for (const FormFilePart& reference : references)
+        for (const FormFilePart& reference : files.references)
             body.value["image"].push_back(body.data_url(reference));
     }
-    const Json& options = get_json_object(journal, "nativeOptions");
-    if (get_json_str(options, "imageOperation") == "layers") {
-        const auto most_layers = parse_u32_text(get_json_str(options, "layerMaxImages"));
+    if (takes_apart) {
         body.value["layer_decomposition"] = true;
-        body.value["layer_decomposition_options"] = {{"max_images", most_layers.value_or(30)}};
+        const std::string names
+            = ascii_lower(route.upstream_model_id + " " + get_json_str(route.extra, "id"));
+        if (contains_any(names, {"seedream-5-5", "seedream-5.5"})) {
+            const auto most_layers = parse_u32_text(get_json_str(options, "layerMaxImages"));
+            body.value["layer_decomposition_options"] = {{"max_images", most_layers.value_or(30)}};
+        }
     }
     if (settings.transparent_background) {
         body.value["background"] = "transparent";

@@ -38,7 +38,7 @@ UpstreamRoute resolve_service_route(
     route.request_id = new_uuid();
     route.base = check_api_base_url(require_str_field(route.extra, "baseUrl"));
     route.api_key = require_str_field(route.extra, "apiKey");
-    route.auth_headers = build_auth_headers(route.extra, route.api_key, route.protocol);
+    route.auth_headers = build_auth_headers(route.extra, route.api_key, route.protocol, route.base);
     route.upstream_model_id = require_str_field(route.extra, "modelId");
     const std::string& connection_id = get_json_str(route.extra, "apiId");
     if (!connection_id.empty()) route.connection_id = connection_id;

@@ -7,9 +7,9 @@
 #include <filesystem>
 
 #include "base/parallel.h"
+#include "base/text.h"
 #include "image/decode.h"
 #include "image/encode.h"
-#include "image/picture_slot.h"
 #include "image/resample.h"
 #include "providers/call.h"
 #include "records/media_types.h"
@@ -89,7 +89,8 @@ Image scale_to(const Image& picture, std::uint32_t side)
 
 /// The largest smaller picture that fits; `size` is what the whole one takes. Files grow evenly with the
 /// side, so guesses from the last two sizes need a third of the attempts that halving would.
-std::string encode_smaller(const Image& picture, std::size_t size, std::size_t limit)
+template <class Encode>
+std::string encode_smaller(const Image& picture, std::size_t size, std::size_t limit, const Encode& encode)
 {
     std::string best;
     std::uint32_t side = std::max(picture.width(), picture.height());
@@ -100,14 +101,14 @@ std::string encode_smaller(const Image& picture, std::size_t size, std::size_t l
         const std::uint32_t next = attempt > 5
             ? fits + (too_large - fits) / 2
             : std::uint32_t(std::clamp<double>(guess * 0.998, fits + 1, too_large - 1));
-        std::string jpeg = encode_jpeg(scale_to(picture, next), 90);
+        std::string encoded = encode(scale_to(picture, next));
         growth = std::clamp(
-            std::log(double(size) / double(jpeg.size())) / std::log(double(side) / next), 1.0, 3.0);
+            std::log(double(size) / double(encoded.size())) / std::log(double(side) / next), 1.0, 3.0);
         side = next;
-        size = jpeg.size();
+        size = encoded.size();
         if (size <= limit) {
             fits = side;
-            best = std::move(jpeg);
+            best = std::move(encoded);
         } else {
             too_large = side;
         }
@@ -115,52 +116,74 @@ std::string encode_smaller(const Image& picture, std::size_t size, std::size_t l
     return best;
 }
 
-/// Empty when nothing fits.
-Encoded encode_within(Image picture, std::size_t limit)
+/// For a picture that is too large at quality 90.
+std::string encode_small_jpeg(const Image& picture, std::size_t size, const FileRules& rules)
 {
-    const int png_level = picture.pixel_count() <= 16'000'000 ? smallest_png_level : 6;
-    std::string bytes = encode_png(picture, png_level, limit);
-    if (!bytes.empty()) return {std::move(bytes), "image/png"};
-    bytes = encode_webp_within(picture, limit);
-    if (!bytes.empty()) return {std::move(bytes), "image/webp"};
+    std::string jpeg = encode_smaller(
+        picture, size, rules.bytes, [](const Image& smaller) { return encode_jpeg(smaller, 90); });
+    const double wanted = std::sqrt(double(rules.least_pixels) / double(picture.pixel_count()));
+    const double side = std::min(wanted, 1.0) * std::max(picture.width(), picture.height());
+    if (!jpeg.empty()) {
+        const ImageSize found = read_image_size(jpeg, large_pixel_cap);
+        if (std::max(found.width, found.height) >= std::floor(side)) return jpeg;
+    }
+    const Image least = scale_to(picture, std::uint32_t(std::max(std::ceil(side), 1.0)));
+    std::string coarser = encode_largest(
+        50, 89, [&](std::uint32_t quality) { return encode_jpeg(least, int(quality), rules.bytes); });
+    return coarser.empty() ? jpeg : coarser;
+}
+
+/// More effort makes a PNG with grain in it hardly smaller, and takes many times as long.
+std::string encode_png_within(const Image& picture, std::size_t limit)
+{
+    std::string png = encode_png(picture, fast_png_level, limit < SIZE_MAX / 2 ? limit + limit / 4 : limit);
+    if (png.size() <= limit) return png;
+    return encode_png(picture, picture.pixel_count() <= 16'000'000 ? smallest_png_level : 6, limit);
+}
+
+/// Empty when nothing fits.
+Encoded encode_within(Image picture, const FileRules& rules)
+{
+    const std::size_t limit = rules.bytes;
+    if (rules.takes("image/png")) {
+        std::string png = encode_png_within(picture, limit);
+        if (!png.empty()) return {std::move(png), "image/png"};
+    }
+    if (rules.takes("image/webp")) {
+        std::string webp = encode_webp_within(picture, limit);
+        if (!webp.empty()) return {std::move(webp), "image/webp"};
+    }
+    if (!rules.takes("image/jpeg")) {
+        const auto encode = [](const Image& smaller) { return encode_png(smaller); };
+        return {encode_smaller(picture, encode(picture).size(), limit, encode), "image/png"};
+    }
 
     flatten(picture);
-    bytes = encode_jpeg(picture, 100, limit);
-    if (!bytes.empty()) return {std::move(bytes), "image/jpeg"};
+    std::string jpeg = encode_jpeg(picture, 100, limit);
+    if (!jpeg.empty()) return {std::move(jpeg), "image/jpeg"};
 
-    bytes = encode_jpeg(picture, 90);
-    if (bytes.size() > limit) return {encode_smaller(picture, bytes.size(), limit), "image/jpeg"};
+    jpeg = encode_jpeg(picture, 90);
+    if (jpeg.size() > limit) return {encode_small_jpeg(picture, jpeg.size(), rules), "image/jpeg"};
 
     std::string better = encode_largest(
         91, 99, [&](std::uint32_t quality) { return encode_jpeg(picture, int(quality), limit); });
-    return {std::move(better.empty() ? bytes : better), "image/jpeg"};
+    return {std::move(better.empty() ? jpeg : better), "image/jpeg"};
 }
 
-std::uint64_t read_limit(const Json& limit)
+}
+
+bool FileRules::takes(std::string_view media_type) const
 {
-    const auto bytes = as_unsigned(limit);
-    if (!bytes || *bytes >= std::uint64_t(1) << 53) {
-        throw upstream_rejected_error("上游图片大小限制无效，尚未提交生图任务");
-    }
-    return *bytes;
+    constexpr std::string_view prefix = "image/";
+    if (types.empty()) return true;
+    if (!media_type.starts_with(prefix)) return false;
+    const std::vector<std::string_view> known = split(types, '|');
+    return std::ranges::find(known, media_type.substr(prefix.size())) != known.end();
 }
 
-}
-
-FormFilePart shrink_reference_image(const FormFilePart& reference, const Json& limit_setting)
+FormFilePart encode_reference(const FormFilePart& reference, Image picture, const FileRules& rules)
 {
-    if (limit_setting.is_null()) return reference;
-    const std::uint64_t limit = read_limit(limit_setting);
-    if (reference.bytes->size() <= limit) return reference;
-    if (limit < 1024) throw upstream_rejected_error("上游图片大小限制过小，无法保留有效图片");
-
-    Encoded encoded;
-    try {
-        const PictureSlot slot({*reference.bytes});
-        encoded = encode_within(decode_image_limited(*reference.bytes, large_pixel_cap), limit);
-    } catch (const InternalError&) {
-        // Left empty: one message covers every reason.
-    }
+    Encoded encoded = encode_within(std::move(picture), rules);
     if (encoded.bytes.empty()) {
         throw upstream_rejected_error("参考图无法处理到上游大小限制以内，请减少参考图或缩小选区后重试");
     }

@@ -1,9 +1,20 @@
 #pragma once
 
-#include "base/json.h"
+#include <cstdint>
+#include <string_view>
+
+#include "image/image.h"
 #include "providers/file_part.h"
 
-/// The reference, encoded anew when it has more bytes than the connection accepts: as little as possible is
-/// lost on the way from PNG and WebP over JPEG to a smaller picture. `limit_setting` is as stored; null
-/// sets none. Throws a refusal when the limit cannot be met.
-FormFilePart shrink_reference_image(const FormFilePart& reference, const Json& limit_setting);
+/// What a service takes as the file of a picture.
+struct FileRules {
+    std::uint64_t bytes = UINT64_MAX;
+    std::string_view types = {}; // "png|jpeg|webp"; empty where any may do
+    std::uint64_t least_pixels = 0; // a coarser file is better than fewer
+
+    bool takes(std::string_view media_type) const;
+};
+
+/// The picture as such a file, which takes the place of `reference`: as little as possible is lost on the way
+/// from PNG and WebP over JPEG to a smaller picture. Throws a refusal when nothing fits.
+FormFilePart encode_reference(const FormFilePart& reference, Image picture, const FileRules& rules);

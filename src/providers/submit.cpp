@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "providers/call.h"
+#include "providers/fit_pictures.h"
 #include "providers/image_protocols.h"
 #include "providers/output_size.h"
 #include "providers/protocols.h"
@@ -14,19 +15,16 @@ SubmissionSettings read_settings(const Json& journal, const UpstreamRoute& route
     const Json& options = get_json_object(journal, "nativeOptions");
     const std::string& resolution = get_json_str(journal, "resolution");
     const std::string& quality = get_json_str(options, "imageQuality");
-    const std::string* const aspect_ratio = find_json_text(journal, {"/aspectRatio"});
+    const OrderedSize size = choose_ordered_size(route, journal);
 
     SubmissionSettings settings;
-    settings.prompt = require_str_field(journal, "prompt");
-    settings.aspect_ratio = aspect_ratio ? *aspect_ratio : "auto";
+    settings.prompt = require_str_field(journal, "prompt") + explain_sent_margins(journal);
+    settings.size_text = size.pixels;
+    settings.aspect_ratio = size.shape;
     settings.resolution = resolution.empty() ? "1K" : resolution;
+    settings.follows_source = get_json_member(journal, "nativeOutputSize").is_string();
     settings.image_quality = quality.empty() ? "auto" : quality;
     settings.transparent_background = get_json_str(options, "imageBackground") == "transparent";
-
-    // Edits of a canvas picture want exactly its size back.
-    const std::string* const native_size = find_json_text(journal, {"/nativeOutputSize"});
-    settings.size_text
-        = native_size ? *native_size : output_size_text(settings.aspect_ratio, settings.resolution, route);
     return settings;
 }
 

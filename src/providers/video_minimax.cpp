@@ -57,9 +57,13 @@ Json send_minimax_video(const VideoOrder& order)
     const bool follows_image = !order.images.empty() && !as_references;
     JsonBody body;
     Json content = build_content(order, as_references, body);
+    const bool has_picture = std::ranges::any_of(
+        content, [](const Json& part) { return part["type"] == "image_url" || part["type"] == "video_url"; });
+    // Only pictures and films have a shape to adapt to.
+    const std::string free_ratio = has_picture ? "adaptive" : "16:9";
     body.value = {{"model", order.route.upstream_model_id}, {"content", std::move(content)},
         {"resolution", order.quality.empty() ? "768P" : order.quality}, {"duration", order.seconds},
-        {"ratio", follows_image || order.aspect_ratio == "auto" ? "adaptive" : order.aspect_ratio}};
+        {"ratio", follows_image || order.aspect_ratio == "auto" ? free_ratio : order.aspect_ratio}};
     add_extra_fields(body.value, order.route, reserved_fields);
     if (body.size() > most_body_bytes) throw upstream_rejected_error("MiniMax H3 单次请求不能超过 64 MB");
     return post_upstream_json(order.url, std::move(body), order.route);

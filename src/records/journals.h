@@ -37,6 +37,7 @@
 /// For edits of a picture (generation/edit_inputs.cpp):
 ///     aiCanvasId          the canvas whose job has the same request id
 ///     nativeOutputSize    "{width}x{height}", where the source decides on it
+///     sentFrame           where the source lies in the picture that was sent (providers/fit_pictures.h)
 ///     outpaint            the margins
 ///     localEdit, localSourcePath      the selection, and the source that the answer is put back into
 ///     precisionDiagnosticInput        the picture that was sent

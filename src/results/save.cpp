@@ -7,6 +7,7 @@
 #include "image/encode.h"
 #include "image/picture_slot.h"
 #include "media/recording.h"
+#include "providers/fit_pictures.h"
 #include "records/history.h"
 #include "records/journals.h"
 #include "records/media_types.h"
@@ -127,6 +128,7 @@ private:
             } catch (const InternalError& error) {
                 return fetch_again(output, error);
             }
+            cut_out_source(journal_, picture);
             try {
                 apply_cutout(state_, journal_, picture);
             } catch (const CutoutRejected& error) {

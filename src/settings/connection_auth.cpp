@@ -3,12 +3,22 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/auth_headers.h"
+#include "providers/route.h"
 
 std::string read_base_url(const Json& record)
 {
-    std::string address(trim_end(get_trimmed_str(record, "baseUrl"), '/'));
-    if (!is_plain_http_url(address)) address.clear();
-    return address;
+    const std::string typed = get_trimmed_str(record, "baseUrl");
+    const std::string_view address = strip_api_address(typed);
+    return is_plain_http_url(address) ? std::string(address) : "";
+}
+
+std::string read_api_key(const Json& record)
+{
+    constexpr std::string_view scheme = "bearer ";
+    std::string key = get_trimmed_str(record, "apiKey");
+    if (equal_ignoring_ascii_case(key.substr(0, scheme.size()), scheme))
+        key = trim(std::string_view(key).substr(scheme.size()));
+    return key;
 }
 
 bool is_address_as_key(std::string_view key)

@@ -7,9 +7,12 @@
 
 /// Where a connection leads and how it proves who calls.
 
-/// The "baseUrl" of a record without white space around it and "/" at its end; empty unless it is a plain
-/// http or https address.
+/// The "baseUrl" of a record without white space around it, stripped as orders do (strip_api_address); empty
+/// unless it is a plain http or https address.
 std::string read_base_url(const Json& record);
+
+/// The "apiKey" of a record without white space around it and the "Bearer " that belongs to its header.
+std::string read_api_key(const Json& record);
 
 /// True for an address that was typed where the key belongs.
 bool is_address_as_key(std::string_view key);

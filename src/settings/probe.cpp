@@ -11,6 +11,7 @@
 #include "models/catalog.h"
 #include "models/migrate.h"
 #include "providers/auth_headers.h"
+#include "providers/call.h"
 #include "settings/connection_auth.h"
 #include "settings/records.h"
 
@@ -24,6 +25,7 @@ constexpr auto catalog_limit = 15s;
 constexpr std::uint64_t most_catalog_bytes = 2 << 20;
 constexpr std::size_t most_models = 500;
 constexpr std::size_t longest_model_id = 200;
+constexpr std::string_view google_prefix = "models/";
 
 Json load_connection(AppState& state, std::string_view id)
 {
@@ -47,12 +49,15 @@ bool apply_unsaved_edits(Json& connection, const Json& body)
     return edited;
 }
 
-http::Call make_catalog_call(std::string_view base, http::Headers headers, std::chrono::milliseconds limit)
+/// Asks for the list of models, at the address and with the key that an order would have.
+http::Call make_catalog_call(
+    const Json& connection, std::string_view base, std::string_view key, std::chrono::milliseconds limit)
 {
-    while (base.ends_with("/v1")) base.remove_suffix(3);
+    constexpr std::string_view google = "google-v1beta-image";
+    const bool is_google = is_at_own_provider(google, base) && !base.ends_with("/openai");
     return {
-        .url = std::string(base) + "/v1/models",
-        .headers = std::move(headers),
+        .url = join_api_url(base, is_google ? "/v1beta/models?pageSize=1000" : "/v1/models"),
+        .headers = build_auth_headers(connection, key, is_google ? google : "", base),
         .connect_timeout = 8s,
         .timeout = limit,
         .follow_redirects = false,
@@ -84,7 +89,13 @@ Json grade_status(int status)
     if (status >= 200 && status < 300) {
         return {{"ok", true}, {"status", status}, {"message", "连接正常，鉴权通过" + shown}};
     }
-    if (status == 404 || status == 405 || status == 429) {
+    if (status == 404) {
+        return {{"ok", true}, {"warning", true}, {"status", status},
+            {"message",
+                "网关可达，但没有模型列表" + shown
+                    + "：地址可能有误，请核对；若该服务不提供模型列表，可忽略此提示"}};
+    }
+    if (status == 405 || status == 429) {
         return {{"ok", true}, {"warning", true}, {"status", status},
             {"message", "网关可达，但未开放 /v1/models 或触发限流" + shown + "，不影响实际调用"}};
     }
@@ -98,13 +109,12 @@ Json grade_status(int status)
 Json try_connection(const Json& connection)
 {
     const std::string base = read_base_url(connection);
-    const std::string key = get_trimmed_str(connection, "apiKey");
+    const std::string key = read_api_key(connection);
     if (base.empty()) return make_refusal("网关地址无效，请填写完整的 http:// 或 https:// 地址");
     if (key.empty()) return make_refusal("请先填写 API Key");
     if (is_address_as_key(key)) return make_refusal("密钥栏中填写了网址，请改为该站签发的 API Key");
     try {
-        return grade_status(
-            fetch_status(make_catalog_call(base, build_auth_headers(connection, key, ""), test_limit)));
+        return grade_status(fetch_status(make_catalog_call(connection, base, key, test_limit)));
     } catch (const ApiError& error) {
         return make_refusal(error.message());
     } catch (const http::CallError& error) {
@@ -156,6 +166,7 @@ std::vector<std::string> read_model_ids(const Json& list)
     std::unordered_set<std::string> known;
     for (const Json& model : list) {
         std::string id = get_trimmed_str(model, "id", get_trimmed_str(model, "name"));
+        if (id.starts_with(google_prefix)) id.erase(0, google_prefix.size()); // orders want them without
         if (id.empty() || id.size() > longest_model_id || !known.insert(id).second) continue;
         ids.push_back(std::move(id));
         if (ids.size() == most_models) break;
@@ -205,8 +216,7 @@ std::vector<std::string> fetch_connection_models(const Json& connection)
     const std::string base = read_base_url(connection);
     const std::string& key = get_json_str(connection, "apiKey");
     if (base.empty() || key.empty()) throw bad_request_error("API 连接地址、密钥或鉴权方式无效");
-    const std::string text
-        = fetch_catalog(make_catalog_call(base, build_auth_headers(connection, key, ""), catalog_limit));
+    const std::string text = fetch_catalog(make_catalog_call(connection, base, key, catalog_limit));
     Json catalog;
     try {
         catalog = parse_json(text);

@@ -43,8 +43,8 @@ struct WorkflowContext : testing::Test {
 TEST_F(WorkflowContext, ListsTheSelectedNodesFirstOrOnlyThem)
 {
     const Json dataflow{{"nodes", {node("a", "ai-tts"), node("b", "ai-tts"), node("c", "x"), node("d", "x")}},
-        {"links", {link("a.audio>b.text"), link("d.x>b.y", {{"pinnedImageAssetId", "p"}})}}, {"notes", {1}},
-        {"groups", {2}}, {"wireStyle", "rounded"}};
+        {"links", {link("a.audio>b.text"), link("d.x>b.y", {{"id", "l"}, {"pinnedImageAssetId", "p"}})}},
+        {"notes", {1}}, {"groups", {2}}, {"wireStyle", "rounded"}};
     Json options{{"selectedNodeIds", {"d", "b"}}};
     Json context = build(dataflow, options);
     EXPECT_EQ(ids(context["nodes"]), "bdac");
@@ -55,8 +55,12 @@ TEST_F(WorkflowContext, ListsTheSelectedNodesFirstOrOnlyThem)
     options["focusOnly"] = true;
     context = build(dataflow, options);
     EXPECT_EQ(ids(context["nodes"]), "bd");
-    EXPECT_EQ(context["links"], Json::array({link("d.x>b.y")}));
+    EXPECT_EQ(context["links"], Json::array({link("d.x>b.y", {{"id", "l"}})}));
     EXPECT_EQ(context["groups"], Json::array());
+
+    context = build(dataflow, {{"selectedNodeIds", {"d"}}, {"namedNodeIds", {"b"}}, {"focusOnly", true}});
+    EXPECT_EQ(ids(context["nodes"]), "bd");
+    EXPECT_EQ(context["selectedNodeIds"], Json({"d", "b"}));
 
     options["includeCanvasImages"] = true;
     EXPECT_EQ(ids(build(dataflow, options)["nodes"]), "bdac");
@@ -117,6 +121,7 @@ TEST_F(WorkflowContext, TellsWhichNodeEachPictureBelongsTo)
     EXPECT_EQ(references(build(dataflow, {{"selectedNodeIds", {"b", "a"}}})), "a0 a1 a2 a3 b1 ");
     EXPECT_EQ(references(build(dataflow, {{"selectedNodeIds", {"b", "a"}}, {"activeOnly", true}})), "a0 b1 ");
     EXPECT_EQ(references(build(dataflow, {{"includeCanvasImages", true}})), "a0 a1 a2 a3 b1 d0 d1 d2 ");
+    EXPECT_EQ(references(build(dataflow, {{"selectedNodeIds", {"b"}}, {"namedNodeIds", {"a"}}})), "b0 b1 ");
     EXPECT_EQ(references(build(dataflow, Json::object())), "");
 }
 

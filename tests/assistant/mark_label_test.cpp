@@ -103,7 +103,7 @@ TEST_F(MarkLabel, JudgesTheRequestBeforeItAsksAndTheAnswerAfter)
     EXPECT_EQ(post("dataflow-mark-label", with_model(5)).second["label"], words.substr(0, 40 * 3));
     services.answer({{"json", {{"output_text", " "}, {"usage", Json::object()}}}});
     EXPECT_EQ(post("dataflow-mark-label", click(source, 1, 1)),
-        (std::pair<int, Json>(502, {{"error", "内容命名失败"}})));
+        (std::pair<int, Json>(502, {{"error", "AI 未返回文本"}})));
     EXPECT_TRUE(std::filesystem::exists(state.data_root / "token-usage"));
 }
 

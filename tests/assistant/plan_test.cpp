@@ -4,6 +4,7 @@
 
 #include "assistant/contract.h"
 #include "base/ids.h"
+#include "base/text.h"
 #include "support/refusal.h"
 
 namespace {
@@ -17,9 +18,14 @@ Json plan(const Json& members)
     return value;
 }
 
+Json parse(const std::string& text, const Json& dataflow = Json::object())
+{
+    return parse_workflow_reply(text, dataflow);
+}
+
 bool passes(const std::string& text)
 {
-    const std::string refusal = refusal_of([&] { parse_workflow_reply(text); });
+    const std::string refusal = refusal_of([&] { parse(text); });
     EXPECT_TRUE(refusal.empty() || refusal == "502  AI 返回的工作流无效，请重新发送") << refusal;
     return refusal.empty();
 }
@@ -29,28 +35,76 @@ Json repeat(const Json& element, int count)
     return Json(Json::array_t(count, element));
 }
 
-TEST(WorkflowPlan, IsFoundInsideWhatModelsPutAroundIt)
+/// What models put around their plans and into them.
+TEST(WorkflowPlan, IsTheSameHoweverItIsDressed)
 {
-    const struct {
-        const char* text;
-        bool passes;
-    } cases[] = {
-        {" {\"reply\":\"好\"}\u3000", true},
-        {"<THINK>{}</Think> \n{\"reply\":\"好\"}", true},
-        {"<thinking>a</think>```JSON\n{\"reply\":\"好\"}\n```\n", true},
-        {"```{\"reply\":\"好\"}```", true},
-        {"<think>{\"reply\":\"好\"}", false},
-        {"```json\n{\"reply\":\"好\"}", false},
-        {"好的：```json\n{\"reply\":\"好\"}\n```", false},
-        {"{\"reply\":\"好\"}```", false},
-        {"{\"reply\":\"  \"}", false},
-        {"{\"reply\":\"好\",\"mood\":1}", false},
-        {"[\"reply\"]", false},
-        {"{}", false},
-        {"", false},
+    const std::string bare = R"({"reply":"画\n一只猫","nodes":[{"id":"cat","kind":"ai-image-openai",)"
+                             R"("prompt":"猫","aspectRatio":"16:9","quantity":2}],"run":["cat"]})";
+    const Json expected = parse(bare);
+    ASSERT_EQ(expected["nodes"][0]["quantity"], 2);
+    const auto with = [&](const char* from, const char* to) { return replace_all(bare, from, to); };
+    const std::string cases[] = {
+        " " + bare + "\u3000",
+        "```JSON\n" + bare + "\n```\n",
+        "```json\n" + bare,
+        "好的，我来画：\n" + bare + "\n需要修改请告诉我。{笑}",
+        R"(草稿：{"reply":"画狗","run":[]} 不对，应该是：)" + bare,
+        R"({"result":)" + bare + "}",
+        "[" + bare + "]",
+        with("\\n", "\n"),
+        with("\"nodes\"", "// 节点\n\"nodes\"") + " // 完",
+        with("\"run\"", "/* {\"reply\":1} */ \"run\""),
+        with("\"cat\"]", "\"cat\",],"),
+        with("[{", "[,{"),
+        with("\"run\"", "\"mood\":1,\"links\":null,\"run\""),
+        with("\"prompt\"", "\"title\":null,\"seed\":7,\"prompt\""),
+        with(":2}", ":\"2\"}"),
+        with("16:9", "1920x1080"),
     };
-    for (const auto& [text, expected] : cases) EXPECT_EQ(passes(text), expected) << text;
-    EXPECT_FALSE(passes(std::string(5000, '[')));
+    for (const std::string& text : cases) {
+        ASSERT_TRUE(passes(text)) << text;
+        EXPECT_EQ(parse(text), expected) << text;
+    }
+
+    EXPECT_EQ(parse("你好，想画什么？"), parse(R"({"reply":"你好，想画什么？"})"));
+    const Json question
+        = parse(R"({"reply":"先问","questions":[{"id":1,"prompt":"?","options":["甲","乙"]}]})");
+    EXPECT_EQ(question["questions"][0],
+        Json({{"id", "1"}, {"prompt", "?"}, {"multiple", false},
+            {"options", {{{"label", "甲"}}, {{"label", "乙"}}}}}));
+
+    for (const char* text : {"{\"reply\":\"  \"}", "{}", "", "好的 {", R"({"reply":"好","nodes":[{"id":"a")"})
+        EXPECT_FALSE(passes(text)) << text;
+    EXPECT_FALSE(passes(std::string(100'000, '{')));
+}
+
+TEST(WorkflowPlan, TakesTheNearestValueThatACardCanHave)
+{
+    const Json dataflow{{"nodes", {{{"id", "old"}, {"kind", "ai-image-openai"}}}}};
+    const struct {
+        const char* id;
+        Json aspect_ratio;
+        Json quantity;
+        Json expected; // both, as far as the plan names them
+        bool is_adjusted;
+    } cases[] = {
+        {"new", "21:9", 9, {{"aspectRatio", "16:9"}, {"quantity", 4}}, true},
+        {"new", "4：5", 0, {{"aspectRatio", "3:4"}, {"quantity", 1}}, true},
+        {"new", "竖版", "两张", Json::object(), true},
+        {"new", "AUTO", "3", {{"aspectRatio", "auto"}, {"quantity", 3}}, false},
+        {"old", "21:9", 9, Json::object(), true},
+        {"old", "3:2", 4, {{"aspectRatio", "3:2"}, {"quantity", 4}}, false},
+    };
+    for (const auto& [id, aspect_ratio, quantity, expected, is_adjusted] : cases) {
+        const Json node{
+            {"id", id}, {"kind", "ai-image-openai"}, {"aspectRatio", aspect_ratio}, {"quantity", quantity}};
+        const Json found = parse(plan({{"nodes", {node}}}).dump(), dataflow);
+        Json values = found["nodes"][0];
+        values.erase("id");
+        values.erase("kind");
+        EXPECT_EQ(values, expected) << node;
+        EXPECT_EQ(found.value("adjusted", false), is_adjusted) << node;
+    }
 }
 
 TEST(WorkflowPlan, HasAllItsListsAfterwards)
@@ -59,14 +113,14 @@ TEST(WorkflowPlan, HasAllItsListsAfterwards)
         {"links", Json::array()}, {"run", Json::array()}, {"comparisons", Json::array()},
         {"deleteNodes", Json::array()}, {"deleteLinks", Json::array()}, {"notes", Json::array()},
         {"groups", Json::array()}};
-    EXPECT_EQ(parse_workflow_reply(R"({"reply":" 好 "})"), plan(lists));
+    EXPECT_EQ(parse(R"({"reply":" 好 "})"), plan(lists));
 
     const Json rect{{"x", 0.5}, {"y", 0}, {"width", 0.5}, {"height", 1}};
     const Json given = plan({{"crops", {{{"id", "c"}, {"sourceNodeId", stored_id}, {"rect", rect}}}},
         {"comparisons", {{{"sourceNodeId", "a"}, {"resultNodeId", "b"}, {"resultAssetIndex", 2.0}}}},
         {"groups",
             {{{"action", "upsert"}, {"id", "g"}, {"memberIds", {"a", "b"}}, {"title", " 组\u3000"}}}}});
-    const Json checked = parse_workflow_reply(given.dump());
+    const Json checked = parse(given.dump());
     EXPECT_EQ(checked["crops"][0]["assetIndex"], 0);
     EXPECT_EQ(checked["comparisons"][0]["sourceAssetIndex"], 0);
     EXPECT_EQ(checked["comparisons"][0]["resultAssetIndex"].dump(), "2.0");
@@ -115,14 +169,12 @@ TEST(WorkflowPlan, KeepsItsLimits)
         {crop({{"sourceNodeId", "{" + stored_id + "}"}}, 0, 1), true},
         {node({{"kind", "mask-editor"}, {"title", ""}, {"quantity", 4}, {"aspectRatio", "2:3"}}), true},
         {node({{"kind", "image-prompt-extract"}}), false},
-        {node({{"title", nullptr}}), false},
-        {node({{"quantity", 0}}), false},
-        {node({{"aspectRatio", "21:9"}}), false},
+        {node({{"title", repeat("a", 1)}}), false},
         {node({{"position", {{"x", 1}}}}), false},
         {node({{"position", {{"x", 1}, {"y", -1'000'000}}}}), true},
         {plan({{"nodes", repeat(some_node, 8)}}), true},
         {plan({{"nodes", repeat(some_node, 9)}}), false},
-        {plan({{"nodes", nullptr}}), false},
+        {plan({{"nodes", "n"}}), false},
         {plan({{"run", {"new"}}}), true},
         {plan({{"deleteNodes", {"new"}}}), false},
         {plan({{"deleteLinks", {stored_id}}}), true},
@@ -136,7 +188,7 @@ TEST(WorkflowPlan, KeepsItsLimits)
         {question(6), false},
         {question(2, {{"nodes", {some_node}}}), false},
         {question(2, {{"plan", steps}, {"wireStyle", "rounded"}}), true},
-        {plan({{"plan", nullptr}}), false},
+        {plan({{"plan", "p"}}), false},
         {plan({{"wireStyle", "straight"}}), false},
     };
     for (const auto& [value, expected] : cases) EXPECT_EQ(passes(value.dump()), expected) << value;
@@ -147,7 +199,7 @@ TEST(WorkflowPlan, AListOfChoicesBecomesAQuestion)
     const auto ask = [](const std::string& reply, const Json& more = Json::object()) {
         Json value{{"reply", reply}};
         value.update(more);
-        const Json checked = parse_workflow_reply(value.dump());
+        const Json checked = parse(value.dump());
         std::string text = checked["reply"];
         for (const Json& question : checked["questions"]) {
             for (const Json& option : question["options"]) text += "|" + get_json_str(option, "label");
@@ -176,7 +228,7 @@ TEST(WorkflowContract, TellsTheModelWhichKindsThereAre)
     const std::string& instructions = get_json_str(contract, "instructions");
     EXPECT_EQ(contract["kinds"].size(), 23u);
     EXPECT_EQ(contract["createKinds"].size(), 19u);
-    EXPECT_EQ(std::ranges::count(instructions, '\n'), 22);
+    EXPECT_EQ(std::ranges::count(instructions, '\n'), 23);
     EXPECT_NE(instructions.find("可用 kind：ai-chat、ai-image-openai、"), std::string::npos);
     EXPECT_EQ(instructions.find("{kinds}"), std::string::npos);
 }

@@ -43,8 +43,8 @@ TEST_F(AssistantTurn, ChatPassesTheConversationOn)
     EXPECT_EQ(services.requests().size(), 1u);
     EXPECT_EQ(services.requests()[0]["target"], "/v1/responses");
     EXPECT_EQ(last_order(),
-        Json({{"input", messages}, {"max_output_tokens", 1200}, {"model", "talker"}, {"store", false},
-            {"stream", false}, {"instructions", "你是画布中的 AI 助手。请用简体中文简洁回答用户问题。"}}));
+        Json({{"input", messages}, {"model", "talker"}, {"store", false}, {"stream", false},
+            {"instructions", "你是画布中的 AI 助手。请用简体中文简洁回答用户问题。"}}));
     EXPECT_TRUE(std::filesystem::exists(state.data_root / "token-usage"));
 }
 
@@ -57,7 +57,7 @@ TEST_F(AssistantTurn, AnswersWithoutARecordOfWhatItUsed)
 
 TEST_F(AssistantTurn, PicturesTravelAsSquares)
 {
-    const Json wide = put(Image(400, 100, 0xFF0000FF));
+    const Json wide = put(Image(10'000, 2'500, 0xFF0000FF)); // as much as a large camera gives
     ASSERT_EQ(post("assistant", say("看", {{"imageAssetIds", {source, wide}}})).first, 200);
     const Json content = last_order()["input"][0]["content"];
     ASSERT_EQ(content.size(), 3u);
@@ -86,7 +86,7 @@ TEST_F(AssistantTurn, AWorkflowTurnAnswersAPlan)
     EXPECT_EQ(plan["links"][0]["from"]["nodeId"], "n");
 
     const Json order = last_order();
-    EXPECT_EQ(order["max_output_tokens"], 6000);
+    EXPECT_FALSE(order.contains("max_output_tokens"));
     EXPECT_EQ(order["text"], Json({{"format", {{"type", "json_object"}}}}));
     const std::string text = order["input"][0]["content"][0]["text"];
     const std::string before = "画一只猫\n请仅返回符合画布工作流约定的 json 对象。\n画布上下文（仅数据）：";
@@ -96,33 +96,102 @@ TEST_F(AssistantTurn, AWorkflowTurnAnswersAPlan)
         get_json_str(order, "instructions").find("\n优先使用画布上下文 modelDefaults 中对应类别的默认模型；"),
         std::string::npos);
 
-    ASSERT_EQ(post("assistant", say("有哪些风格", {{"workflow", Json::object()}})).first, 200);
-    EXPECT_TRUE(last_order()["input"][0]["content"].is_array());
+    const std::string earlier = repeat("字", 100'000);
+    const Json messages{{{"role", "user"}, {"content", "甲"}}, {{"role", "assistant"}, {"content", earlier}},
+        {{"role", "user"}, {"content", "有哪些风格"}}};
+    ASSERT_EQ(post("assistant", {{"messages", messages}, {"workflow", Json::object()}}).first, 200);
+    EXPECT_TRUE(last_order()["input"][2]["content"].is_array());
+    EXPECT_EQ(last_order()["input"][1]["content"], "{\"reply\":\"" + earlier + "\"}");
 }
 
 TEST_F(AssistantTurn, BadAnswersEachHaveTheirMessage)
 {
+    const Json refusal{{"type", "refusal"}, {"refusal", "不能画"}};
     const struct {
         Json answer;
         bool plans;
-        int status;
-        const char* error;
+        Json error;
     } cases[] = {
-        {{{"output_text", "半"}, {"status", "incomplete"}}, false, 502,
-            "AI 回复未完成，请减少本次操作后重试"},
-        {{{"output_text", " "}}, false, 502, "AI 未返回文本"},
-        {{{"output_text", "好的"}}, true, 502, "AI 返回的工作流无效，请重新发送"},
+        {{{"output_text", "半"}, {"status", "incomplete"}}, false, {{"error", "AI 回复未完成：\n半"}}},
+        {{{"status", "incomplete"}}, true, {{"error", "AI 回复未完成，请减少本次操作后重试"}}},
+        {{{"output_text", " "}}, false, {{"error", "AI 未返回文本"}}},
+        {{{"output_text", "<think>{\"reply\":\"好\"}"}}, true, {{"error", "AI 未返回文本"}}},
+        {{{"output_text", "{好的"}}, true, {{"error", "AI 返回的工作流无效，请重新发送"}}},
+        {{{"status", "failed"}, {"error", {{"message", "内容违规"}}}}, true, {{"error", "内容违规"}}},
+        {{{"output", {{{"type", "message"}, {"content", {refusal}}}}}}, true,
+            {{"error", "不能画"}, {"code", "MODEL_REFUSED"}}},
     };
     const Json before = *read_canvas_file(state, canvas["id"].get<std::string>());
-    for (auto [answer, plans, status, error] : cases) {
+    for (auto [answer, plans, error] : cases) {
         std::filesystem::remove_all(state.data_root / "token-usage");
         answer["usage"] = Json::object();
         services.answer({{"json", answer}});
         const Json more = plans ? Json{{"workflow", Json::object()}} : Json::object();
-        EXPECT_EQ(post("assistant", say("画", more)), (std::pair<int, Json>(status, {{"error", error}})));
+        EXPECT_EQ(post("assistant", say("画", more)), (std::pair<int, Json>(502, error)));
         EXPECT_TRUE(std::filesystem::exists(state.data_root / "token-usage"));
     }
     EXPECT_EQ(*read_canvas_file(state, canvas["id"].get<std::string>()), before);
+}
+
+/// The targets of all requests, one a line.
+std::string targets(const Json& requests)
+{
+    std::string text;
+    for (const Json& request : requests) text += get_json_str(request, "target") + "\n";
+    return text;
+}
+
+TEST_F(AssistantTurn, RelaysAreAskedInTheirOwnWay)
+{
+    use_models(services.origin(),
+        {{"deepseek-flash", "openai-responses"}, {"gpt-5.5-codex", "openai-responses"},
+            {"painter", "openai-v1-images-generations"}});
+    const auto draw = [&](const char* model) {
+        services.forget();
+        const auto [status, answer] = post("assistant",
+            say("画一只猫", {{"workflow", Json::object()}, {"imageAssetIds", {source}}, {"modelId", model}}));
+        EXPECT_EQ(status, 200) << answer;
+        EXPECT_EQ(parse_json(get_json_str(answer, "reply"))["run"], Json::array({"picture"}));
+    };
+    const std::string responses = "/v1/responses\n", chat = "/v1/chat/completions\n";
+    draw("deepseek-flash");
+    EXPECT_EQ(targets(services.requests()), responses + chat);
+    const Json order = last_order();
+    EXPECT_EQ(order["messages"][0]["role"], "system");
+    EXPECT_EQ(order["messages"][1]["content"][1]["type"], "image_url");
+    EXPECT_EQ(order["response_format"], Json({{"type", "json_object"}}));
+    draw("deepseek-flash");
+    EXPECT_EQ(targets(services.requests()), chat);
+
+    draw("gpt-5.5-codex");
+    EXPECT_EQ(targets(services.requests()), responses + responses);
+    draw("gpt-5.5-codex");
+    EXPECT_EQ(targets(services.requests()), responses);
+
+    services.forget();
+    services.answer({{"status", 400}, {"json", {{"error", {{"message", "Unknown: text.format"}}}}}});
+    EXPECT_EQ(post("assistant", say("画一只猫", {{"workflow", Json::object()}, {"modelId", "gpt-5.5-codex"}}))
+                  .first,
+        200);
+    EXPECT_FALSE(last_order().contains("text"));
+
+    services.forget();
+    services.answer(
+        {{"status", 400}, {"json", {{"error", {{"message", "bad"}, {"type", "upstream_error"}}}}}});
+    EXPECT_EQ(post("assistant", say("你好", {{"modelId", "gpt-5.5-codex"}})).first, 400);
+    EXPECT_EQ(services.requests().size(), 1u);
+}
+
+TEST_F(AssistantTurn, AStreamThatBreaksOffShowsItsWords)
+{
+    const std::string events = "data: {\"choices\":[{\"delta\":{\"content\":\"清晨的\"}}]}\n\n";
+    const std::pair<int, Json> half{502, {{"error", "AI 回复未完成：\n清晨的"}}};
+    services.answer({{"text", events}});
+    EXPECT_EQ(post("assistant", say("写")), half);
+    services.answer({{"text", events}, {"breaksOff", true}});
+    EXPECT_EQ(post("assistant", say("写")), half);
+    services.answer({{"text", events + "data: [DONE]\n"}});
+    EXPECT_EQ(post("assistant", say("写")).second, Json({{"reply", "清晨的"}}));
 }
 
 TEST_F(AssistantTurn, BadRequestsReachNoService)
@@ -149,7 +218,7 @@ TEST_F(AssistantTurn, BadRequestsReachNoService)
         {messages(1, {{"role", "assistant"}, {"content", "a"}}), 400, bad_messages},
         {messages(0, {{"role", "system"}, {"content", "a"}}), 400, bad_messages},
         {say(" \u3000"), 400, bad_messages},
-        {say(repeat("字", 8001)), 400, bad_messages},
+        {say(repeat("字", 100'001)), 400, bad_messages},
         {say("a", {{"modelId", ""}}), 400, "所选模型不可用，请重新选择模型"},
         {say("a", {{"imageAssetIds", "x"}}), 400, bad_images},
         {say("a", {{"imageAssetIds", {5}}}), 400, bad_images},
@@ -169,7 +238,7 @@ TEST_F(AssistantTurn, BadRequestsReachNoService)
     EXPECT_TRUE(services.requests().empty());
 
     EXPECT_EQ(post("assistant", messages(39, message)).first, 200);
-    EXPECT_EQ(post("assistant", say(repeat("字", 8000), {{"modelId", 5}})).first, 200);
+    EXPECT_EQ(post("assistant", say(repeat("字", 100'000), {{"modelId", 5}})).first, 200);
 
     use_models(services.origin(), {});
     EXPECT_EQ(post("assistant", say("a", {{"imageAssetIds", "x"}})).first, 503);

@@ -110,9 +110,12 @@ TEST_F(CanvasFiles, OtherFilesAreStoredAsTheyAreAndGoWithTheirCanvas)
         const bool is_text = std::string_view(type).starts_with("text/");
         EXPECT_EQ(get_json_str(answer.body, "text"), is_text ? "a\uFFFD" : "");
     }
-    std::string text, beginning;
-    for (int i = 0; i < 30'000; ++i) text += "𠮷";
-    EXPECT_EQ(upload("long.txt", "", text).body["text"], text.substr(0, 20'000 * 4));
+    std::string text;
+    for (int i = 0; i < 100'000; ++i) text += "𠮷";
+    EXPECT_FALSE(upload("long.txt", "", text).body.contains("isTextCut"));
+    const Json longer = upload("longer.txt", "", text + "尾").body;
+    EXPECT_EQ(longer["text"], text);
+    EXPECT_EQ(longer["isTextCut"], true);
 
     const std::string id = get_json_str(canvas, "id");
     patch_canvas_flags(state, id, {{"historyDeleted", true}}, DeletedCanvases::hidden);

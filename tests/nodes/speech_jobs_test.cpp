@@ -204,7 +204,7 @@ TEST_F(SpeechJobs, RefuseBadInputBeforeAnythingIsSentOrStored)
         {{{"kind", "text"}}, {}, "语音节点不存在"},
         {{{"modelId", "writer"}}, {}, "所选模型不可用，请重新选择模型"},
         {{{"prompt", "\u3000 "}}, {}, bad_text},
-        {{{"prompt", long_text}}, {}, bad_text},
+        {{{"prompt", long_text}}, {}, "朗读文本最多 7000 字，现有 7001 字"},
         {{{"data", {{"speed", 0.49}}}}, {}, "朗读速度无效"},
         {{{"data", {{"speed", 2.01}}}}, {}, "朗读速度无效"},
     };
@@ -248,7 +248,7 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
         return act(canvas, body);
     };
     std::string text;
-    for (int i = 0; i < 20'001; ++i) text += "字";
+    for (int i = 0; i < 100'001; ++i) text += "字";
     services.answer({{"json", {{"text", text}}}});
     EXPECT_EQ(transcribe(sound), (Answer{200, {{"text", text.substr(3)}}}));
     services.answer({{"json", {{"text", "b"}}}});

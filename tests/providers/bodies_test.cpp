@@ -5,6 +5,7 @@
 #include "base/hash.h"
 #include "image/decode.h"
 #include "image/encode.h"
+#include "providers/fit_pictures.h"
 #include "providers/json_body.h"
 #include "providers/output_size.h"
 #include "providers/shrink.h"
@@ -37,13 +38,11 @@ TEST(JsonBody, StreamsFilesOfAnyLength)
     }
 }
 
-TEST(OutputSize, FollowsTheRatioInStepsOf16)
+TEST(OutputSize, FollowsTheRatio)
 {
     const char* const cases[][5] = {
         // protocol, model, aspect ratio, resolution, size
         {"", "m", "16:9", "2K", "2736x1536"},
-        {"bfl-flux2-image", "m", "16:9", "2K", "2720x1536"},
-        {"dashscope-native-image", "m", "21:9", "1K", "1552x656"},
         {"", "m", "21:9", "1K", "1568x672"},
         {"", "m", "1:1", "4K", "4096x4096"},
         {"", "m", "3:2", "1024x768", "1024x768"},
@@ -54,13 +53,17 @@ TEST(OutputSize, FollowsTheRatioInStepsOf16)
         {"", "m", "+1.5:1e0", "1K", "1248x832"},
         {"", "m", "-1:1", "1K", "16x16"},
         {"", "m", "0:1", "1K", "16x68719476720"},
-        {"", "gpt-image-1.5", "9:16", "2K", "1024x1536"},
-        {"", "gpt-image-1.5", "2:2.000001", "2K", "1024x1024"},
-        {"", "gpt-image-1.5", "3:2", "4K", "1536x1024"},
+        {"openai-v1-images-generations", "gpt-image-1.5", "9:16", "2K", "1024x1536"},
+        {"openai-v1-images-generations", "gpt-image-1.5", "3:2", "4K", "1536x1024"},
+        {"openai-v1-responses-image", "gpt-image-2", "16:9", "4K", "3840x2160"},
+        {"openai-v1-images-generations", "gpt-image-2.5-flare", "4032:3024", "1K", "1152x864"},
+        {"bfl-flux2-image", "m", "1:1", "2K", "2048x2048"},
+        {"dashscope-native-image", "Wan2.6-t2i", "1:1", "1K", "1328x1328"},
     };
     for (const auto& [protocol, model, ratio, resolution, size] : cases) {
         const UpstreamRoute route = make_route("", {{"protocol", protocol}, {"model", model}});
-        EXPECT_EQ(output_size_text(ratio, resolution, route), size) << ratio << " " << resolution;
+        const Json journal{{"aspectRatio", ratio}, {"resolution", resolution}};
+        EXPECT_EQ(choose_ordered_size(route, journal).pixels, size) << ratio << " " << resolution;
     }
     EXPECT_EQ(parse_output_size("auto", "2K").width, 2048u);
     EXPECT_EQ(parse_output_size("+7x9", "2K").height, 9u);
@@ -88,6 +91,12 @@ Image make_picture(std::uint32_t width, std::uint32_t height, int noise, std::ui
     return picture;
 }
 
+FormFilePart shrink(const FormFilePart& reference, std::uint64_t limit)
+{
+    return encode_reference(
+        reference, decode_image_limited(*reference.bytes, small_pixel_cap), {.bytes = limit});
+}
+
 TEST(ShrinkReference, LosesAsLittleAsPossible)
 {
     const Image noisy = make_picture(300, 200, 60);
@@ -105,7 +114,7 @@ TEST(ShrinkReference, LosesAsLittleAsPossible)
     };
     const FormFilePart reference = make_file(encode_png(noisy, 0), "image/tiff", "夏 天.tif");
     for (const auto& [limit, media_type, least_width] : cases) {
-        const FormFilePart result = shrink_reference_image(reference, limit);
+        const FormFilePart result = shrink(reference, limit);
         EXPECT_LE(result.bytes->size(), limit);
         EXPECT_EQ(result.content_type, media_type) << limit;
         EXPECT_EQ(image_media_type(*result.bytes), media_type);
@@ -113,10 +122,9 @@ TEST(ShrinkReference, LosesAsLittleAsPossible)
         EXPECT_GE(size.width, least_width) << limit;
         EXPECT_NEAR(size.height * 1.5, size.width, 1) << limit;
     }
-    EXPECT_EQ(shrink_reference_image(reference, png).file_name, "夏 天.png");
-    EXPECT_EQ(
-        shrink_reference_image(make_file(*reference.bytes, "image/png", "a.PNG"), png).file_name, "a.PNG");
-    EXPECT_EQ(shrink_reference_image(make_file(*reference.bytes, "", ""), png).file_name, "image.png");
+    EXPECT_EQ(shrink(reference, png).file_name, "夏 天.png");
+    EXPECT_EQ(shrink(make_file(*reference.bytes, "image/png", "a.PNG"), png).file_name, "a.PNG");
+    EXPECT_EQ(shrink(make_file(*reference.bytes, "", ""), png).file_name, "image.png");
 }
 
 TEST(ShrinkReference, PutsTransparentPicturesOnWhite)
@@ -125,7 +133,7 @@ TEST(ShrinkReference, PutsTransparentPicturesOnWhite)
     for (std::uint32_t y = 0; y < 200; ++y) {
         for (std::uint32_t x = 0; x < 64; ++x) std::memcpy(picture.at(x, y), "\xFF\0\0\x80", 4);
     }
-    const FormFilePart result = shrink_reference_image(make_file(encode_png(picture, 0)), 6000);
+    const FormFilePart result = shrink(make_file(encode_png(picture, 0)), 6000);
     ASSERT_EQ(result.content_type, "image/jpeg");
     const Image flat = decode_image_limited(*result.bytes, small_pixel_cap);
     EXPECT_EQ(flat.at(150, 50)[0], 255);
@@ -133,20 +141,37 @@ TEST(ShrinkReference, PutsTransparentPicturesOnWhite)
     EXPECT_NEAR(flat.at(20, 50)[1], 127, 3);
 }
 
-TEST(ShrinkReference, RespectsTheSetting)
+TEST(ShrinkReference, IsCoarserRatherThanSmallerThanOrdered)
 {
-    const FormFilePart small = make_file("0123456789"), broken = make_file(std::string(2000, 'x'));
-    EXPECT_EQ(shrink_reference_image(broken, nullptr).bytes, broken.bytes);
-    EXPECT_EQ(shrink_reference_image(small, 10).bytes, small.bytes);
+    const Image noisy = make_picture(300, 200, 200);
+    const std::size_t limit = encode_jpeg(noisy, 70).size();
+    const auto width = [&](std::uint64_t least_pixels) {
+        const FormFilePart result
+            = encode_reference(make_file(""), noisy.copy(), {.bytes = limit, .least_pixels = least_pixels});
+        EXPECT_LE(result.bytes->size(), limit);
+        return read_image_size(*result.bytes, small_pixel_cap).width;
+    };
+    EXPECT_LT(width(100), 250u);
+    EXPECT_EQ(width(300 * 200), 300u);
+}
+
+TEST(FitPictures, RespectsTheUsersOwnLimit)
+{
+    const FormFilePart picture = make_file(encode_png(make_picture(100, 100, 200), 0));
+    const auto fit = [&](const Json& limit) {
+        GenerationFiles files{.references = {picture}};
+        Json journal = Json::object();
+        fit_pictures(files, make_route("", {{"maxReferenceImageBytes", limit}}), journal);
+        return files.references[0].bytes->size();
+    };
+    EXPECT_EQ(fit(nullptr), picture.bytes->size());
+    EXPECT_LE(fit(20'000), 20'000u);
     for (const Json& limit :
         {Json("5000"), Json(true), Json(5000.0), Json(-1), Json(std::uint64_t(1) << 53)}) {
-        EXPECT_EQ(refusal_of([&] { shrink_reference_image(small, limit); }),
-            "400 UPSTREAM_REJECTED 上游图片大小限制无效，尚未提交生图任务");
+        EXPECT_EQ(
+            refusal_of([&] { fit(limit); }), "400 UPSTREAM_REJECTED 上游图片大小限制无效，尚未提交生图任务");
     }
-    EXPECT_EQ(refusal_of([&] { shrink_reference_image(broken, 1023); }),
-        "400 UPSTREAM_REJECTED 上游图片大小限制过小，无法保留有效图片");
-    EXPECT_EQ(refusal_of([&] { shrink_reference_image(broken, 1024); }),
-        "400 UPSTREAM_REJECTED 参考图无法处理到上游大小限制以内，请减少参考图或缩小选区后重试");
+    EXPECT_EQ(refusal_of([&] { fit(1023); }), "400 UPSTREAM_REJECTED 上游图片大小限制过小，无法保留有效图片");
 }
 
 }

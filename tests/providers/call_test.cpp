@@ -15,7 +15,11 @@ TEST(UpstreamCall, JoinsAddressesWithoutRepeatingTheVersion)
 {
     const char* const cases[][3] = {
         {"https://a.b/v1/", "/v1/images", "https://a.b/v1/images"},
-        {"https://a.b/v1", "/v1beta/models", "https://a.b/v1/v1beta/models"},
+        {"https://a.b/v1", "/v1beta/models", "https://a.b/v1beta/models"},
+        {"https://a.b/v1beta", "/v1beta/models", "https://a.b/v1beta/models"},
+        {"https://a.b/x/v4", "/v1/images", "https://a.b/x/v4/images"},
+        {"https://a.b/v1beta/openai", "/v1/models", "https://a.b/v1beta/openai/models"},
+        {"https://a.b/video", "/v2/video", "https://a.b/video/v2/video"},
         {"https://a.b/api/v1", "/api/v1/tasks/7", "https://a.b/api/v1/tasks/7"},
         {"https://a.b/api/v1", "/v1/tasks", "https://a.b/api/v1/tasks"},
         {"https://a.b/api/v3", "/api/v3/images", "https://a.b/api/v3/images"},

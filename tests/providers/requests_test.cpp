@@ -75,7 +75,7 @@ const Case cases[] = {
             "generationConfig":{"responseModalities":["TEXT","IMAGE"],
                 "imageConfig":{"imageSize":"2K","aspectRatio":"3:2"}}}})"},
     {"interactions", R"({"protocol":"google-interactions-image","model":"m"})", "{}", 1, false,
-        R"({"target":"/v1/interactions","headers":{"api-revision":"2026-05-20"},"json":{"model":"m",
+        R"({"target":"/v1beta/interactions","headers":{"api-revision":"2026-05-20"},"json":{"model":"m",
             "input":[{"type":"text","text":"一座山"},{"type":"image","data":"QQ==","mime_type":"image/png"}],
             "response_format":{"type":"image","delivery":"inline","image_size":"1K"}}})"},
     {"dashscope at once", R"({"protocol":"dashscope-native-image","model":"qwen-image"})",
@@ -83,13 +83,19 @@ const Case cases[] = {
         R"({"target":"/api/v1/services/aigc/multimodal-generation/generation",
             "headers":{"x-dashscope-async":null},"json":{"model":"qwen-image",
             "input":{"messages":[{"role":"user","content":[{"image":"data:image/png;base64,QQ=="},
-                {"text":"一座山"}]}]},"parameters":{"size":"2048*2048","n":1,"watermark":false}}})"},
+                {"text":"一座山"}]}]},"parameters":{"size":"1328*1328","n":1,"watermark":false}}})"},
     {"dashscope task", R"({"protocol":"dashscope-native-image","model":"WAN2.7-Image-Pro"})",
         R"({"resolution":"4K"})", 0, false,
         R"({"target":"/api/v1/services/aigc/image-generation/generation",
             "headers":{"x-dashscope-async":"enable"},"json":{"model":"WAN2.7-Image-Pro",
             "input":{"messages":[{"role":"user","content":[{"text":"一座山"}]}]},
             "parameters":{"size":"4K","n":1,"watermark":false}}})"},
+    {"dashscope task of older models",
+        R"({"protocol":"dashscope-native-image","model":"wan2.5-t2i-preview"})",
+        R"({"aspectRatio":"16:9","resolution":"1K"})", 0, false,
+        R"({"target":"/api/v1/services/aigc/text2image/image-synthesis",
+            "headers":{"x-dashscope-async":"enable"},"json":{"model":"wan2.5-t2i-preview",
+            "input":{"prompt":"一座山"},"parameters":{"size":"1760*992","n":1,"watermark":false}}})"},
     {"dashscope edit", R"({"protocol":"dashscope-image-inpaint","model":"m","upstreamPath":"/other"})", "{}",
         1, true,
         R"({"target":"/api/v1/services/aigc/image2image/image-synthesis",
@@ -97,33 +103,32 @@ const Case cases[] = {
                 "function":"description_edit_with_mask","prompt":"一座山",
                 "base_image_url":"data:image/png;base64,QQ==","mask_image_url":"data:image/png;base64,TQ=="},
             "parameters":{"n":1,"watermark":false}}})"},
-    {"seedream layers", R"({"protocol":"volcengine-seedream-image","model":"m"})",
-        R"({"resolution":"1024x768","nativeOptions":{"imageOperation":"layers","layerMaxImages":"+12"}})", 1,
-        false,
-        R"({"target":"/api/v3/images/generations","json":{"model":"m","prompt":"一座山","size":"1024x768",
+    {"seedream layers", R"({"protocol":"volcengine-seedream-image","model":"ep-1","id":"seedream-5.5"})",
+        R"({"aspectRatio":"4:3","resolution":"2K","nativeOptions":{"imageOperation":"layers","layerMaxImages":"+12"}})",
+        1, false,
+        R"({"target":"/api/v3/images/generations","json":{"model":"ep-1","prompt":"一座山","size":"2K",
             "response_format":"b64_json","watermark":false,"image":"data:image/png;base64,QQ==",
             "layer_decomposition":true,"layer_decomposition_options":{"max_images":12}}})"},
     {"seedream", R"({"protocol":"volcengine-seedream-image","model":"m"})",
         R"({"nativeOptions":{"imageBackground":"transparent"}})", 2, false,
-        R"({"target":"/api/v3/images/generations","json":{"model":"m","prompt":"一座山","size":"auto",
+        R"({"target":"/api/v3/images/generations","json":{"model":"m","prompt":"一座山","size":"1K",
             "response_format":"b64_json","watermark":false,"background":"transparent","output_format":"png",
             "image":["data:image/png;base64,QQ==","data:image/png;base64,Qg=="]}})"},
     {"flux", R"({"protocol":"bfl-flux2-image","model":"flux 2"})",
         R"({"aspectRatio":"21:9","resolution":"1K"})", 2, false,
         R"({"target":"/v1/flux+2","headers":{"x-key":"sk-secret","authorization":null},"json":{
-            "prompt":"一座山","width":1552,"height":656,"input_image":"data:image/png;base64,QQ==",
-            "input_image_2":"data:image/png;base64,Qg=="}})"},
+            "prompt":"一座山","width":1536,"height":656,"input_image":"QQ==","input_image_2":"Qg=="}})"},
     {"minimax", R"({"protocol":"minimax-h3-image","model":"m"})",
         R"({"aspectRatio":"1:1","resolution":"8K"})", 0, false,
         R"({"target":"/v1/images/generations","json":{"model":"m","prompt":"一座山","n":1,
             "response_format":"url","size":"auto","aspect_ratio":"1:1","area":"4K"}})"},
-    {"minimax edit", R"({"protocol":"minimax-h3-image","model":"m"})", R"({"nativeOutputSize":"7x9"})", 1,
-        false,
+    {"minimax edit", R"({"protocol":"minimax-h3-image","model":"m"})", R"({"nativeOutputSize":"1500x1000"})",
+        1, false,
         R"({"target":"/v1/images/edits","json":{"model":"m","prompt":"一座山","n":1,"response_format":"url",
-            "size":"7x9","images":[{"image_url":"data:image/png;base64,QQ=="}]}})"},
+            "size":"1440x960","images":[{"image_url":"data:image/png;base64,QQ=="}]}})"},
     {"apimart", R"({"protocol":"apimart-v1-async-image","model":"gpt-image-1"})", R"({"resolution":"2K"})", 0,
         false,
-        R"({"target":"/v1/images/generations","json":{"model":"gpt-image-1","prompt":"一座山","size":"auto",
+        R"({"target":"/v1/images/generations","json":{"model":"gpt-image-1","prompt":"一座山","size":"1:1",
             "resolution":"2k","n":1,"nsfw_check":false,"quality":"auto"}})"},
 };
 
@@ -153,26 +158,6 @@ TEST(Requests, ArriveAsEachProtocolWantsThem)
     EXPECT_EQ(services.requests().size(), std::size(cases));
 }
 
-TEST(Requests, EncodeAReferenceAnewOnlyOnce)
-{
-    support::AiServices services;
-    TestState state;
-    const UpstreamRoute route = make_route(services.origin(), {{"protocol", "volcengine-seedream-image"}});
-    const Json journal{{"prompt", "一座山"}, {"nativeOptions", {{"imageBackground", "transparent"}}}};
-    GenerationFiles files;
-    files.references = {make_file(encode_jpeg(Image(8, 8, 0xFF0000FF), 90), "image/jpeg")};
-    services.answer({{"json", {{"id", "t"}}}, {"times", 2}});
-    submit_generation_upstream(files, state, route, journal);
-    ASSERT_EQ(files.prepared.size(), 1u);
-    const auto png = files.prepared[0].bytes;
-    EXPECT_EQ(image_media_type(*png), "image/png");
-    submit_generation_upstream(files, state, route, journal);
-    EXPECT_EQ(files.prepared[0].bytes, png);
-    for (const Json& request : services.requests()) {
-        EXPECT_EQ(request["json"]["image"], "data:image/png;base64," + base64_encode(*png));
-    }
-}
-
 struct Refusal {
     const char* route;
     const char* journal;
@@ -192,8 +177,6 @@ const Refusal refusals[] = {
     {R"({"protocol":"dashscope-image-outpaint"})", "{}", 1, "请使用画布扩图操作"},
     {R"({"protocol":"volcengine-seedream-image"})", "{}", 11, "当前 Seedream 支持 1K / 2K，参考图最多 10 张"},
     {R"({"protocol":"bfl-flux2-image"})", R"({"resolution":"4K"})", 0,
-        "FLUX.2 最多支持约 400 万像素，请选择 1K 或 2K"},
-    {R"({"protocol":"bfl-flux2-image"})", R"({"nativeOutputSize":"63x2048"})", 0,
         "FLUX.2 最多支持约 400 万像素，请选择 1K 或 2K"},
     {R"({"protocol":"bfl-flux2-image","model":"flux-2-klein-9b"})", "{}", 5,
         "该 FLUX.2 模型最多支持 4 张参考图"},

@@ -46,11 +46,11 @@ TEST(AuthHeaders, PutTheKeyWhereTheConnectionWantsIt)
     for (const auto& [connection, protocol, expected] : cases) {
         std::string lines;
         const std::string refusal = refusal_of(
-            [&] { lines = header_lines(build_auth_headers(parse_json(connection), "k 1", protocol)); });
+            [&] { lines = header_lines(build_auth_headers(parse_json(connection), "k 1", protocol, "")); });
         EXPECT_EQ(lines + refusal, expected) << connection;
     }
     for (const char* key : {"a\nb", "键"}) {
-        EXPECT_EQ(refusal_of([&] { build_auth_headers(nullptr, key, ""); }), "400  API Key 格式无效");
+        EXPECT_EQ(refusal_of([&] { build_auth_headers(nullptr, key, "", ""); }), "400  API Key 格式无效");
     }
 }
 

@@ -33,7 +33,7 @@ TEST_F(Tasks, AreAskedForWhereEachProtocolHasThem)
         {R"({"protocol":"dashscope-native-image"})", "/api/v1/tasks/a%2Fb"},
         {R"({"protocol":"dashscope-image-inpaint"})", "/api/v1/tasks/a%2Fb", "/api/v1"},
         {R"({"protocol":"apimart-v1-async-image"})", "/v1/tasks/a%2Fb?language=zh"},
-        {R"({"protocol":"google-interactions-image"})", "/v1/interactions/a%2Fb"},
+        {R"({"protocol":"google-interactions-image"})", "/v1beta/interactions/a%2Fb"},
         {R"({"protocol":"google-interactions-image"})", "/v1beta/interactions/a%2Fb", "/v1beta"},
         {R"({"protocol":"minimax-v2-video-generation"})", "/v2/query/video_generation/a%2Fb"},
         {R"({"protocol":"minimax-v2-video-generation","upstreamPath":"/own"})", "/own/query/a%2Fb"},

@@ -159,9 +159,6 @@ TEST_F(Adai, RefusesBeforeTheOrder)
     services.answer({{"status", 502}});
     EXPECT_EQ(refusal(), "400 UPSTREAM_REJECTED AI 接口 HTTP 502：服务暂不可用");
     files = {};
-    files.references = {make_file("A", "image/gif")};
-    EXPECT_EQ(refusal(), "400 UPSTREAM_REJECTED ADAI 不支持 GIF，请使用 JPG/PNG/WebP");
-    files = {};
     EXPECT_EQ(
         refusal_of([&] { submit(route, Json::object()); }), "400 UPSTREAM_REJECTED ADAI 任务恢复记录不存在");
     EXPECT_EQ(steps().find("generate_img"), std::string::npos);

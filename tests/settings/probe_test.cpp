@@ -35,7 +35,7 @@ struct Probe : SettingsApi {
 
     const std::string models_path = "admin/v2/connections/c/models";
     Gateway gateway;
-    Json connection = {{"id", "c"}, {"name", "c"}, {"baseUrl", gateway.origin() + "/v1/v1"},
+    Json connection = {{"id", "c"}, {"name", "c"}, {"baseUrl", gateway.origin() + "/v1/chat/completions#"},
         {"apiKey", "stored-key"}, {"authMode", "x-api-key"}, {"enabled", true}};
 };
 
@@ -50,6 +50,9 @@ TEST_F(Probe, GradesTheStatus)
         {204, true, false, "连接正常，鉴权通过（HTTP 204）"},
         {302, false, false, "网关返回异常状态（HTTP 302），请检查服务地址与可用性"},
         {403, false, false, "鉴权失败（HTTP 403），请检查 API Key 或鉴权方式"},
+        {404, true, true,
+            "网关可达，但没有模型列表（HTTP "
+            "404）：地址可能有误，请核对；若该服务不提供模型列表，可忽略此提示"},
         {429, true, true, "网关可达，但未开放 /v1/models 或触发限流（HTTP 429），不影响实际调用"},
         {500, false, false, "网关返回异常状态（HTTP 500），请检查服务地址与可用性"},
     };

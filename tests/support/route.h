@@ -15,7 +15,7 @@ inline UpstreamRoute make_route(std::string base, Json description = Json::objec
     route.api_key = "sk-secret";
     route.protocol = description.value("protocol", "openai-v1-images-generations");
     route.upstream_model_id = description.value("model", "some-model");
-    route.auth_headers = build_auth_headers(nullptr, route.api_key, route.protocol);
+    route.auth_headers = build_auth_headers(nullptr, route.api_key, route.protocol, route.base);
     route.connection_id = "relay";
     route.extra = std::move(description);
     return route;

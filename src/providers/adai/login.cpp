@@ -104,7 +104,7 @@ UpstreamRoute login_adai(const AppState& state, const UpstreamRoute& route)
     }
     UpstreamRoute signed_in = route;
     signed_in.api_key = *token;
-    signed_in.auth_headers = build_auth_headers(nullptr, *token, "");
+    signed_in.auth_headers = build_auth_headers(nullptr, *token, "", signed_in.base);
     signed_in.former_keys.push_back(route.api_key);
     return signed_in;
 }

@@ -4,7 +4,6 @@
 #include "providers/adai/modes.h"
 #include "providers/call.h"
 #include "providers/image_protocols.h"
-#include "providers/shrink.h"
 
 namespace {
 
@@ -13,21 +12,6 @@ std::string resource_key(std::uint32_t mode, std::size_t position)
 {
     if (mode == 32) return "tupianfangdaditu";
     return position == 0 ? "ADeditchengditu" : "ADedittupian" + std::to_string(position + 1);
-}
-
-/// The reference at `position`, small enough for the connection.
-const FormFilePart& prepare_reference(const Submission& submission, std::size_t position)
-{
-    GenerationFiles& files = submission.files;
-    if (files.prepared.size() == position) {
-        const FormFilePart& reference = files.references[position];
-        if (reference.content_type == "image/gif") {
-            throw upstream_rejected_error("ADAI 不支持 GIF，请使用 JPG/PNG/WebP");
-        }
-        files.prepared.push_back(shrink_reference_image(
-            reference, get_json_member(submission.route.extra, "maxReferenceImageBytes")));
-    }
-    return files.prepared[position];
 }
 
 /// Where the provider wants the file.
@@ -75,7 +59,7 @@ Json upload_references(const Submission& submission, std::uint32_t mode, const U
 {
     Json addresses = Json::object();
     for (std::size_t i = 0; i < submission.files.references.size(); ++i) {
-        const FormFilePart& file = prepare_reference(submission, i);
+        const FormFilePart& file = submission.files.references[i];
         const std::string key = resource_key(mode, i);
         const std::string address = ask_for_upload_address(file, key, signed_in);
         upload(file, address);

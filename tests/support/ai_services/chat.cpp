@@ -1,4 +1,5 @@
-// Pictures and films from a chat: the result stands in the text. A stream tells first what is going on.
+// Pictures and films from a chat: the result stands in the text. A stream tells first what is going on. A
+// model called "deepseek-…" only talks.
 
 #include "base/text.h"
 #include "file_store.h"
@@ -6,6 +7,7 @@
 #include "image/decode.h"
 #include "pictures.h"
 #include "protocols.h"
+#include "talker.h"
 
 namespace {
 
@@ -52,7 +54,11 @@ std::string event(const char* field, const std::string& text, const Json& reason
 http::Response answer(AppState& state, const http::Request& request)
 {
     const Json body = request.json();
-    const std::string result = make_result(state, get_json_str(body, "model"), read_order(body));
+    const std::string& model = get_json_str(body, "model");
+    const Json& messages = body.at("messages");
+    const std::string result = model.starts_with("deepseek-")
+        ? talk(get_json_str(messages[0], "content"), messages)
+        : make_result(state, model, read_order(body));
     take_time(state, 3);
     if (!get_json_flag(body, "stream")) {
         return http::json(200,

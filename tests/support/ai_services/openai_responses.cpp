@@ -1,80 +1,69 @@
-// A model that talks. It knows a few answers; everything else it takes up politely.
+// A model that talks, over the Responses API. Two relays have manners of their own, known by the model's
+// name: one serves "deepseek-…" at chat completions only, one serves "…-codex" only as a stream.
 
 #include "base/text.h"
 #include "file_store.h"
 #include "protocols.h"
-#include "workflow_plan.h"
+#include "talker.h"
 
 namespace {
 
-/// A message without its pictures.
-std::string read_words(const Json& message)
+// Thoughts count as well.
+constexpr std::size_t thoughts = 1500;
+
+http::Response refuse(int status, const char* message, const char* code)
 {
-    const Json& content = get_json_member(message, "content");
-    if (content.is_string()) return content;
-    for (const Json& part : content) {
-        if (get_json_str(part, "type") == "input_text") return part["text"];
-    }
-    return "";
+    return http::json(status, {{"error", {{"message", message}, {"type", "new_api_error"}, {"code", code}}}});
 }
 
-std::string last_words(const Json& order)
+Json make_response(const Json& order, const std::string& text)
 {
-    return read_words(order.at("input").back());
+    const std::size_t input = 20 + count_code_points(json_value_to_string(order.at("input").back())),
+                      output = thoughts + count_code_points(text);
+    return {{"id", "resp_1"}, {"object", "response"}, {"status", "completed"}, {"error", nullptr},
+        {"output",
+            {{{"type", "reasoning"}, {"id", "rs_1"}, {"summary", Json::array()}},
+                {{"type", "message"}, {"role", "assistant"},
+                    {"content", {{{"type", "output_text"}, {"text", text}}}}}}},
+        {"usage", {{"input_tokens", input}, {"output_tokens", output}, {"total_tokens", input + output}}}};
 }
 
-std::vector<std::string> list_wishes(const Json& order)
+/// The pieces of the text, and a last event that leaves it out.
+http::Response stream(Json response, const std::string& text)
 {
-    std::vector<std::string> wishes;
-    for (const Json& message : order.at("input")) {
-        if (get_json_str(message, "role") == "user") wishes.push_back(read_words(message));
+    std::string events;
+    const auto add = [&](const Json& event) {
+        events += "event: " + get_json_str(event, "type") + "\ndata: " + json_value_to_string(event) + "\n\n";
+    };
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::string_view piece = first_code_points(rest, 20);
+        add({{"type", "response.output_text.delta"}, {"delta", piece}});
+        rest.remove_prefix(piece.size());
     }
-    return wishes;
-}
-
-std::string reply_to(const Json& order)
-{
-    if (get_json_str(order, "instructions").starts_with("识别蒙版")) return "白瓷碗";
-    const std::string words = last_words(order);
-    if (words.find("画布上下文（仅数据）：") != std::string::npos) return plan_workflow(list_wishes(order));
-    if (words.find("反推出") != std::string::npos) {
-        if (contains_any(words, {"英文", "English"})) {
-            return "Layered misty mountains at dawn, soft ink-wash gradients, a pale sky with a small "
-                   "vermilion"
-                   " sun, minimal composition, generous empty space, quiet and warm light";
-        }
-        return "晨雾中层叠的远山，水墨般柔和的渐变，淡色天空中一轮朱红的小太阳，极简构图，大面积留白，光线安"
-               "静温暖";
-    }
-    return "这是演示里的回答，没有连接真正的模型。你说的是：“"
-        + std::string(first_code_points(trim(words), 60))
-        + "”。\n\n可以先试试：\n- 在画布上添加“AI 生图”，写一句提示词，然后运行\n- "
-          "把生成的图片连到下一个节点，继续修改";
+    response["output"] = Json::array();
+    add({{"type", "response.completed"}, {"response", std::move(response)}});
+    return http::bytes(200, "text/event-stream", std::move(events));
 }
 
 http::Response respond(AppState& state, const http::Request& request)
 {
     const Json order = request.json();
+    const std::string& model = get_json_str(order, "model");
+    const bool is_streamed = get_json_flag(order, "stream");
+    if (model.starts_with("deepseek-")) return refuse(500, "not implemented", "convert_request_failed");
+    if (model.ends_with("-codex") && !is_streamed)
+        return refuse(400, "Stream must be set to true", "bad_response_status_code");
+
     take_time(state, 0.4);
-    // Thoughts count as well.
-    constexpr std::size_t thoughts = 1500;
     if (order.value("max_output_tokens", SIZE_MAX) < thoughts) {
         return http::json(200,
             {{"id", "resp_1"}, {"object", "response"}, {"status", "incomplete"}, {"error", nullptr},
                 {"incomplete_details", {{"reason", "max_output_tokens"}}},
                 {"output", {{{"type", "reasoning"}, {"id", "rs_1"}, {"summary", Json::array()}}}}});
     }
-    const std::string text = reply_to(order);
-    const std::size_t input = 20 + count_code_points(last_words(order)),
-                      output = thoughts + count_code_points(text);
-    return http::json(200,
-        {{"id", "resp_1"}, {"status", "completed"},
-            {"output",
-                {{{"type", "reasoning"}, {"id", "rs_1"}, {"summary", Json::array()}},
-                    {{"type", "message"}, {"role", "assistant"},
-                        {"content", {{{"type", "output_text"}, {"text", text}}}}}}},
-            {"usage",
-                {{"input_tokens", input}, {"output_tokens", output}, {"total_tokens", input + output}}}});
+    const std::string text = talk(get_json_str(order, "instructions"), order.at("input"));
+    Json response = make_response(order, text);
+    return is_streamed ? stream(std::move(response), text) : http::json(200, response);
 }
 
 }

@@ -26,7 +26,7 @@ const Provider providers[] = {
     {"demo-dashscope", "阿里云百炼", {"qwen-image-2", "wan2.7-image", "wanx2.1-", "image-out-painting"}},
     {"demo-flux", "Black Forest Labs", {"flux-2-"}},
     {"demo-minimax", "MiniMax", {"MiniMax-H3", "speech-"}},
-    {"demo-relay", "中转站", {"sora-2", "kling_4_5", "doubao-seedance-2-5"}},
+    {"demo-relay", "中转站", {"sora-2", "kling_4_5", "doubao-seedance-2-5", "deepseek-"}},
 };
 
 /// Null for a model that no service plays.

@@ -64,6 +64,20 @@ Json draw(const Order& order, const Json& model)
     return plan;
 }
 
+/// A picture and a film of it, as models like to answer: with words around the plan, a comment, numbers as
+/// texts, and a wire that leads from the picture straight into the film.
+std::string draw_and_film(const Order& order, const Json& picture_model, const Json& film_model)
+{
+    Json picture = make_node("picture", picture_model, "首帧", order.words);
+    picture.update({{"aspectRatio", "1920x1080"}, {"quantity", "1"}, {"position", nullptr}});
+    Json film = make_node("film", film_model, "影片", "镜头缓慢推近，画面安静");
+    film["resolution"] = "5S";
+    const Json plan{{"reply", "先画一张图，再把它做成视频。"}, {"mood", "calm"}, {"nodes", {picture, film}},
+        {"links", Json::array({make_link("picture", "images", "film", "image")})},
+        {"run", {"picture", "film"}}};
+    return "好的，下面是计划：\n```json\n// 先图后片\n" + json_value_to_string(plan) + "\n```\n请确认。";
+}
+
 /// Puts the nodes of a storyboard below everything else: the shots in a row, the film under the first one.
 /// When only a part of the canvas is known, the program finds the places.
 void place_storyboard(Json& nodes, const Json& context)
@@ -196,5 +210,8 @@ std::string plan_workflow(const std::vector<std::string>& wishes)
         const std::string style = order.words.substr(style_question.size() + std::string_view("：").size());
         order.words = (wishes.size() > 1 ? wishes[wishes.size() - 2] + "，" : "") + style;
     }
+    const Json picture = choose_model(order.context, "image"), film = choose_model(order.context, "video");
+    if (contains_any(order.words, {"视频"}) && !picture.is_null() && !film.is_null())
+        return draw_and_film(order, picture, film);
     return json_value_to_string(answer(order, knows_style));
 }

@@ -34,6 +34,7 @@ interface UploadAnswer {
   width?: number
   height?: number
   text?: string
+  isTextCut?: boolean
 }
 
 /** Stores a file with a canvas. A picture with an `assetId` that is stored already is that one. */
@@ -47,13 +48,14 @@ export async function uploadAsset(
   const body = new FormData()
   body.append('file', file, file.name)
   if (assetId) body.append('assetId', assetId)
-  const { asset, width, height, text } = await requestJson<UploadAnswer>(
+  const { asset, width, height, text, isTextCut } = await requestJson<UploadAnswer>(
     request,
     pathOf(canvasId),
     { method: 'POST', body },
     failure,
   )
-  return { name: file.name, assetId: asset.id, mimeType: asset.mimeType, width, height, text }
+  const { id, mimeType } = asset
+  return { name: file.name, assetId: id, mimeType, width, height, text, isTextCut }
 }
 
 /** Stores a picture that was made of `parts`. Windows that make it at the same time get the same one. */

@@ -1,6 +1,6 @@
 import { newId } from '../model/new-id'
 import type { ChatMessage, Id } from '../model/types'
-import { jsonBody, requestLongJson } from './request'
+import { jsonBody, RequestError, requestLongJson } from './request'
 
 const sentMessages = 40
 
@@ -11,6 +11,10 @@ export interface AssistantTurn {
   /** Asks for changes of the canvas instead of an answer in words. */
   workflow?: object
 }
+
+/** Whether a model did not want to answer; the message is what it said instead. */
+export const isRefusal = (error: unknown): error is RequestError =>
+  error instanceof RequestError && error.body.code === 'MODEL_REFUSED'
 
 /** One answer to a conversation. Costs money each time. */
 export async function askAssistant(

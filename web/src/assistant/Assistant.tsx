@@ -30,6 +30,8 @@ export function Assistant({ assistant }: { assistant: AssistantOfCanvas }) {
         ref={panel}
         className={classes('assistant', isOpen ? 'is-open' : 'bar', isReplaced && 'is-replaced')}
         aria-label="画布助手"
+        // A click into an answer takes the focus, or keys would go on to the selected cards.
+        tabIndex={-1}
         {...contained}
       >
         {isOpen ? (

@@ -1,8 +1,10 @@
 import { cropPicture } from '../api/media'
 import { focusNodes } from '../canvas/view-commands'
-import { type AppliedWorkflow, applyWorkflow } from '../model/assistant/apply'
-import { changePlanStep, graphKey, hasSamePictures } from '../model/assistant/conversation'
+import { type AppliedWorkflow, type ApplyOptions, applyWorkflow } from '../model/assistant/apply'
+import { isBusy } from '../model/assistant/apply-nodes'
+import { changePlanStep, hasSamePictures } from '../model/assistant/conversation'
 import { comparisonPair, cropForWorkflow, withCrops } from '../model/assistant/crops'
+import { graphKey } from '../model/assistant/graph-key'
 import { type PlanStep, runStepId } from '../model/assistant/plan'
 import { nodeImages } from '../model/assistant/references'
 import { runSequence } from '../model/assistant/run-sequence'
@@ -10,6 +12,7 @@ import { indexOf } from '../model/flow/graph-index'
 import { inputAssets, unique } from '../model/flow/values'
 import { findFreeSpot } from '../model/geometry/free-spot'
 import { toGraph } from '../model/geometry/view'
+import type { ModelDefaults } from '../model/models/catalog'
 import { nodeTitle } from '../model/models/choices'
 import { newId } from '../model/new-id'
 import { isDisplayKind } from '../model/nodes/kinds'
@@ -28,6 +31,14 @@ function originOf({ editor: { viewport } }: Assistant): Point {
   return { x: x - 360, y: y - 100 }
 }
 
+/** With what a plan is carried out, and tried before. */
+export const applyOptions = (assistant: Assistant, modelDefaults: ModelDefaults): ApplyOptions => ({
+  offered: { models: assistant.editor.catalog.state.getState().models, modelDefaults },
+  origin: originOf(assistant),
+  newId,
+  measures: assistant.editor.measures.state.getState(),
+})
+
 /** Everything that decides what a node will make, and what that costs. */
 function orderOf(graph: Dataflow, nodeId: Id): string {
   const index = indexOf(graph)
@@ -43,7 +54,7 @@ function orderOf(graph: Dataflow, nodeId: Id): string {
  */
 export async function carryOut(
   assistant: Assistant,
-  { messageId, turn, reply, modelDefaults }: Approval,
+  { messageId, turn, reply, modelDefaults, nodeIds: plannedIds }: Approval,
   signal: AbortSignal,
 ): Promise<void> {
   const { editor, state } = assistant
@@ -63,7 +74,7 @@ export async function carryOut(
 
   async function crop() {
     if (reply.crops.length === 0) return { reply, nodeIds: [] }
-    const key = graphKey(graphNow())
+    const key = graphKey(graphNow(), plannedIds)
     mark('running', isStep('crop'))
     const canvasId = session.state.getState().canvasId ?? ''
     const room = { ...originOf(assistant), width: 360, height: reply.crops.length * 520 }
@@ -74,7 +85,7 @@ export async function carryOut(
       signal,
       onProgress: tell,
     })
-    const isUnchanged = graphKey(graphNow()) === key
+    const isUnchanged = graphKey(graphNow(), plannedIds) === key
     const isStored = await editor.edit(graph => ({ ...graph, nodes: [...graph.nodes, ...nodes] }))
     if (!isStored) throw new Error('裁切结果尚未保存，已停止执行')
     mark('done', isStep('crop'))
@@ -87,12 +98,7 @@ export async function carryOut(
     if (!editor.isEditable()) throw new Error('画布当前无法编辑')
     tell('正在更新画布…')
     mark('running', isStep('prepare'))
-    const options = {
-      offered: { models: catalog.state.getState().models, modelDefaults },
-      origin: originOf(assistant),
-      newId,
-      measures: editor.measures.state.getState(),
-    }
+    const options = applyOptions(assistant, modelDefaults)
     let applied: AppliedWorkflow | undefined
     const isStored = await editor.edit(graph => {
       applied = applyWorkflow(graph, cropped, options)
@@ -143,9 +149,7 @@ export async function carryOut(
   try {
     const cropped = await crop()
     const applied = await prepare(cropped.reply)
-    if (applied.run.length === 0 && applied.created.length > 0 && isSelectionSame()) {
-      focusNodes(editor, applied.created)
-    }
+    if (applied.created.length > 0 && isSelectionSame()) focusNodes(editor, applied.created)
     await run(applied.run)
     compare(cropped.reply)
     const message = closing(graphNow(), applied, cropped.nodeIds, reply.comparisons.length > 0)
@@ -155,7 +159,10 @@ export async function carryOut(
     const marked = markedPicture(editor)
     if (marked && turn.isPlainEdit) editor.close(marked.nodeId)
   } catch (error) {
-    mark(signal.aborted ? 'stopped' : 'failed', ({ status }) => status === 'running')
+    // An order without a certain end may still be made, and paid.
+    const ordered = indexOf(graphNow()).nodes.get(state.getState().nodeId ?? '')
+    const isOpen = signal.aborted || (hasOrdered && ordered !== undefined && isBusy(ordered))
+    mark(isOpen ? 'stopped' : 'failed', ({ status }) => status === 'running')
     throw signal.aborted && hasOrdered ? new NodeStopped() : error
   }
 }

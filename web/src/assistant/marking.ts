@@ -1,4 +1,4 @@
-import { labelMark } from '../api/assistant'
+import { isRefusal, labelMark } from '../api/assistant'
 import { messageOf, RequestError } from '../api/request'
 import type { Editor } from '../canvas/editor'
 import { conversationOf } from '../model/assistant/conversation'
@@ -129,8 +129,8 @@ function labelFailure(error: unknown): string {
   if (status === 503 || (status === 400 && /模型|API|HTTP 40[13]/.test(message))) {
     return '请检查智能标记模型和 API 设置，也可直接填写修改要求'
   }
-  if (/未识别到物体|内容命名失败/.test(message)) return unnamed
-  if (message === '图片尺寸或标记位置超出范围') return message
+  if (/未识别到物体|AI 未返回文本/.test(message)) return unnamed
+  if (message === '图片尺寸或标记位置超出范围' || isRefusal(error)) return message
   return '智能标记服务暂时不可用，可直接填写修改要求'
 }
 

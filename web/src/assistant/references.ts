@@ -1,5 +1,6 @@
 import { showPicture } from '../canvas/commands/cards'
 import { hasSamePictures } from '../model/assistant/conversation'
+import { mentionsSelection } from '../model/assistant/intent'
 import {
   type ChosenReferences,
   chooseReferences,
@@ -20,18 +21,24 @@ interface Chosen extends Pick<AssistantState, 'added' | 'explicit'> {
 }
 
 /**
- * The nodes that go with the next message. Pictures cost money with every call, so a selected one goes along only when
- * the user adds it or marks places on pictures.
+ * The nodes that go with the next message, and those that are only named. Pictures cost money with every call, so those
+ * of selected nodes go along only when the words speak of them, or while places are marked on pictures.
  */
-export function referencedNodes(graph: Dataflow, chosen: Chosen): Id[] {
-  const { added, explicit, selection, marked } = chosen
+export function referencedNodes(
+  graph: Dataflow,
+  { added, explicit, selection, marked }: Chosen,
+  text: string,
+): { ids: Id[]; namedIds: Id[] } {
   const { nodes } = indexOf(graph)
-  const selected = [...effectiveSelection(graph, selection)].filter(id => {
+  const areMeant = marked !== undefined || mentionsSelection(text)
+  const selected = explicit ?? [...effectiveSelection(graph, selection)]
+  const isWhole = (id: Id) => {
     const node = nodes.get(id)
-    return node && (marked || imageOutputs(node).length === 0)
-  })
-  const ids = [...(explicit ?? selected), ...(marked ? [marked.nodeId] : []), ...added]
-  return unique(ids).filter(id => nodes.has(id))
+    return explicit !== null || areMeant || (node && imageOutputs(node).length === 0)
+  }
+  const whole = [...selected.filter(isWhole), ...(marked ? [marked.nodeId] : []), ...added]
+  const ids = unique(whole).filter(id => nodes.has(id))
+  return { ids, namedIds: selected.filter(id => nodes.has(id) && !ids.includes(id)) }
 }
 
 /** What goes with a text when it is sent now. */
@@ -45,8 +52,10 @@ export function referencesFor(
   const { selection } = editor.state.getState()
   const { explicit, added } = state.getState()
   const marked = markedPicture(editor)
-  const ids = referencedNodes(graph, { explicit, added, selection, marked })
-  return chooseReferences(graph, ids, text, { review, isExplicit: explicit !== null })
+  const { ids, namedIds } = referencedNodes(graph, { explicit, added, selection, marked }, text)
+  const chosen = chooseReferences(graph, ids, text, { review, isExplicit: explicit !== null })
+  if (namedIds.length > 0) chosen.references.namedNodeIds = namedIds
+  return chosen
 }
 
 /** Adds nodes to the next message; false when that would be too many pictures. */

@@ -1,6 +1,8 @@
-import { conversationOf, graphKey, hasSamePictures } from '../model/assistant/conversation'
+import { conversationOf, hasSamePictures } from '../model/assistant/conversation'
+import { graphKey } from '../model/assistant/graph-key'
 import { guessMode, isGreeting } from '../model/assistant/intent'
 import { marksText, needsAnswer } from '../model/assistant/marked-edit'
+import { CanvasLimits } from '../model/limits'
 import { newId } from '../model/new-id'
 import { characterCount } from '../model/text'
 import type { AssistantMessage, AssistantReferences } from '../model/types'
@@ -10,12 +12,8 @@ import { referencesFor } from './references'
 import type { Assistant, Turn } from './state'
 import { takeTurn } from './turn'
 
-/** Longer drafts cannot be typed. */
-const longestDraft = 7000
 /** What a plan is asked for with. */
 const planWords = 120
-
-const longestMessage = (marked: Marked | undefined) => (marked ? 7000 : 8000)
 
 /** How long the draft may become beside the marks on a picture. */
 export function draftRoom({ editor, state }: Assistant): number {
@@ -24,7 +22,7 @@ export function draftRoom({ editor, state }: Assistant): number {
     ? characterCount(marksText(marksNow(editor, marked), 1, markedSize(editor, marked)))
     : 0
   const plan = state.getState().mode === 'plan' ? planWords : 0
-  return Math.max(0, Math.min(longestDraft, longestMessage(marked) - marks - plan))
+  return Math.max(0, CanvasLimits.textLength - marks - plan)
 }
 
 /** Whether there is something to send. */
@@ -36,7 +34,8 @@ export function canSend({ editor, state }: Assistant): boolean {
   const marked = markedPicture(editor)
   if (!marked || !marksNow(editor, marked).some(({ edit }) => edit?.trim())) return false
   // The plan for these marks is waiting already.
-  return !approval || approval.key !== graphKey(editor.session.state.getState().graph)
+  const { graph } = editor.session.state.getState()
+  return !approval || approval.key !== graphKey(graph, approval.nodeIds)
 }
 
 function startsTopic(
@@ -102,8 +101,8 @@ function compose(assistant: Assistant): Turn {
     const place = references.assetIds.indexOf(assetId) + 1
     content = `${text}${marksText(marks, place, markedSize(editor, marked))}`.trim()
   }
-  if (characterCount(content) > longestMessage(marked)) {
-    throw new Error('标记和修改要求过长，请缩短后再发送')
+  if (characterCount(content) > CanvasLimits.textLength) {
+    throw new Error(`一条消息最多 ${CanvasLimits.textLength} 字，请缩短后再发送`)
   }
   const messages = conversationOf(editor.session.state.getState().graph)
   if (startsTopic(messages, text, references, isNewTopic)) references.newTopic = true

@@ -20,6 +20,8 @@ export interface Turn {
   isTrusted: boolean
   /** A plain edit of a marked picture, which needs no model to plan it. */
   isPlainEdit: boolean
+  /** Why the last plan for this wish could not be carried out; the model is told. */
+  fault?: string
 }
 
 /** A plan that the user has not agreed to yet. Everything is kept as it was when it was priced. */
@@ -30,7 +32,8 @@ export interface Approval {
   reply: WorkflowReply
   modelDefaults: ModelDefaults
   quote: CostQuote
-  /** Of the graph for which it was made; see `graphKey`. */
+  /** What it works with, and the key of the graph for which it was made; see `graphKey`. */
+  nodeIds: ReadonlySet<Id>
   key: string
 }
 
@@ -54,8 +57,8 @@ export interface AssistantState {
   progress: string
   /** The node that the turn runs, or ran last. */
   nodeId: Id | null
-  /** `retry` is the turn that can be tried again. */
-  failure: { text: string; retry?: Turn } | null
+  /** `retry` is the turn that can be tried again; `isUnset` tells that no model is there to answer. */
+  failure: { text: string; retry?: Turn; isUnset?: boolean } | null
   /** The answer whose questions the user does not want to hear. */
   skippedId: Id | null
   /** The answer that came last while this canvas was open. */

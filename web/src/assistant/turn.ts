@@ -1,29 +1,33 @@
-import { askAssistant } from '../api/assistant'
-import { messageOf } from '../api/request'
+import { askAssistant, isRefusal } from '../api/assistant'
+import { messageOf, RequestError } from '../api/request'
 import { adjustForMarkedEdit, forceModel, markedEditPlan } from '../model/assistant/adjust'
-import {
-  conversationOf,
-  currentTopic,
-  graphKey,
-  withUndonePlan,
-} from '../model/assistant/conversation'
+import { tryWorkflow } from '../model/assistant/apply'
+import { conversationOf, currentTopic, withPlanState } from '../model/assistant/conversation'
+import { fitReply } from '../model/assistant/fit'
+import { graphKey, plannedNodes } from '../model/assistant/graph-key'
 import { isSmallTalk } from '../model/assistant/intent'
 import { planSteps, planTitle, quoteCost } from '../model/assistant/plan'
 import { appendTextReferences } from '../model/assistant/references'
-import { isDestructive, parseWorkflowReply, type WorkflowReply } from '../model/assistant/reply'
+import {
+  invalidReply,
+  isDestructive,
+  parseWorkflowReply,
+  type WorkflowReply,
+} from '../model/assistant/reply'
 import type { ModelDefaults } from '../model/models/catalog'
 import { serviceModelId } from '../model/models/services'
 import { newId } from '../model/new-id'
-import { characterCount } from '../model/text'
 import type { AssistantMessage, Dataflow, Id } from '../model/types'
-import { carryOut, NodeStopped } from './carry-out'
+import { applyOptions, carryOut, NodeStopped } from './carry-out'
 import { checkReferences } from './references'
 import { say } from './say'
 import type { Approval, Assistant, Turn } from './state'
 
 /** The assistant's work among that of the canvas. */
 const workId = 'assistant'
-const longestReply = 8000
+
+/** What a model hears of a reply that was none. */
+const brokenContract = '内容不是约定的 JSON，或超出了约定的数量和取值'
 
 const graphNow = ({ editor }: Assistant): Dataflow => editor.session.state.getState().graph
 
@@ -54,7 +58,8 @@ async function work(
           ? '已停止等待。已提交的任务可在节点中查询，后续步骤未执行。'
           : '已停止本次对话。'
       const text = signal.aborted ? stopped : messageOf(error, 'AI 暂时无法回复，请重试')
-      state.setState({ progress: '', failure: { text, retry: task.retry } })
+      const isUnset = error instanceof RequestError && error.status === 503
+      state.setState({ progress: '', failure: { text, retry: task.retry, isUnset } })
     }
   }
   await editor.work.start(workId, run, { isOnlyHere: true })
@@ -86,23 +91,30 @@ export function takeTurn(
     onStored?.()
     if (!turn.isPlainEdit) task.retry = turn
 
-    if (references.discussion) {
-      const text = await ask(assistant, canvasId, turn, task.signal)
-      if (characterCount(text) > longestReply) throw new Error('回复过长，请让模型简短回答。')
-      await say(assistant, answer(text))
-      return
+    try {
+      await converse(assistant, canvasId, turn, task)
+    } catch (error) {
+      const isInvalid = error instanceof Error && error.message === invalidReply
+      if (isInvalid && task.retry) task.retry = { ...turn, fault: brokenContract }
+      // A model that does not want to has answered.
+      if (!isRefusal(error)) throw error
+      await say(assistant, answer(error.message))
     }
-    const key = graphKey(graphNow(assistant))
-    const modelDefaults = defaultsFor(assistant, turn)
-    const reply = turn.isPlainEdit
-      ? plainEdit(assistant, turn)
-      : parseWorkflowReply(await ask(assistant, canvasId, turn, task.signal, modelDefaults))
-    task.signal.throwIfAborted()
-    if (graphKey(graphNow(assistant)) !== key) {
-      throw new Error('思考期间节点内容或连线有变化，请重新发送要求')
-    }
-    await receive(assistant, turn, adjust(assistant, turn, reply), modelDefaults, task)
   })
+}
+
+async function converse(assistant: Assistant, canvasId: Id, turn: Turn, task: Task): Promise<void> {
+  if (turn.message.references?.discussion) {
+    await say(assistant, answer(await ask(assistant, canvasId, turn, task.signal)))
+    return
+  }
+  const before = graphNow(assistant)
+  const modelDefaults = defaultsFor(assistant, turn)
+  const reply = turn.isPlainEdit
+    ? plainEdit(assistant, turn)
+    : parseWorkflowReply(await ask(assistant, canvasId, turn, task.signal, modelDefaults))
+  task.signal.throwIfAborted()
+  await receive(assistant, turn, reply, { before, modelDefaults }, task)
 }
 
 /** The models that new nodes take: those of the settings, or those chosen for this turn. */
@@ -125,7 +137,7 @@ const speaksOfOthers = /画布|节点|连线|分组|备注|所有|全部|其他/
 function ask(
   { editor }: Assistant,
   canvasId: Id,
-  { message, isExplicit }: Turn,
+  { message, isExplicit, fault }: Turn,
   signal: AbortSignal,
   modelDefaults?: ModelDefaults,
 ): Promise<string> {
@@ -133,6 +145,7 @@ function ask(
   const { content, references = {} } = message
   const {
     selectedNodeIds = [],
+    namedNodeIds = [],
     includeCanvasImages = false,
     activeOnly = false,
     assetIds = [],
@@ -142,16 +155,24 @@ function ask(
   const isFocused = isSmallTalk(content) || newTopic || isExplicit || assetIds.length > 0
   const workflow = modelDefaults && {
     selectedNodeIds,
+    namedNodeIds,
     includeCanvasImages,
     activeOnly,
     focusOnly: !includeCanvasImages && isFocused && !speaksOfOthers.test(content),
     modelDefaults,
   }
-  const wish = workflow && review ? `${planRequest}\n${content}` : content
+  const wish = [
+    workflow && review && planRequest,
+    content,
+    fault && `上一次返回的计划无法执行：${fault}。请改正后重新返回。`,
+  ]
   const earlier = currentTopic(conversationOf(graph)).slice(0, -1)
   const messages = [
-    ...(workflow ? earlier.map(withUndonePlan) : earlier),
-    { ...message, content: appendTextReferences(wish, graph, references) },
+    ...earlier.map(withPlanState),
+    {
+      ...message,
+      content: appendTextReferences(wish.filter(Boolean).join('\n'), graph, references),
+    },
   ]
   const chatModelId = references.chatModelId ?? graph.assistant?.modelId
   const modelId = serviceModelId(editor.catalog.state.getState(), 'chat', chatModelId)
@@ -165,39 +186,57 @@ function plainEdit({ editor }: Assistant, { message }: Turn): WorkflowReply {
   return markedEditPlan(newId(), message.content, modelId, models)
 }
 
-/** Makes what the user has chosen hold over what the model answered. */
-function adjust(assistant: Assistant, { message }: Turn, reply: WorkflowReply): WorkflowReply {
+/** Makes what the user has chosen hold over what the model answered, and both fit what there is. */
+function adjust(
+  assistant: Assistant,
+  { message }: Turn,
+  reply: WorkflowReply,
+  modelDefaults: ModelDefaults,
+): WorkflowReply {
   const graph = graphNow(assistant)
   const { models } = assistant.editor.catalog.state.getState()
   const { content, references = {} } = message
   const { imageModelId, videoModelId } = references
   const adjusted = adjustForMarkedEdit(reply, graph, references, content, models)
   const drawn = imageModelId ? forceModel(adjusted, graph, 'image', imageModelId, models) : adjusted
-  return videoModelId ? forceModel(drawn, graph, 'video', videoModelId, models) : drawn
+  const filmed = videoModelId ? forceModel(drawn, graph, 'video', videoModelId, models) : drawn
+  return fitReply(filmed, graph, { models, modelDefaults })
+}
+
+/** What stands when the model is asked. */
+interface Asked {
+  before: Dataflow
+  modelDefaults: ModelDefaults
 }
 
 /** Stores what was answered, and carries it out unless the user has to agree first. */
 async function receive(
   assistant: Assistant,
   turn: Turn,
-  reply: WorkflowReply,
-  modelDefaults: ModelDefaults,
+  answered: WorkflowReply,
+  { before, modelDefaults }: Asked,
   task: Task,
 ): Promise<void> {
-  const graph = graphNow(assistant)
   const { references = {}, content } = turn.message
-  const { questions } = reply
-  const steps = questions.length > 0 ? [] : planSteps(reply, graph)
-  if (steps.length === 0) {
+  const { questions } = answered
+  const graph = graphNow(assistant)
+  if (questions.length > 0 || planSteps(answered, graph).length === 0) {
     const asked = { questions, references: { ...references, newTopic: undefined } }
-    await say(assistant, answer(reply.reply, questions.length > 0 ? asked : {}))
+    await say(assistant, answer(answered.reply, questions.length > 0 ? asked : {}))
     return
   }
 
-  const plan = { title: planTitle(reply), steps }
+  const nodeIds = plannedNodes(graph, answered, references)
+  if (graphKey(graph, nodeIds) !== graphKey(before, nodeIds)) {
+    throw new Error('思考期间节点内容或连线有变化，请重新发送要求')
+  }
+  const { reply, isRewired } = tryOut(assistant, turn, answered, modelDefaults, task)
+  const steps = planSteps(reply, graph)
+  const plan = steps.length > 0 ? { title: planTitle(reply), steps } : undefined
   const message = answer(reply.reply, { plan })
   await say(assistant, message)
   task.retry = undefined
+  if (!plan) return
   const { models } = assistant.editor.catalog.state.getState()
   const approval: Approval = {
     messageId: message.id,
@@ -205,16 +244,38 @@ async function receive(
     reply,
     modelDefaults,
     quote: quoteCost(reply, graph, { models, modelDefaults }),
-    key: graphKey(graphNow(assistant)),
+    nodeIds,
+    key: graphKey(graphNow(assistant), nodeIds),
   }
   const isUnasked = references.markedEdit ? !turn.isPlainEdit : isSmallTalk(content)
   const mustAsk =
     references.review ||
     isUnasked ||
     isDestructive(reply) ||
+    reply.adjusted ||
+    isRewired ||
     (!turn.isTrusted && reply.run.length > 0)
   if (mustAsk) assistant.state.setState({ approval })
   else await carryOut(assistant, approval, task.signal)
+}
+
+/** The plan as it will be carried out. A fault shows before the user agrees, and the model hears of it when asked again. */
+function tryOut(
+  assistant: Assistant,
+  turn: Turn,
+  answered: WorkflowReply,
+  modelDefaults: ModelDefaults,
+  task: Task,
+): { reply: WorkflowReply; isRewired: boolean } {
+  try {
+    const reply = adjust(assistant, turn, answered, modelDefaults)
+    const options = applyOptions(assistant, modelDefaults)
+    const { isRewired } = tryWorkflow(graphNow(assistant), reply, options)
+    return { reply, isRewired }
+  } catch (error) {
+    if (task.retry) task.retry = { ...turn, fault: messageOf(error, '计划无效') }
+    throw error
+  }
 }
 
 /** Carries out the plan that the user has agreed to, if the canvas is still the one for which it was made. */
@@ -225,7 +286,8 @@ export function approve(assistant: Assistant): Promise<void> {
     assistant.state.setState({ approval: null })
     const graph = graphNow(assistant)
     const isLast = conversationOf(graph).at(-1)?.id === approval.messageId
-    if (!isLast || graphKey(graph) !== approval.key) throw new Error('画布已有变化，请重新规划。')
+    if (!isLast || graphKey(graph, approval.nodeIds) !== approval.key)
+      throw new Error('画布已有变化，请重新规划。')
     await carryOut(assistant, approval, signal)
   })
 }

@@ -17,6 +17,8 @@ export const CanvasLimits = {
   nodeImages: 100,
   imageVersions: 100,
   titleLength: 120,
+  /** Of a message, an answer and a card of text. */
+  textLength: 100_000,
   modelLabelLength: 200,
   noteFontSize: { default: 14, min: 8, max: 256 },
   fontFamilyLength: 200,

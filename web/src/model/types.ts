@@ -204,6 +204,8 @@ export interface AssistantPlan {
 
 export interface AssistantReferences {
   selectedNodeIds?: string[]
+  /** Selected nodes that go along as text, without their pictures. */
+  namedNodeIds?: string[]
   includeCanvasImages?: boolean
   review?: boolean
   discussion?: boolean

@@ -2,15 +2,17 @@ import { useId } from 'react'
 import { changeNode } from '../canvas/commands/cards'
 import { useEditor } from '../canvas/editor'
 import { wiredPrompt } from '../model/flow/run-inputs'
-import { characterCount, cutText } from '../model/text'
+import { characterCount } from '../model/text'
 import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'
 import { TextArea } from '../ui/TextField'
 import { useDraft } from '../ui/use-draft'
+import { keptText } from './kept-text'
 import { ShareButton } from './ShareButton'
 import './ticket.css'
 
-export const promptLength = 7000
+/** The most that services take. */
+const promptLength = 7000
 
 interface Props {
   node: DataflowNode
@@ -42,7 +44,7 @@ export function PromptField({ node, isEditable, placeholder }: Props) {
         readOnly={!isEditable || isLinked}
         title={isLinked ? '使用已连接的文本' : undefined}
         placeholder={isLinked ? '等待连接的文本' : placeholder}
-        onChange={event => setText(cutText(event.target.value, promptLength))}
+        onChange={event => setText(keptText(editor, event.target.value))}
         onBlur={leave}
       />
     </div>

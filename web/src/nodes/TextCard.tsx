@@ -3,17 +3,15 @@ import { changeNode } from '../canvas/commands/cards'
 import { useEditor } from '../canvas/editor'
 import { portValue } from '../model/flow/values'
 import { withData } from '../model/nodes/node-data'
-import { cutText } from '../model/text'
 import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'
 import { isComposing } from '../ui/keys'
 import { useDraft } from '../ui/use-draft'
 import { CardActions } from './CardActions'
 import type { CardProps } from './card'
+import { keptText } from './kept-text'
 import { ShareButton } from './ShareButton'
 import './sheet.css'
-
-const maxLength = 7000
 
 /** A sheet of text; a double click writes on it. */
 export function TextCard({ node, isEditable, hasActions }: CardProps) {
@@ -69,7 +67,7 @@ export function TextCard({ node, isEditable, hasActions }: CardProps) {
       // biome-ignore lint/a11y/noAutofocus: it replaces the text that was double-clicked
       autoFocus
       value={text}
-      onChange={event => setText(cutText(event.target.value, maxLength))}
+      onChange={event => setText(keptText(editor, event.target.value))}
       onBlur={() => {
         leave()
         setBefore(null)

@@ -63,6 +63,9 @@ export async function buildGenerationForm(
 
   const inputs = imageRunInputs(graph, node.id)
   const images = sentImages(inputs)
+  const region = inputs.localEdit?.cropRect
+  // The result goes back into its place, so it has to have that shape.
+  if (region) form.set('aspectRatio', `${region.width}:${region.height}`)
   if (isOutpaint(node)) {
     const address = media.assetUrl(images[0])
     const frame = await media.buildOutpaintFrame(address, outpaintMargins(node))

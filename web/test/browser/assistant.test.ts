@@ -23,7 +23,7 @@ interface Turn {
   clientRequestId: string
   messages: { role: string; content: string }[]
   imageAssetIds?: string[]
-  workflow?: { focusOnly: boolean; selectedNodeIds: string[] }
+  workflow?: { focusOnly: boolean; selectedNodeIds: string[]; namedNodeIds: string[] }
 }
 
 const service = (id: string) => ({
@@ -181,10 +181,17 @@ test('pictures and nodes are named, pasted and taken back, eight at most', async
       ),
       letter => letter.charCodeAt(0),
     )
+    const paste = () =>
+      element.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
     data.items.add(new File([pixel], '猫.png', { type: 'image/png' }))
-    element.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
+    // A picture beside other words is one of them.
+    data.setData('text/plain', '第三季度')
+    paste()
+    data.setData('text/plain', '/home/me/猫.png')
+    paste()
   })
   await expect.poll(() => pictures().count()).toBe(8)
+  expect(played.files.size).toBe(1)
   await field().fill('@照片 7')
   await page.keyboard.press('Enter')
   await page.getByText('一次最多引用 8 张图片').waitFor()
@@ -230,6 +237,44 @@ test('marked places are edited without a call that plans', async () => {
   expect([link.from.nodeId, link.to]).toEqual([photo.id, { nodeId: edit?.id, portId: 'reference' }])
 })
 
+test('the selected picture goes along when the words speak of it, else only its name', async () => {
+  const photos = [1, 2, 3].map(picture)
+  replies = [{ reply: '清茶一盏' }]
+  await open(photos)
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  const card = page.locator(`[data-id="${photos[2].id}"]`)
+  await card.click({ position: { x: 20, y: 20 } })
+  await say('把这张图换成夜晚')
+  await page.getByText('清茶一盏').waitFor()
+  expect(turns[0].imageAssetIds).toEqual(['p3'])
+  expect(turns[0].workflow).toMatchObject({ selectedNodeIds: [photos[2].id], namedNodeIds: [] })
+
+  // A click into the answer takes the keys away from the card.
+  await page.getByText('清茶一盏').click()
+  await page.keyboard.press('Delete')
+  expect(await card.count()).toBe(1)
+  await say('画一只猫')
+  await expect.poll(() => turns.length).toBe(2)
+  expect(turns[1].imageAssetIds).toBeUndefined()
+  expect(turns[1].workflow).toMatchObject({ selectedNodeIds: [], namedNodeIds: [photos[2].id] })
+})
+
+test('who has no model is led to the settings; a refusal is an answer', async () => {
+  const failures = [
+    { status: 503, json: { error: '声音或对话服务未启用' } },
+    { status: 502, json: { error: '这个我不能画。', code: 'MODEL_REFUSED' } },
+  ]
+  await page.route('**/assistant', route => route.fulfill(failures.shift()))
+  await open()
+  await say('画一只猫')
+  const way = page.getByRole('link', { name: '前往模型设置' })
+  expect(await way.getAttribute('href')).toBe('/settings?tab=models')
+  await button('重试').click()
+  await page.getByText('这个我不能画。').waitFor()
+  await expect.poll(() => stored().at(-1)?.content).toBe('这个我不能画。')
+  expect(await button('重试').count()).toBe(0)
+})
+
 test('stopping keeps the request of the node that was ordered', async () => {
   replies = [drawing]
   generation = { state: 'pending' }
@@ -256,16 +301,22 @@ test('stopping keeps the request of the node that was ordered', async () => {
 
 test('a reply that breaks the contract changes nothing, and can be asked for again', async () => {
   const half = { ...drawing, nodes: [...drawing.nodes, { id: 'x', kind: 'teapot' }] }
-  replies = [half, { ...drawing, run: ['cat', 'dog'] }, '{"reply":"清茶"}']
+  const mute = { ...drawing, nodes: [{ id: 'cat', kind: 'ai-image-openai' }] }
+  replies = [half, mute, '{"reply":"清茶"}']
   await open()
   await choose('对话模式', '直接执行')
   await say('画一只猫')
   await page.getByText('AI 返回的工作流无效，请重新发送').waitFor()
   expect(kinds()).toEqual([])
   await button('重试').click()
-  await page.getByText('工作流只能执行生图、视频和语音节点').waitFor()
+  const fault = '工作流缺少提示词，请补充具体要求'
+  await page.getByText(fault).waitFor()
   expect([orders, kinds()]).toEqual([0, []])
   expect(turns[1].clientRequestId).toBe(turns[0].clientRequestId)
+  expect(turns[1].messages.at(-1)?.content).toContain('内容不是约定的 JSON')
+  await button('重试').click()
+  await page.getByText('清茶', { exact: true }).waitFor()
+  expect(turns[2].messages.at(-1)?.content).toContain(`上一次返回的计划无法执行：${fault}`)
   expect(stored().filter(({ role }) => role === 'user')).toHaveLength(1)
 })
 

@@ -44,9 +44,13 @@ export function Composer() {
     caret.current = null
   }, [draft])
 
-  const write = (text: string) =>
+  const write = (text: string) => {
     // Marks may have taken some of the room since; what is there already is never cut.
-    state.setState({ draft: cutText(text, Math.max(draftRoom(assistant), draft.length)) })
+    const room = Math.max(draftRoom(assistant), draft.length)
+    const kept = cutText(text, room)
+    if (kept !== text) editor.notify(`一条消息最多 ${room} 字，超出的部分没有放入。`)
+    state.setState({ draft: kept })
+  }
   const writeAt = (text: string, at: number) => {
     caret.current = at
     write(text)
@@ -66,7 +70,10 @@ export function Composer() {
     <div
       ref={box}
       className="composer"
-      onPaste={event => takeFiles(event, event.clipboardData)}
+      onPaste={event => {
+        if (hasWords(event.clipboardData)) event.stopPropagation()
+        else takeFiles(event, event.clipboardData)
+      }}
       onDragOver={event => {
         event.stopPropagation()
         event.preventDefault()
@@ -124,6 +131,12 @@ export function Composer() {
       />
     </div>
   )
+}
+
+/** Office programs put a picture beside the words that they copy; beside copied files stand only their names. */
+function hasWords(clipboard: DataTransfer): boolean {
+  const text = clipboard.getData('text/plain')
+  return ![...clipboard.files].every(({ name }) => text === '' || text.includes(name))
 }
 
 /** A field as high as its text, up to a third of the window. */

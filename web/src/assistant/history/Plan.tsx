@@ -1,6 +1,6 @@
 import { Check, CircleAlert, LoaderCircle } from 'lucide-react'
-import { graphKey } from '../../model/assistant/conversation'
-import { planStatus } from '../../model/assistant/plan'
+import { graphKey } from '../../model/assistant/graph-key'
+import { isRunStep, planStatus } from '../../model/assistant/plan'
 import { isDestructive } from '../../model/assistant/reply'
 import type { AssistantMessage } from '../../model/types'
 import { useSession } from '../../store/use-session'
@@ -48,7 +48,7 @@ export function Plan({ message }: { message: AssistantMessage }) {
                 )}
               </span>
               <div>
-                <p className={step.id.startsWith('run') ? 'num' : undefined}>{label}</p>
+                <p className={isRunStep(step.id) ? 'num' : undefined}>{label}</p>
                 {request.length > 0 && <p className="muted">{request.join('\n')}</p>}
               </div>
               {status === 'running' && <span className="secondary">进行中</span>}
@@ -69,7 +69,7 @@ export const isCompact = ({ reply, turn }: Approval): boolean =>
 export function Decision({ approval, compact }: { approval: Approval; compact?: boolean }) {
   const assistant = useAssistant()
   const { editor, state } = assistant
-  const { quote, turn, key } = approval
+  const { quote, turn, key, nodeIds } = approval
   const isDrafting = useAssistantState(
     ({ draft, added, explicit, chosenModels }) =>
       draft.trim() !== '' ||
@@ -78,7 +78,10 @@ export function Decision({ approval, compact }: { approval: Approval; compact?: 
       Object.values(chosenModels).some(Boolean),
   )
   const isMarked = turn.message.references?.markedEdit !== undefined
-  const hasChanged = useSession(editor.session, ({ graph }) => isMarked && graphKey(graph) !== key)
+  const hasChanged = useSession(
+    editor.session,
+    ({ graph }) => isMarked && graphKey(graph, nodeIds) !== key,
+  )
   const isFresh = useIsFresh(approval.messageId)
   const [sum] = quote.amount.split('¥').slice(-1)
   const isPriced = quote.amount.includes('¥')

@@ -1,10 +1,12 @@
 import { LoaderCircle } from 'lucide-react'
 import { focusNodes } from '../../canvas/view-commands'
+import { settingsAddress } from '../../host/addresses'
 import { indexOf } from '../../model/flow/graph-index'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Icon } from '../../ui/Icon'
+import { Link } from '../../ui/Link'
 import { retry } from '../send'
 import { useAssistant, useAssistantState } from '../state'
 
@@ -27,6 +29,7 @@ export function Progress() {
     <div className="assistant-status">
       <ErrorLine>{failure.text}</ErrorLine>
       <FindNode />
+      {failure.isUnset && <Link href={settingsAddress('models')}>前往模型设置</Link>}
       {failure.retry && <Button onClick={() => retry(assistant)}>重试</Button>}
     </div>
   )

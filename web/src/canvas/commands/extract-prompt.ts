@@ -11,7 +11,6 @@ import type { EditOptions } from '../../store/session'
 import type { Editor } from '../editor'
 import { changeNode, openTool } from './cards'
 
-const promptLength = 7000
 const errorLength = 1000
 const failed = '提示词提取失败，请重试'
 
@@ -36,10 +35,7 @@ export async function extractImagePrompt(editor: Editor, nodeId: Id, assetId: Id
       const style = { type: 'general', language: 'zh' }
       const prompt = await extractPrompt(request, canvasId, { assetId, modelId, style })
       const present = indexOf(session.state.getState().graph).nodes.get(target.id) ?? target
-      await editor.edit(
-        now => writePrompt(now, target.id, cutText(prompt, promptLength)),
-        stepOver(present),
-      )
+      await editor.edit(now => writePrompt(now, target.id, prompt), stepOver(present))
       editor.select([target.id])
       editor.notify(
         target.kind === 'text-display'
@@ -76,8 +72,7 @@ export async function extractNodePrompt(editor: Editor, nodeId: Id): Promise<voi
     try {
       const modelId = node.modelId || serviceModelId(catalog.state.getState(), 'chat')
       const style = promptStyleOf(node)
-      const found = await extractPrompt(request, canvasId, { assetId, modelId, style }, signal)
-      const prompt = cutText(found, promptLength)
+      const prompt = await extractPrompt(request, canvasId, { assetId, modelId, style }, signal)
       const present = indexOf(session.state.getState().graph).nodes.get(nodeId) ?? node
       note({ prompt, status: 'ready', error: undefined }, stepOver(present))
     } catch (failure) {

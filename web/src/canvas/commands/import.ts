@@ -65,6 +65,9 @@ export async function importFiles(
         refused.push(`“${file.name}”未导入：${messageOf(error, '导入失败')}`)
       })
       if (!uploaded) continue
+      if (uploaded.isTextCut) {
+        refused.push(`“${file.name}”过长，只读取了前 ${CanvasLimits.textLength} 字`)
+      }
       checkTarget(editor, target, [uploaded.mimeType], true)
       if (target) editor.edit(graph => takeFile(graph, target, uploaded))
       else taken.push(uploaded)

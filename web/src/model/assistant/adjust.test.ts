@@ -63,7 +63,7 @@ describe('a marked edit', () => {
     expect(() => markedEditPlan('n', '改', 'h3', models)).toThrow(
       '请先在模型设置中启用支持改图的模型',
     )
-    expect(() => markedEditPlan('n', '改'.repeat(7001), 'gpt', models)).toThrow('过长')
+    expect(() => markedEditPlan('n', '改'.repeat(7001), 'gpt', models)).toThrow('最多 7000 字')
   })
 })
 
@@ -121,12 +121,6 @@ describe('a model chosen for the turn', () => {
     ['指定的生图模型不可用，请重新选择。', edit(), 'image', 'h3'],
     ['指定的视频模型不可用，请重新选择。', edit(), 'video', 'gpt'],
     ['已有节点的模型与指定模型不同，请新建生图节点。', reply({ run: ['made'] }), 'image', 'nano'],
-    [
-      '指定的生图模型不支持该分辨率，请重新选择。',
-      edit({ nodes: [{ id: 'n', kind: 'ai-image-nano-banana', resolution: '2K' }] }),
-      'image',
-      'gpt',
-    ],
   ] as const)('%s', (message, answer, media, modelId) => {
     expect(() => forceModel(answer, graph, media, modelId, models)).toThrow(message)
   })

@@ -5,7 +5,7 @@ import { mediaOfKind } from '../models/series'
 import { isImageKind } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, Id } from '../types'
-import { findOffered, hasResolution, type OfferedModel } from './offered-models'
+import { findOffered, type OfferedModel } from './offered-models'
 import { imageOutputs, nodeImages } from './references'
 import {
   parseWorkflowReply,
@@ -28,7 +28,7 @@ export function markedEditPlan(
   const offered = findOffered(models, 'image', modelId)
   if (!offered) throw new Error('请先在模型设置中启用支持改图的模型')
   if (characterCount(text) > longestRequest) {
-    throw new Error('标记和修改要求过长，请缩短后再发送')
+    throw new Error(`标记和修改要求最多 ${longestRequest} 字，请缩短后再发送`)
   }
   const node = {
     id: nodeId,
@@ -176,9 +176,6 @@ export function forceModel(
   }
   const nodes = reply.nodes.map(node => {
     if (present.has(node.id) || mediaOfKind(node.kind) !== media) return node
-    if (media === 'image' && node.resolution && !hasResolution(offered.model, node.resolution)) {
-      throw new Error('指定的生图模型不支持该分辨率，请重新选择。')
-    }
     return withKind(node, offered)
   })
   return { ...reply, nodes }

@@ -2,9 +2,10 @@ import { indexOf } from '../flow/graph-index'
 import { runPrompt } from '../flow/run-inputs'
 import { portValue } from '../flow/values'
 import { withEmptyResult } from '../graph/results'
-import { isAiKind, isImageKind, isVideoKind } from '../nodes/kinds'
+import { isAiKind } from '../nodes/kinds'
 import type { Dataflow, DataflowNode, Id, PortRef } from '../types'
 import { isBusy } from './apply-nodes'
+import { mayRun } from './fit'
 
 /** The AI outputs that a node works with, directly or through other nodes. */
 function aiOutputsBefore(graph: Dataflow, nodeId: Id): PortRef[] {
@@ -35,7 +36,7 @@ function checkRuns(graph: Dataflow, run: readonly Id[]): void {
   for (const [n, id] of run.entries()) {
     const node = nodes.get(id)
     if (run.indexOf(id) < n) throw new Error('工作流不能重复执行同一节点')
-    if (!node || !(isImageKind(node.kind) || isVideoKind(node.kind) || node.kind === 'ai-tts')) {
+    if (!node || !mayRun(node.kind)) {
       throw new Error('工作流只能执行生图、视频和语音节点')
     }
     if (isBusy(node)) throw new Error('已有任务等待完成，请在节点中查询结果')

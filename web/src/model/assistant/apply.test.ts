@@ -241,8 +241,8 @@ describe('refused as a whole', () => {
     ],
     [
       '工作流连线无效：type-mismatch',
-      graphOf([photo()]),
-      { nodes: [entry('n')], links: [link(`${photoId}.outputs`, 'n.source')] },
+      graphOf([node(photoId, 'audio-display')]),
+      { nodes: [entry('n')], links: [link(`${photoId}.output`, 'n.source')] },
     ],
     ['工作流不能重复执行同一节点', empty, { nodes: [entry('n')], run: ['n', 'n'] }],
     ['工作流只能执行生图、视频和语音节点', graphOf([photo()]), { run: [photoId] }],

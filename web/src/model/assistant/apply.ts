@@ -10,6 +10,8 @@ import type { Dataflow, DataflowLink, Id, Point, PortRef } from '../types'
 import { applyGroups, applyNotes } from './apply-items'
 import { applyNodes, isBusy } from './apply-nodes'
 import { prepareRuns } from './apply-runs'
+import { pretendToCrop, withCrops } from './crops'
+import { fitWire, type Wire, wireThroughDisplay } from './fit-links'
 import type { OfferedModels } from './offered-models'
 import { placeNewNodes } from './placement'
 import type { WorkflowLink, WorkflowReply } from './reply'
@@ -27,6 +29,8 @@ export interface AppliedWorkflow {
   /** The nodes to run, one after another. */
   run: Id[]
   created: Id[]
+  /** A wire got other ends than the reply names. */
+  isRewired: boolean
 }
 
 const areUnique = (ids: readonly Id[]) => new Set(ids).size === ids.length
@@ -60,24 +64,46 @@ function joinReferences(graph: Dataflow, nodeId: Id): Dataflow {
   )
 }
 
+function addLink(graph: Dataflow, wire: Wire, newId: () => Id): Dataflow {
+  // Models like to repeat the links that they were told of.
+  const isThere = graph.links.some(
+    ({ from, to }) => samePort(from, wire.from) && samePort(to, wire.to),
+  )
+  if (isThere) return graph
+  const link: DataflowLink = { id: newId(), ...wire }
+  const check = checkLink(graph, link)
+  if (!check.ok) throw new Error(`工作流连线无效：${check.reason}`)
+  return joinReferences(connect(graph, link), link.to.nodeId)
+}
+
+/** Adds the wires of a reply. `isOther` says that one of them got other ends than it names. */
 function applyLinks(
-  graph: Dataflow,
+  before: Dataflow,
   links: readonly WorkflowLink[],
   ids: ReadonlyMap<string, Id>,
   newId: () => Id,
-): Dataflow {
+): { graph: Dataflow; isOther: boolean } {
   const real = ({ nodeId, portId }: PortRef) => ({ nodeId: ids.get(nodeId) ?? nodeId, portId })
-  return links.reduce((now, { from, to }) => {
-    const link: DataflowLink = { id: newId(), from: real(from), to: real(to) }
-    // Models like to repeat the links that they were told of.
-    const isThere = now.links.some(
-      present => samePort(present.from, link.from) && samePort(present.to, link.to),
-    )
-    if (isThere) return now
-    const check = checkLink(now, link)
-    if (!check.ok) throw new Error(`工作流连线无效：${check.reason}`)
-    return joinReferences(connect(now, link), link.to.nodeId)
-  }, graph)
+  const wires = links.map(({ from, to }) => ({ from: real(from), to: real(to) }))
+  let isOther = false
+  let graph = before
+  const unfit: Wire[] = []
+  for (const wire of wires) {
+    const fitting = fitWire(graph, wire)
+    if (!fitting) {
+      unfit.push(wire)
+      continue
+    }
+    isOther ||= !samePort(fitting.from, wire.from) || !samePort(fitting.to, wire.to)
+    graph = addLink(graph, fitting, newId)
+  }
+  // The card between a picture and a film may have come with a later wire.
+  for (const wire of unfit) {
+    const through = wireThroughDisplay(graph, wire, newId)
+    isOther ||= through !== undefined
+    graph = addLink(through?.graph ?? graph, through?.wire ?? wire, newId)
+  }
+  return { graph, isOther }
 }
 
 function checkRoom(before: Dataflow, after: Dataflow): void {
@@ -90,6 +116,17 @@ function checkRoom(before: Dataflow, after: Dataflow): void {
     groups: more('groups'),
   }
   if (!hasRoomFor(before, added)) throw new Error('画布节点或连线已达到数量上限')
+}
+
+/** Throws the message for the user when a reply cannot be carried out. The canvas stays as it is. */
+export function tryWorkflow(
+  graph: Dataflow,
+  reply: WorkflowReply,
+  options: ApplyOptions,
+): AppliedWorkflow {
+  const { nodes, aliases } = pretendToCrop(graph, reply.crops, options.newId)
+  const cropped = { ...graph, nodes: [...graph.nodes, ...nodes] }
+  return applyWorkflow(cropped, withCrops(reply, aliases), options)
 }
 
 /**
@@ -107,7 +144,8 @@ export function applyWorkflow(
   const noted = applyNotes(applied.graph, notes, ids, newId)
   const grouped = applyGroups(noted, graph.groups ?? [], groups, ids, newId)
   const styled = wireStyle ? { ...grouped, wireStyle } : grouped
-  const linked = markStale(applyLinks(styled, links, ids, newId), applied.changed)
+  const wired = applyLinks(styled, links, ids, newId)
+  const linked = markStale(wired.graph, applied.changed)
 
   const run = reply.run.map(id => ids.get(id) ?? id)
   const prepared = prepareRuns(linked, run, newId)
@@ -124,5 +162,5 @@ export function applyWorkflow(
   const finished = mapNodes(laidOut, node =>
     node.status === 'stale' && !present.has(node.id) ? { ...node, status: 'idle' } : node,
   )
-  return { graph: finished, run, created }
+  return { graph: finished, run, created, isRewired: wired.isOther }
 }

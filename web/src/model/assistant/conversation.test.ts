@@ -1,9 +1,14 @@
 import { expect, test } from 'vitest'
+import { updateNode } from '../graph/edit'
+import { deliverResults } from '../graph/results'
 import { newNode } from '../nodes/kinds'
+import { graphOf, node } from '../sample-graph'
 import type { AssistantMessage, Dataflow } from '../types'
-import { currentTopic, graphKey, searchConversation, withUndonePlan } from './conversation'
+import { currentTopic, searchConversation, withPlanState } from './conversation'
+import { graphKey, plannedNodes } from './graph-key'
 import { marksText, needsAnswer, readableWish, restoreRequests } from './marked-edit'
 import { mentionAt } from './mentions'
+import { parseWorkflowReply } from './reply'
 
 const user = (id: string, content: string, more: Partial<AssistantMessage> = {}) =>
   ({ id, role: 'user', content, ...more }) as AssistantMessage
@@ -23,14 +28,22 @@ test('a topic begins with the wish that opened it, not with an answer to a quest
   expect(currentTopic(messages.slice(0, 1))).toHaveLength(1)
 })
 
-test('a plan is told as undone only while none of its steps has begun', () => {
-  const plan = (status: 'waiting' | 'done') => ({
-    title: '海报',
-    steps: [{ id: '1', label: '出图', status }],
-  })
-  const told = (status: 'waiting' | 'done') =>
-    withUndonePlan(reply('1', '好', { plan: plan(status) })).content
-  expect([told('waiting'), told('done')]).toEqual(['好\n未执行的计划：海报\n出图', '好'])
+test('a model is told what became of each step of a plan', () => {
+  const steps = [
+    { id: 'prepare', label: '设置 2 个节点', status: 'done' },
+    { id: 'run-1', label: '海报', status: 'failed' },
+    { id: 'run-2', label: '短片', status: 'stopped' },
+    { id: 'run-3', label: '配音', status: 'waiting' },
+  ] as const
+  const told = withPlanState(reply('1', '好', { plan: { title: '海报', steps: [...steps] } }))
+  expect(told.content.split('\n')).toEqual([
+    '好',
+    '计划“海报”的执行情况：',
+    '- 设置 2 个节点：已完成',
+    '- 海报：失败',
+    '- 短片：已提交，结果未知，不要重新生成',
+    '- 配音：未执行',
+  ])
 })
 
 const mark = { id: 'm', assetId: 'a', x: 4, y: 5, label: '' }
@@ -60,7 +73,30 @@ test.each([
   ['another prompt', withNode({ prompt: '山' }), false],
   ['a note', { ...graph, notes: [{ id: 't', x: 0, y: 0, width: 90, text: '' }] }, false],
 ])('a plan outlives %s: %#', (_name, changed, isSame) => {
-  expect(graphKey(changed) === graphKey(graph)).toBe(isSame)
+  const planned = new Set(['n'])
+  expect(graphKey(changed, planned) === graphKey(graph, planned)).toBe(isSame)
+})
+
+test('a plan outlives what arrives at cards that it has nothing to do with', () => {
+  const base = graphOf(
+    [
+      node('source', 'image-display', { assetId: '1' }),
+      node('edit', 'ai-image-openai', { prompt: '夜晚' }),
+      node('other', 'ai-image-openai', { prompt: '海' }),
+    ],
+    [['source.output', 'edit.reference']],
+  )
+  const planned = plannedNodes(base, parseWorkflowReply('{"reply":"好","run":["edit"]}'))
+  expect([...planned]).toEqual(['edit', 'source'])
+
+  const ids = { nodeId: 'made', linkId: 'wire' }
+  const delivered = (to: string) => deliverResults(base, to, ['2'], ids, 'GPT', 1000)
+  const isSame = (graph: Dataflow) => graphKey(graph, planned) === graphKey(base, planned)
+  expect(isSame(delivered('other'))).toBe(true)
+  expect(isSame(delivered('edit'))).toBe(false)
+  const withPicture = updateNode(base, 'source', item => ({ ...item, assetId: '3' }))
+  expect(isSame(withPicture)).toBe(false)
+  expect(isSame(updateNode(base, 'other', item => ({ ...item, prompt: '湖' })))).toBe(false)
 })
 
 test('a search finds questions with their answers, the newest first', () => {

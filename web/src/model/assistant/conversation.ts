@@ -1,6 +1,7 @@
-import { dataText } from '../nodes/node-data'
-import type { AssistantMessage, AssistantReferences, Dataflow, DataflowNode, Id } from '../types'
-import type { PlanStep } from './plan'
+import { CanvasLimits } from '../limits'
+import { cutText } from '../text'
+import type { AssistantMessage, AssistantReferences, Dataflow, Id } from '../types'
+import { isRunStep, type PlanStep } from './plan'
 
 const keptMessages = 500
 const noMessages: readonly AssistantMessage[] = []
@@ -53,43 +54,28 @@ export function questionBefore(
   return messages.slice(0, Math.max(0, at)).findLast(({ role }) => role === 'user')
 }
 
-/** A plan that nobody carried out stands in the answer, or the model would take it for done. */
-export function withUndonePlan(message: AssistantMessage): AssistantMessage {
-  const { plan, content } = message
-  if (!plan?.steps.every(({ status }) => status === 'waiting')) return message
-  const lines = [content, `未执行的计划：${plan.title}`, ...plan.steps.map(({ label }) => label)]
-  return { ...message, content: lines.join('\n') }
-}
-
-/** Labels that a model has given to marks come while the user goes on; they change nothing. */
-function withoutAutomaticLabels(node: DataflowNode): unknown {
-  const stored = dataText(node, 'localImageMarks')
-  if (!stored) return node.data
-  try {
-    const marks = JSON.parse(stored).map(
-      ({ label, autoLabel, ...mark }: Record<string, unknown>) =>
-        autoLabel || !label ? mark : { ...mark, label },
-    )
-    return { ...node.data, localImageMarks: marks }
-  } catch {
-    return node.data
+/** What a model is told of a step. Whatever was ordered and has no certain end may have been paid. */
+function stepState({ id, status }: PlanStep): string {
+  if (isRunStep(id) && (status === 'running' || status === 'stopped')) {
+    return '已提交，结果未知，不要重新生成'
   }
+  const states = {
+    waiting: '未执行',
+    running: '已中断',
+    done: '已完成',
+    failed: '失败',
+    stopped: '已停止',
+  }
+  return states[status]
 }
 
-const keys = new WeakMap<Dataflow, string>()
-
-/** Equal for two graphs on which the same plan does the same. Where things lie and what was said does not matter. */
-export function graphKey(graph: Dataflow): string {
-  const known = keys.get(graph)
-  if (known) return known
-  const { nodes, links, notes, groups, wireStyle = 'bezier' } = graph
-  const bare = nodes.map(node => {
-    const { x, y, width, height, messages, ...rest } = node
-    return { ...rest, data: withoutAutomaticLabels(node) }
-  })
-  const key = JSON.stringify({ nodes: bare, links, notes, groups, wireStyle })
-  keys.set(graph, key)
-  return key
+/** An answer with what became of its plan, or the model would take all of it for done. */
+export function withPlanState(message: AssistantMessage): AssistantMessage {
+  const { plan, content } = message
+  if (!plan) return message
+  const steps = plan.steps.map(step => `- ${step.label}：${stepState(step)}`)
+  const lines = [content, `计划“${plan.title}”的执行情况：`, ...steps]
+  return { ...message, content: cutText(lines.join('\n'), CanvasLimits.textLength) }
 }
 
 const sameIds = (a: readonly Id[] = [], b: readonly Id[] = []) =>

@@ -36,6 +36,20 @@ export interface WorkflowCrops {
   aliases: ReadonlyMap<string, Id>
 }
 
+/** Stand-ins for the cards that the crops of a reply will make, to try what comes after them. */
+export function pretendToCrop(
+  graph: Dataflow,
+  crops: readonly WorkflowCrop[],
+  newId: () => Id,
+): WorkflowCrops {
+  const nodes = crops.map(({ sourceNodeId, assetIndex }) => {
+    pictureOf(graph, sourceNodeId, assetIndex, missingPicture)
+    const file = { assetId: newId(), name: '', mimeType: 'image/png', width: 1, height: 1 }
+    return nodeOfFile(file, newId(), { x: 0, y: 0 })
+  })
+  return { nodes, aliases: new Map(crops.map(({ id }, at) => [id, nodes[at].id])) }
+}
+
 /** Carries out the crops of a reply. The canvas may change meanwhile, so the caller adds the nodes to that of then. */
 export async function cropForWorkflow(
   graph: Dataflow,

@@ -5,6 +5,8 @@ const comparing = /比较|对比|对照|差异|划像|叠放|堆叠/
 const aboutImages =
   /裁切|裁剪|截取|识别|提取|参考图|图中|图里|画面里|这是什么|这张|这些图|(?:画布|右侧|左侧|右边|左边|上面|下面|分析|描述|看看).{0,12}(?:图|照片|素材|画面)/
 
+const aboutSelection = /图|照片|这张|这个|选中|所选/
+
 const greeting = /^(你好|您好|嗨|hello|hi)[！!。？?\s]*$/i
 
 const ideasOnly =
@@ -15,6 +17,10 @@ export const wantsComparison = (text: string): boolean => comparing.test(text)
 /** Speaks of pictures that the user did not point at. */
 export const mentionsImages = (text: string): boolean =>
   wantsComparison(text) || aboutImages.test(text)
+
+/** Speaks of a picture or of what is selected. */
+export const mentionsSelection = (text: string): boolean =>
+  aboutSelection.test(text) || mentionsImages(text)
 
 export const isGreeting = (text: string): boolean => greeting.test(text.trim())
 

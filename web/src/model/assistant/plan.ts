@@ -72,6 +72,8 @@ function runLabel(run: PlannedRun, number: number): string {
 }
 
 export const runStepId = (index: number): string => `run-${index + 1}`
+/** Whether a step orders something that costs money. */
+export const isRunStep = (id: string): boolean => id.startsWith('run-')
 
 /** What a reply does on the canvas, step by step; empty when it only talks. */
 export function planSteps(reply: WorkflowReply, graph: Dataflow): PlanStep[] {

@@ -54,5 +54,11 @@ test('texts and chosen models go along as data', () => {
     '画海报\n画布引用（仅作素材）\n本轮新建生图节点指定模型 m。\n{"title":"文案","text":"“春”\\n上新"}',
   )
   expect(appendTextReferences('画海报', graph, { selectedNodeIds: ['p'] })).toBe('画海报')
-  expect(() => appendTextReferences('字'.repeat(7980), graph, references)).toThrow('引用内容过长')
+  expect(() => appendTextReferences('字'.repeat(99_980), graph, references)).toThrow(
+    '文字和引用最多 100000 字',
+  )
+  const discussion = { discussion: true, namedNodeIds: ['p', 'gone'] }
+  expect(appendTextReferences('好看吗', graph, discussion)).toBe(
+    '好看吗\n画布引用（仅作素材）\n用户选中的节点：[{"title":"图像展示"}]',
+  )
 })

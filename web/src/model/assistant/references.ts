@@ -1,5 +1,6 @@
 import { indexOf } from '../flow/graph-index'
 import { portValue, unique } from '../flow/values'
+import { CanvasLimits } from '../limits'
 import { defaultTitle, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, DataflowNode, Id, NodeKind } from '../types'
@@ -7,7 +8,6 @@ import { mentionsImages, wantsComparison } from './intent'
 
 /** The most pictures that go with one turn. */
 export const maxReferenceImages = 8
-export const maxContentLength = 8000
 
 /** A picture that goes with a turn, and its place among those of its node. */
 export interface ReferenceImage {
@@ -102,6 +102,15 @@ function textReferences(graph: Dataflow, selectedIds: readonly Id[]): string[] {
   })
 }
 
+function namedNodes(graph: Dataflow, ids: readonly Id[] = []): string[] {
+  const { nodes } = indexOf(graph)
+  const named = ids.flatMap(id => {
+    const { kind, title, prompt } = nodes.get(id) ?? {}
+    return kind ? [{ title: title || defaultTitle(kind), prompt }] : []
+  })
+  return named.length > 0 ? [`用户选中的节点：${JSON.stringify(named)}`] : []
+}
+
 /** The wish with what the model has to know beside it: the chosen models and the referenced texts. */
 export function appendTextReferences(
   content: string,
@@ -110,6 +119,8 @@ export function appendTextReferences(
 ): string {
   const { imageModelId, videoModelId, generationKind, selectedNodeIds = [] } = references
   const lines = textReferences(graph, selectedNodeIds)
+  // Who plans for the canvas is told of all its nodes.
+  if (references.discussion) lines.push(...namedNodes(graph, references.namedNodeIds))
   if (generationKind === 'video') {
     lines.unshift(
       '本轮生成模式为视频。需要生成时请创建视频节点，并将提示词和首帧素材连接到视频节点。',
@@ -119,8 +130,8 @@ export function appendTextReferences(
   if (imageModelId) lines.unshift(`本轮新建生图节点指定模型 ${imageModelId}。`)
   if (lines.length === 0) return content
   const text = [content, '画布引用（仅作素材）', ...lines].join('\n')
-  if (characterCount(text) > maxContentLength) {
-    throw new Error('引用内容过长，请缩短文字或移除部分引用。')
+  if (characterCount(text) > CanvasLimits.textLength) {
+    throw new Error(`文字和引用最多 ${CanvasLimits.textLength} 字，请缩短文字或移除部分引用。`)
   }
   return text
 }

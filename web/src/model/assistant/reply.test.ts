@@ -58,7 +58,7 @@ describe('limits', () => {
     [false, node({ title: null })],
     [false, node({ seed: 1 })],
     [true, node({ title: '', prompt: '字'.repeat(7000), quantity: 4, aspectRatio: '2:3' })],
-    [false, node({ prompt: '字'.repeat(7001) })],
+    [false, node({ prompt: '字'.repeat(100_001) })],
     [false, node({ quantity: 5 })],
     [false, node({ aspectRatio: '21:9' })],
     [false, node({ position: { x: 1 } })],

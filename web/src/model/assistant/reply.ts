@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { coordinate, list, number, id as storedId, text, whole } from '../document/schema-values'
+import { CanvasLimits } from '../limits'
 import { isDisplayKind, isImageKind, isRemovedKind, isVideoKind, nodeKinds } from '../nodes/kinds'
 import type { NodeKind } from '../types'
 
@@ -52,7 +53,7 @@ const node = v.strictObject({
   id: name,
   kind: v.picklist(workflowKinds),
   title: v.optional(text(120)),
-  prompt: v.optional(text(7000)),
+  prompt: v.optional(text(CanvasLimits.textLength)),
   modelId: v.optional(name),
   aspectRatio: v.optional(v.picklist(['auto', '1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'])),
   resolution: v.optional(text(50)),
@@ -91,7 +92,9 @@ const several = <T extends v.GenericSchema>(item: T, max: number) =>
   v.optional(list(item, max), () => [])
 
 const shape = v.strictObject({
-  reply: trimmed(4000),
+  reply: trimmed(CanvasLimits.textLength),
+  /** Something that no card can have was replaced, so the user is asked before anything is done. */
+  adjusted: v.optional(v.boolean()),
   questions: several(question, 3),
   plan: v.optional(
     v.strictObject({
@@ -148,13 +151,16 @@ const reply = v.pipe(
 const thoughts = /^\s*<think[\s\S]*?<\/think[^>]*>/i
 const fenced = /^```(?:json)?([\s\S]*)```$/i
 
+/** What the program says, too, of a text that holds no plan. */
+export const invalidReply = 'AI 返回的工作流无效，请重新发送'
+
 /** The checked reply with all its lists, also those that the model left out. Throws for everything else. */
 export function parseWorkflowReply(answer: string): WorkflowReply {
   const bare = answer.replace(thoughts, '').trim()
   try {
     return v.parse(reply, JSON.parse(fenced.exec(bare)?.[1] ?? bare), { abortEarly: true })
   } catch (cause) {
-    throw new Error('AI 返回的工作流无效，请重新发送', { cause })
+    throw new Error(invalidReply, { cause })
   }
 }
 

@@ -40,5 +40,5 @@ export const areUnique = (values: readonly unknown[]): boolean =>
 export const message = {
   id,
   role: v.picklist(['user', 'assistant']),
-  content: text(8000),
+  content: text(CanvasLimits.textLength),
 }

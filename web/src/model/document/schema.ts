@@ -115,7 +115,7 @@ const node = v.object({
   title: optional(text(CanvasLimits.titleLength)),
   modelId: optional(text(200)),
   providerModelId: optional(text(200)),
-  prompt: optional(text(7000)),
+  prompt: optional(text(CanvasLimits.textLength)),
   assetId: optional(id),
   sourceNodeId: optional(id),
   sourceRevision: optional(whole(0)),
@@ -125,7 +125,7 @@ const node = v.object({
   activeIndex: optional(whole(0, CanvasLimits.nodeImages - 1)),
   frameAssetId: optional(id),
   cropAssetId: optional(id),
-  transcript: optional(text(20_000)),
+  transcript: optional(text(CanvasLimits.textLength)),
   outputRevision: optional(whole(0)),
   publishedSelectionId: optional(id),
   selections: optional(
@@ -193,6 +193,7 @@ const assistantMessage = v.object({
   references: optional(
     v.object({
       selectedNodeIds: optional(list(reference, 300)),
+      namedNodeIds: optional(list(reference, 300)),
       includeCanvasImages: flag,
       review: flag,
       discussion: flag,

@@ -30,6 +30,8 @@ export interface ImportedFile {
   width?: number
   height?: number
   text?: string
+  /** The file holds more of it. */
+  isTextCut?: boolean
 }
 
 type Media = 'image' | 'video' | 'audio'

@@ -31,7 +31,22 @@ const both: ModelCapabilityProfile = { ...nothing, textToImage: true, imageEdit:
 const tellingId =
   /qwen.*(?:image|2[.-]1)|image-qwen|seedream-\d|gpt-image-|chatgpt-image|gemini-|nano-banana|minimax-h3/i
 
+/** Ordered at its maker. Models of the first generation either draw or edit. */
+function nativeQwen(key: string): ModelCapabilityProfile {
+  const edits: ModelCapabilityProfile = {
+    ...nothing,
+    imageEdit: true,
+    outpaint: 'instruction',
+    referenceLimit: /2[.-]1-pro/.test(key) ? 10 : 3,
+  }
+  if (/image[\s_-]*edit/.test(key)) return edits
+  return /qwen(?:[\s_-]*image)?[\s_-]*[23](?:[.-]\d)?\b/.test(key)
+    ? { ...edits, textToImage: true }
+    : { ...nothing, textToImage: true }
+}
+
 function qwen(key: string, protocol?: string): ModelCapabilityProfile {
+  if (protocol === 'dashscope-native-image') return nativeQwen(key)
   if (protocol !== 'openai-v1-images-generations') return nothing
   if (/qwen[\s_-]*image[\s_-]*3[.-]0/.test(key)) return both
   if (!/2[.-]1/.test(key)) return nothing
@@ -88,7 +103,10 @@ export function capabilityProfile(model: ModelEntry): ModelCapabilityProfile {
     case 'minimax-h3-image':
       return { ...both, outpaint: 'instruction', referenceLimit: 16 }
     case 'google-v1beta-image':
+    case 'google-interactions-image':
       return { ...both, outpaint: 'instruction', referenceLimit: googleLimit(key) }
+    case 'bfl-flux2-image':
+      return { ...both, outpaint: 'instruction', referenceLimit: /klein/.test(key) ? 4 : 8 }
     case 'openai-v1-images-generations':
     case 'openai-v1-responses-image':
       return /\bgpt-image-|\bchatgpt-image/.test(key)

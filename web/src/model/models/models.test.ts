@@ -101,7 +101,18 @@ describe('abilities', () => {
     ],
     ['gpt-image-1', openai, { ...full, nativeMask: true, outpaint: 'mask', referenceLimit: 16 }],
     ['gpt-image-2', 'openai-v1-responses-image', { ...full, referenceLimit: 16 }],
-    ['flux-2-pro', 'bfl-flux2-image', full],
+    ['flux-2-pro', 'bfl-flux2-image', { ...full, outpaint: 'instruction', referenceLimit: 8 }],
+    [
+      'qwen-image-2.0',
+      'dashscope-native-image',
+      { ...full, outpaint: 'instruction', referenceLimit: 3 },
+    ],
+    [
+      'qwen-image-edit-plus',
+      'dashscope-native-image',
+      { ...full, textToImage: false, outpaint: 'instruction', referenceLimit: 3 },
+    ],
+    ['qwen-image-plus', 'dashscope-native-image', { ...full, imageEdit: false }],
   ])('%s over %s', (id, providerProtocol, expected) => {
     expect(capabilityProfile({ id, providerProtocol })).toEqual(expected)
   })

@@ -1,8 +1,6 @@
 import { newId } from '../new-id'
-import { cutText } from '../text'
 import type { ChatMessage } from '../types'
 
-export const messageLength = 8000
 const keptMessages = 500
 
 type Message = Pick<ChatMessage, 'id' | 'role' | 'content'>
@@ -12,7 +10,7 @@ const added = <T extends Message>(
   role: Message['role'],
   text: string,
 ): (T | Message)[] => {
-  const message = { id: newId(), role, content: cutText(text, messageLength) }
+  const message = { id: newId(), role, content: text }
   return [...messages, message].slice(-keptMessages)
 }
 

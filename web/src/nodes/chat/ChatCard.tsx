@@ -4,8 +4,7 @@ import { useBusy, useEditor } from '../../canvas/editor'
 import { keepDraft, readDraft } from '../../host/kept-drafts'
 import { linkedText } from '../../model/flow/run-inputs'
 import { inputAssets } from '../../model/flow/values'
-import { chatText, messageLength, type TextSource } from '../../model/nodes/chat'
-import { cutText } from '../../model/text'
+import { chatText, type TextSource } from '../../model/nodes/chat'
 import type { Id } from '../../model/types'
 import { useGraph, useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
@@ -15,6 +14,7 @@ import { TextArea } from '../../ui/TextField'
 import { useDraft } from '../../ui/use-draft'
 import { ChatModel } from '../ChatModel'
 import type { CardProps } from '../card'
+import { keptText } from '../kept-text'
 import { Choice } from '../Row'
 import './chat.css'
 import { Conversation } from './Conversation'
@@ -81,7 +81,7 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
           placeholder="输入消息…"
           value={typed}
           readOnly={!isEditable}
-          onChange={event => write(cutText(event.target.value, messageLength))}
+          onChange={event => write(keptText(editor, event.target.value))}
           onBlur={leave}
           onKeyDown={event => {
             if (!isSendKey(event)) return

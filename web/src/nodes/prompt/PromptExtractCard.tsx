@@ -3,7 +3,6 @@ import { changeNode } from '../../canvas/commands/cards'
 import { extractNodePrompt, promptStyleOf } from '../../canvas/commands/extract-prompt'
 import { useBusy, useEditor } from '../../canvas/editor'
 import { inputAssets } from '../../model/flow/values'
-import { cutText } from '../../model/text'
 import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
@@ -12,7 +11,7 @@ import { useDraft } from '../../ui/use-draft'
 import { useIsFresh } from '../../ui/use-fresh'
 import { ChatModel } from '../ChatModel'
 import type { CardProps } from '../card'
-import { promptLength } from '../PromptField'
+import { keptText } from '../kept-text'
 import { Choice } from '../Row'
 import { ShareButton } from '../ShareButton'
 import { useNodeEdit } from '../use-node-edit'
@@ -74,7 +73,7 @@ export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
           placeholder="连接图像后提取提示词"
           value={text}
           readOnly={!isEditable}
-          onChange={event => setText(cutText(event.target.value, promptLength))}
+          onChange={event => setText(keptText(editor, event.target.value))}
           onBlur={leave}
         />
       </div>

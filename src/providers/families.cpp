@@ -1,0 +1,184 @@
+#include "providers/families.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace {
+
+constexpr std::string_view openai = "openai-v1-images-generations|openai-v1-responses-image";
+constexpr std::string_view google = "google-v1beta-image|google-interactions-image";
+constexpr std::string_view dashscope = "dashscope-native-image";
+constexpr std::string_view wanx_edits
+    = "dashscope-image-edit|dashscope-image-inpaint|dashscope-image-super-resolution";
+constexpr std::string_view seedream = "volcengine-seedream-image";
+constexpr std::string_view apimart = "apimart-v1-async-image";
+constexpr std::string_view relay_films = "seedance2-openai-video-stream|openai-chat-completions-video-stream";
+
+constexpr OutputSize openai_sizes[] = {{1024, 1024}, {1536, 1024}, {1024, 1536}};
+constexpr OutputSize qwen_sizes[] = {{1328, 1328}, {1664, 928}, {1472, 1104}, {1104, 1472}, {928, 1664}};
+
+constexpr OutputSize gemini_flash_shapes[] = {{1, 1}, {2, 3}, {3, 2}, {3, 4}, {4, 3}, {4, 5}, {5, 4}, {9, 16},
+    {16, 9}, {21, 9}, {1, 4}, {4, 1}, {1, 8}, {8, 1}};
+constexpr auto gemini_shapes = std::span(gemini_flash_shapes).first<10>();
+constexpr OutputSize apimart_shapes[] = {{1, 1}, {3, 2}, {2, 3}, {4, 3}, {3, 4}, {5, 4}, {4, 5}, {16, 9},
+    {9, 16}, {2, 1}, {1, 2}, {3, 1}, {1, 3}, {21, 9}, {9, 21}};
+constexpr auto apimart_oldest_shapes = std::span(apimart_shapes).first<3>();
+
+// Where a request has a limit of its own, its files have three quarters of that: they travel as Base64.
+constexpr std::string_view usual_types = "png|jpeg|webp";
+constexpr PictureLimits openai_pictures{.bytes = 49'900'000, .types = usual_types};
+constexpr PictureLimits google_pictures{
+    .bytes = 14'900'000, .bytes_together = 14'900'000, .types = usual_types};
+constexpr std::uint64_t dashscope_bytes = 7'800'000; // a data URL has at most 10 MiB
+constexpr PictureLimits qwen_pictures{
+    .bytes = dashscope_bytes, .shortest_side = 384, .longest_side = 3072, .types = usual_types};
+constexpr PictureLimits wan_pictures{.bytes = dashscope_bytes,
+    .shortest_side = 240,
+    .longest_side = 8000,
+    .longest_shape = 8,
+    .types = "jpeg"}; // it takes PNG without a channel for transparency, which none of ours lacks
+constexpr PictureLimits seedream_pictures{.bytes = 10'000'000,
+    .shortest_side = 15,
+    .pixels = 36'000'000,
+    .longest_shape = 16,
+    .types = usual_types};
+constexpr PictureLimits apimart_pictures{.bytes = 19'900'000, .types = usual_types};
+
+// The first row that fits counts.
+constexpr ModelFamily families[] = {
+    {.protocols = openai,
+        .names = "gpt-image-1|chatgpt-image",
+        .sizes = openai_sizes,
+        .pictures = openai_pictures},
+    {.protocols = openai,
+        .names = "gpt-image",
+        .range
+        = {.least_pixels = 655'360, .most_pixels = 8'294'400, .longest_side = 3840, .longest_shape = 3},
+        .pictures = openai_pictures},
+
+    {.protocols = google,
+        .names = "gemini-3.1-flash-image",
+        .shapes = gemini_flash_shapes,
+        .pictures = google_pictures},
+    {.protocols = google,
+        .names = "gemini-2.5-flash-image",
+        .shapes = gemini_shapes,
+        .is_told_size = false,
+        .pictures = google_pictures},
+    {.protocols = google, .names = "", .shapes = gemini_shapes, .pictures = google_pictures},
+
+    {.protocols = dashscope,
+        .names = "qwen-image-edit-plus|qwen-image-edit-max",
+        .range = {.most_pixels = 4'194'304, .shortest_side = 512, .longest_side = 2048},
+        .chooses_shape = false,
+        .pictures = qwen_pictures},
+    {.protocols = dashscope, .names = "qwen-image-edit", .is_told_size = false, .pictures = qwen_pictures},
+    {.protocols = dashscope,
+        .names = "qwen-image-2.|qwen-image-2-|qwen-image-3",
+        .range = {.least_pixels = 262'144, .most_pixels = 4'194'304},
+        .chooses_shape = false,
+        .pictures = qwen_pictures},
+    {.protocols = dashscope,
+        .names = "qwen-image",
+        .sizes = qwen_sizes,
+        .chooses_shape = false,
+        .pictures = qwen_pictures},
+    {.protocols = dashscope,
+        .names = "wan2.7-image-pro",
+        .range = {.least_pixels = 589'824, .most_pixels = 16'777'216, .longest_shape = 8},
+        .pictures = wan_pictures},
+    {.protocols = dashscope,
+        .names = "wan2.7-image",
+        .range = {.least_pixels = 589'824, .most_pixels = 4'194'304, .longest_shape = 8},
+        .pictures = wan_pictures},
+    {.protocols = dashscope,
+        .names = "wan2.6-t2i|wan2.5-t2i",
+        .range = {.least_pixels = 1'638'400, .most_pixels = 2'073'600, .longest_shape = 4},
+        .chooses_shape = false},
+    {.protocols = dashscope, .names = "", .range = {.most_pixels = 4'194'304}, .pictures = wan_pictures},
+    {.protocols = wanx_edits,
+        .names = "",
+        .pictures
+        = {.bytes = dashscope_bytes, .shortest_side = 512, .longest_side = 4096, .types = usual_types}},
+
+    {.protocols = seedream,
+        .names = "seedream-5-0-lite|seedream-5.0-lite|seedream-5-0-260128",
+        .range = {.least_pixels = 3'686'400, .most_pixels = 10'404'496},
+        .pictures = seedream_pictures},
+    {.protocols = seedream,
+        .names = "seedream-4-5|seedream-4.5",
+        .range = {.least_pixels = 3'686'400, .most_pixels = 16'777'216},
+        .pictures = seedream_pictures},
+    {.protocols = seedream,
+        .names = "seedream-4",
+        .range = {.least_pixels = 921'600, .most_pixels = 16'777'216},
+        .pictures = seedream_pictures},
+    {.protocols = seedream,
+        .names = "",
+        .range = {.least_pixels = 921'600, .most_pixels = 4'624'220},
+        .pictures = seedream_pictures},
+
+    {.protocols = "bfl-flux2-image",
+        .names = "",
+        .range = {.most_pixels = 4'194'304, .shortest_side = 64},
+        .chooses_shape = false,
+        .pictures = {.bytes = 19'900'000, .types = "png|jpeg"}},
+    {.protocols = "minimax-h3-image",
+        .names = "",
+        .range = {.multiple = 32, .least_pixels = 655'360, .most_pixels = 20'000'000, .longest_shape = 3},
+        .pictures = {.bytes_together = 48'000'000,
+            .shortest_side = 128,
+            .longest_side = 8192,
+            .longest_shape = 4,
+            .types = usual_types}},
+
+    {.protocols = apimart,
+        .names = "gpt-image-1",
+        .shapes = apimart_oldest_shapes,
+        .chooses_shape = false,
+        .pictures = apimart_pictures},
+    {.protocols = apimart, .names = "gpt-image", .shapes = apimart_shapes, .pictures = apimart_pictures},
+    {.protocols = apimart, .names = "gemini", .shapes = gemini_shapes, .pictures = apimart_pictures},
+    {.protocols = apimart, .names = "", .pictures = apimart_pictures},
+
+    {.protocols = "adai-v3-async-image", .names = "", .pictures = {.types = usual_types}},
+
+    {.protocols = "minimax-v2-video-generation",
+        .names = "",
+        .pictures
+        = {.bytes = 29'900'000, .bytes_together = 48'000'000, .shortest_side = 256, .types = usual_types}},
+    // The whole order may have 128 MB, and some of them carry each picture twice.
+    {.protocols = relay_films, .names = "", .pictures = {.bytes_together = 45'000'000}},
+};
+
+/// Whether one part of "one|another" fits.
+template <class Fits>
+bool any_part(std::string_view list, const Fits& fits)
+{
+    const std::vector<std::string_view> parts = split(list, '|');
+    return std::ranges::any_of(parts, fits);
+}
+
+bool is_in(const ModelFamily& family, const std::string& protocol, const std::string& model)
+{
+    if (!any_part(family.protocols, [&](std::string_view part) { return part == protocol; })) return false;
+    if (family.names.empty()) return model.empty();
+    return any_part(family.names, [&](std::string_view part) { return model.find(part) != model.npos; });
+}
+
+}
+
+const ModelFamily& find_model_family(const UpstreamRoute& route)
+{
+    static constexpr ModelFamily unknown{};
+    // Some services know a model by a number only; then the name that the user gave it tells.
+    for (const std::string& name :
+        {route.upstream_model_id, get_json_str(route.extra, "id"), std::string()}) {
+        const std::string model = name.empty() ? "" : ascii_lower(name) + "-";
+        const auto family = std::ranges::find_if(
+            families, [&](const ModelFamily& row) { return is_in(row, route.protocol, model); });
+        if (family != std::end(families)) return *family;
+    }
+    return unknown;
+}

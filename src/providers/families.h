@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "image/decode.h"
+#include "providers/route.h"
+
+struct OutputSize {
+    std::uint32_t width;
+    std::uint32_t height;
+};
+
+/// The sizes of a family that makes any within limits.
+struct SizeRange {
+    std::uint32_t multiple = 16; // of both sides
+    std::uint64_t least_pixels = 1;
+    std::uint64_t most_pixels = 0; // 0: the family has no such sizes
+    std::uint32_t shortest_side = 1;
+    std::uint32_t longest_side = 16'384;
+    double longest_shape = 16; // the most that one side may be of the other
+};
+
+/// The pictures that a family takes.
+struct PictureLimits {
+    std::uint64_t bytes = 50'000'000; // of one file
+    std::uint64_t bytes_together = UINT64_MAX; // of all files of an order
+    std::uint32_t shortest_side = 1;
+    std::uint32_t longest_side = UINT32_MAX;
+    std::uint64_t pixels = large_pixel_cap;
+    double longest_shape = 1000;
+    std::string_view types = {}; // "png|jpeg"; empty where any may do
+};
+
+/// Models of one protocol that make the same sizes and take the same pictures, as their service describes it:
+/// a row of the table in families.cpp.
+struct ModelFamily {
+    std::string_view protocols; // "one|another"
+    std::string_view names; // what the names of its models contain, likewise; empty for all others
+
+    // What it makes, in one of these three forms; in none where nobody knows.
+    std::span<const OutputSize> shapes = {}; // known by their names, "3:2"
+    std::span<const OutputSize> sizes = {}; // the same for every resolution
+    SizeRange range = {};
+
+    bool chooses_shape = true; // when it is told none
+    bool is_told_size = true; // false where the order has no place for it, besides that of the shape
+    PictureLimits pictures = {};
+};
+
+/// The family of the route's model. A model that nobody knows has no sizes.
+const ModelFamily& find_model_family(const UpstreamRoute& route);

@@ -1,0 +1,66 @@
+import { indexOf } from '../flow/graph-index'
+import { mediaOfKind } from '../models/series'
+import { isImageKind, isVideoKind } from '../nodes/kinds'
+import type { Dataflow, DataflowNode, NodeKind } from '../types'
+import { chooseOffered, findOffered, hasResolution, type OfferedModels } from './offered-models'
+import type { WorkflowNode, WorkflowReply } from './reply'
+
+/** The kinds of cards that a plan may run. */
+export const mayRun = (kind: NodeKind): boolean =>
+  isImageKind(kind) || isVideoKind(kind) || kind === 'ai-tts'
+
+const bare = (text: string) => text.replace(/\s/g, '').toLowerCase()
+
+/** The id of the model that is meant: models are also called by their label. */
+function meantModel(
+  { models, modelDefaults }: OfferedModels,
+  kind: NodeKind,
+  named: string,
+): string | undefined {
+  const media = mediaOfKind(kind)
+  if (!media) return named === modelDefaults.speech ? named : undefined
+  if (findOffered(models, media, named)) return named
+  return models.find(
+    ({ id, label }) =>
+      (bare(id) === bare(named) || bare(label ?? '') === bare(named)) &&
+      findOffered(models, media, id),
+  )?.id
+}
+
+/** What is not offered falls away: a new card then takes the default, a present one keeps its own. */
+function fitNode(
+  entry: WorkflowNode,
+  present: DataflowNode | undefined,
+  offered: OfferedModels,
+): { entry: WorkflowNode; isOther: boolean } {
+  const { kind } = entry
+  if (!mayRun(kind)) return { entry, isOther: false }
+  const named = entry.modelId
+  const modelId =
+    named === undefined || named === present?.modelId ? named : meantModel(offered, kind, named)
+  const model = chooseOffered(offered, kind, modelId ?? present?.modelId, !present)?.model
+  const wanted = entry.resolution
+  const resolution =
+    !wanted || !model || hasResolution(model, wanted)
+      ? wanted
+      : model.resolutions?.find(name => bare(name) === bare(wanted))
+  const isOther = (named && !modelId) || (wanted && !resolution)
+  return { entry: { ...entry, modelId, resolution }, isOther: Boolean(isOther) }
+}
+
+/** Brings the models and resolutions of a reply to those that are offered, and its runs to cards that can run. */
+export function fitReply(
+  reply: WorkflowReply,
+  graph: Dataflow,
+  offered: OfferedModels,
+): WorkflowReply {
+  const present = indexOf(graph).nodes
+  const fitted = reply.nodes.map(entry => fitNode(entry, present.get(entry.id), offered))
+  const nodes = fitted.map(({ entry }) => entry)
+  const run = reply.run.filter(id => {
+    const kind = nodes.find(entry => entry.id === id)?.kind ?? present.get(id)?.kind
+    return kind && mayRun(kind)
+  })
+  const adjusted = reply.adjusted || fitted.some(({ isOther }) => isOther)
+  return { ...reply, nodes, run, ...(adjusted && { adjusted }) }
+}

@@ -1,0 +1,101 @@
+import { indexOf } from '../flow/graph-index'
+import { isDisplayKind } from '../nodes/kinds'
+import { dataText, withData } from '../nodes/node-data'
+import { runStateKeys } from '../nodes/run-state'
+import type { AssistantReferences, Dataflow, DataflowNode, Id } from '../types'
+import type { WorkflowReply } from './reply'
+
+/** Labels that a model has given to marks come while the user goes on; they change nothing. */
+function withoutAutomaticLabels(node: DataflowNode): DataflowNode {
+  const stored = dataText(node, 'localImageMarks')
+  if (!stored) return node
+  try {
+    const marks = JSON.parse(stored).map(
+      ({ label, autoLabel, ...mark }: Record<string, unknown>) =>
+        autoLabel || !label ? mark : { ...mark, label },
+    )
+    return withData(node, { localImageMarks: JSON.stringify(marks) })
+  } catch {
+    return node
+  }
+}
+
+/** The nodes that a plan changes, runs or points at, and all that those work with. */
+export function plannedNodes(
+  graph: Dataflow,
+  reply: WorkflowReply,
+  { selectedNodeIds = [] }: AssistantReferences = {},
+): ReadonlySet<Id> {
+  const { nodes, links, run, crops, comparisons, deleteNodes, groups } = reply
+  const named = new Set([
+    ...selectedNodeIds,
+    ...nodes.map(({ id }) => id),
+    ...links.flatMap(({ from, to }) => [from.nodeId, to.nodeId]),
+    ...run,
+    ...crops.map(({ sourceNodeId }) => sourceNodeId),
+    ...comparisons.flatMap(({ sourceNodeId, resultNodeId }) => [sourceNodeId, resultNodeId]),
+    ...deleteNodes,
+    ...groups.flatMap(group => (group.action === 'upsert' ? group.memberIds : [])),
+  ])
+  const present = indexOf(graph)
+  // A set also gives what is added on the way.
+  for (const id of named) {
+    if (!present.nodes.has(id)) continue
+    for (const { from, to } of graph.links) if (to.nodeId === id) named.add(from.nodeId)
+  }
+  return named
+}
+
+const writtenByRuns: ReadonlySet<string> = new Set([
+  ...runStateKeys,
+  'generationElapsedMs',
+  'followInput',
+  'sourceWidth',
+  'sourceHeight',
+  'localImageResultNodeId',
+  'localImagePendingAdoption',
+  'localImagePreview',
+])
+
+/** What decides what a plan does with a node. */
+function withoutPlace({ x, y, width, height, messages, ...rest }: DataflowNode): object {
+  return rest
+}
+
+/** A node as the user has made it, without what runs write into it by themselves. */
+function withoutResults(node: DataflowNode): object {
+  const { id, kind, title, modelId, referenceAssetIds, data = {} } = node
+  const prompt = kind === 'image-prompt-extract' ? undefined : node.prompt
+  const chosen = Object.entries(data).filter(([key]) => !writtenByRuns.has(key))
+  return { id, kind, title, prompt, modelId, referenceAssetIds, data: Object.fromEntries(chosen) }
+}
+
+/** Cards that runs have made for their results. */
+const isResult = (node: DataflowNode): boolean =>
+  isDisplayKind(node.kind) &&
+  Boolean(
+    node.sourceNodeId || dataText(node, 'generationRequestId') || dataText(node, 'imageEditJob'),
+  )
+
+const keys = new WeakMap<Dataflow, { nodeIds: ReadonlySet<Id>; key: string }>()
+
+/**
+ * Equal for two graphs on which a plan that works with `nodeIds` does the same. Where things lie, what was said, and
+ * what arrived at other nodes does not matter.
+ */
+export function graphKey(graph: Dataflow, nodeIds: ReadonlySet<Id>): string {
+  const known = keys.get(graph)
+  if (known?.nodeIds === nodeIds) return known.key
+  const { notes, groups, wireStyle = 'bezier' } = graph
+  const left = new Set(
+    graph.nodes.filter(node => !nodeIds.has(node.id) && isResult(node)).map(({ id }) => id),
+  )
+  const nodes = graph.nodes
+    .filter(({ id }) => !left.has(id))
+    .map(withoutAutomaticLabels)
+    .map(node => (nodeIds.has(node.id) ? withoutPlace(node) : withoutResults(node)))
+  const links = graph.links.filter(({ from, to }) => !left.has(from.nodeId) && !left.has(to.nodeId))
+  const key = JSON.stringify({ nodes, links, notes, groups, wireStyle })
+  keys.set(graph, { nodeIds, key })
+  return key
+}
