@@ -12,6 +12,7 @@
 #include "store/data_folder.h"
 #include "store/file_table.h"
 #include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -163,7 +164,7 @@ std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(
         try {
             return load_summary(state, folder / name);
         } catch (const InternalError& error) {
-            if (!unreadable) throw;
+            if (!unreadable || is_disk_refusal(error)) throw;
             std::cerr << "画布 " + name + " 无法读取：" + describe_for_log(error) + "\n";
             return nullptr;
         }

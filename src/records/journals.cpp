@@ -219,9 +219,9 @@ std::optional<JournalFacts> find_facts(
 /// results inside takes as long as everybody else would have to wait.
 class StagedJournal {
 public:
-    StagedJournal(const std::filesystem::path& path, Json& journal)
+    StagedJournal(const AppState& state, const std::filesystem::path& path, Json& journal)
         : facts_(describe(path, journal))
-        , file_(stage(path, journal))
+        , file_(stage(state, path, journal))
     {
     }
 
@@ -233,10 +233,11 @@ public:
     }
 
 private:
-    static StagedFile stage(const std::filesystem::path& path, Json& journal)
+    static StagedFile stage(const AppState& state, const std::filesystem::path& path, Json& journal)
     {
         const LongTexts texts(journal);
         const std::string json = json_value_to_string(journal);
+        require_data_folder(state);
         return {path, texts.pieces(json)};
     }
 
@@ -249,8 +250,7 @@ void write(
     AppState& state, const std::filesystem::path& path, Json& journal,
     const std::function<bool()>& is_current = [] { return true; })
 {
-    require_data_folder(state);
-    StagedJournal staged(path, journal);
+    StagedJournal staged(state, path, journal);
     const DataLock lock(state);
     if (!is_current()) return;
     staged.commit(lock);
@@ -353,8 +353,7 @@ bool save_generation_journal(AppState& state, Json& journal)
 
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
 {
-    require_data_folder(lock.state());
-    StagedJournal(path, journal).commit(lock);
+    StagedJournal(lock.state(), path, journal).commit(lock);
     forget_unwritten(lock.state(), path);
 }
 

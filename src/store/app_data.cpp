@@ -149,7 +149,9 @@ KeptAppData& load(const DataLock& lock)
         Content content = read_content(path, identity);
         keep(kept, identity, std::move(content));
     } catch (const InternalError& error) {
-        if (is_not_found_error(error) && !identify_file(data_path(state, data_names::last_good_app_data)))
+        const bool is_missing = is_not_found_error(error);
+        if (is_missing && identify_file(path)) return load(lock); // its folder was away for a moment
+        if (is_missing && !identify_file(data_path(state, data_names::last_good_app_data)))
             keep(kept, std::nullopt, read_content(std::make_shared<const std::string>("{}")));
         else
             restore_backup(state, path, error);
@@ -192,7 +194,9 @@ std::vector<std::string_view> put_together(std::string_view document, const Work
 void write_backup(const AppState& state, std::span<const std::string_view> pieces)
 {
     try {
-        StagedFile(data_path(state, data_names::last_good_app_data), pieces, Flush::later).commit();
+        StagedFile file(data_path(state, data_names::last_good_app_data), pieces, Flush::later);
+        require_data_folder(state);
+        file.commit();
     } catch (const InternalError& error) {
         std::cerr << "无法写入本机数据备份：" + describe_for_log(error) + "\n";
     }
