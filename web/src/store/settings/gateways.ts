@@ -66,11 +66,13 @@ export function providersOf(connections: ApiConnection[]): Provider[] {
 
 export const isUsable = ({ enabled, hasApiKey }: ApiConnection): boolean => enabled && hasApiKey
 
-/** Why a connection without a usable key has none. */
-export const missingKey = ({ isKeyLocked }: ApiConnection): string =>
-  isKeyLocked
-    ? '密钥来自另一台电脑，请复制那里的 protection.key，或重新填写（会替换那里的密钥）'
-    : '未填写密钥'
+/** What stands in the place of a key. */
+export const keyText = ({ hasApiKey, apiKeyPreview, isKeyLocked }: ApiConnection): string =>
+  hasApiKey ? apiKeyPreview || '••••••••' : isKeyLocked ? '来自另一台电脑' : '未填写密钥'
+
+/** What to do about keys that only another computer can open. */
+export const lockedKeyNote =
+  '密钥来自另一台电脑，请复制那里的 protection.key，或重新填写（会替换那里的密钥）'
 
 export const authModes: readonly { value: AuthMode; label: string }[] = [
   { value: 'bearer', label: 'Bearer Token' },

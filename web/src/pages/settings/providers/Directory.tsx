@@ -66,7 +66,7 @@ function ProviderRow({ provider, view }: { provider: Provider; view: SettingsVie
     ? '已启用'
     : connections.some(({ enabled }) => enabled)
       ? connections.some(({ isKeyLocked }) => isKeyLocked)
-        ? '密钥来自另一台电脑'
+        ? '密钥无法打开'
         : '未填写密钥'
       : '已停用'
   const keys =

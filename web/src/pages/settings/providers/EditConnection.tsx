@@ -1,7 +1,7 @@
 import { type FormEvent, useId, useState } from 'react'
 import { type ApiConnection, settingsPath } from '../../../api/settings'
 import { bodyOf, draftOf, faultOf, leavesKeyBehind } from '../../../store/settings/connection-form'
-import { missingKey } from '../../../store/settings/gateways'
+import { lockedKeyNote } from '../../../store/settings/gateways'
 import type { Settings } from '../../../store/settings/settings'
 import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
@@ -31,7 +31,7 @@ export function EditConnection({ open, connection, known, settings, actions, onC
     : connection.hasApiKey
       ? `（已保存 ${connection.apiKeyPreview}，留空保持不变）`
       : connection.isKeyLocked
-        ? `（${missingKey(connection)}）`
+        ? `（${lockedKeyNote}）`
         : ''
 
   const submit = async (event: FormEvent) => {
