@@ -2,6 +2,7 @@ import { uploadMade } from '../api/assets'
 import { type OutpaintDescriptor, type TakenResults, takeResults } from '../api/generations'
 import { RequestError } from '../api/request'
 import { hasSameShape } from '../model/geometry/box'
+import { defaultFeather } from '../model/nodes/local-edit'
 import type { Id } from '../model/types'
 import { keepUnselected } from './keep-unselected'
 import type { MaskWork } from './masks'
@@ -69,8 +70,6 @@ export async function collectResults(
   return whole
 }
 
-const usualFeather = 5
-
 /** The source with what was painted where it was selected. A picture of another shape than the source stays as it came. */
 async function putIntoSource(
   tools: Tools,
@@ -83,6 +82,6 @@ async function putIntoSource(
     [selected.assetId, paintedId].map(id => tools.measure(tools.assetUrl(id))),
   )
   if (!size || !painted || !hasSameShape(size, painted)) return paintedId
-  const part = { ...selected, size, featherPercent: usualFeather }
+  const part = { ...selected, size, featherPercent: defaultFeather }
   return keepUnselected(tools, canvasId, part, paintedId, signal)
 }

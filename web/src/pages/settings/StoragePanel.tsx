@@ -58,7 +58,7 @@ function Folders({ bridge }: { bridge: DesktopBridge }) {
         <div className="setting-row">
           <p>
             {storage.usesPendingData
-              ? '该目录已有画布，重启后改用它们；当前画布不会带过去'
+              ? '该目录已有画布，重启后改用它们；当前画布不会带过去。'
               : '重启后迁移到新目录，原目录保留备份。'}
           </p>
           <Button
