@@ -14,10 +14,10 @@ const mark = 'data-moved'
 let rule: CSSStyleRule | undefined
 
 /**
- * From so many elements on one rule moves all that is marked. Chromium looks through the whole page whenever it changes,
- * which takes as long as to give a style to each of these; for hundreds that takes longer with every step.
+ * From how many elements on one rule moves all that is marked. In Chromium a style for each of hundreds gets slower with
+ * every step. For fewer the rule is slower, as its change makes the browser look through the whole page; in WebKit always.
  */
-const many = 80
+const sharedFrom = () => ('userAgentData' in navigator ? 80 : Number.POSITIVE_INFINITY)
 
 function markedStyle(): CSSStyleDeclaration {
   if (!rule) {
@@ -50,6 +50,7 @@ export function createDisplaced({ scene, viewport }: Editor): Displaced {
   /** Wires that hang on what moves by one end. */
   let wires: SceneWire[] = []
   let groups: SceneGroup[] = []
+  const many = sharedFrom()
 
   function putBack(): void {
     for (const element of moved) {
