@@ -14,7 +14,7 @@ beforeEach(async () => {
   page = await openPage({ colorScheme: 'light' })
   await page.route(
     url => url.pathname.startsWith('/api/'),
-    route => route.fulfill({ json: { canvases: [] } }),
+    route => route.fulfill({ json: { canvases: [], unreadable: [] } }),
   )
 })
 

@@ -80,7 +80,8 @@ export async function playCanvas(
       played.canvas = { ...played.canvas, revision, state: request.postDataJSON().state }
     }
     const { canvas } = played
-    return { canvas, canvases: [canvas], editable: true, models: [], series: [] }
+    const list = { canvases: [canvas], unreadable: [] }
+    return { canvas, ...list, editable: true, models: [], series: [] }
   }
 
   await page.route(
