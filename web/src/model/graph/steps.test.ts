@@ -103,6 +103,16 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'a sound whose transcript is ordered is not taken away',
+    {
+      start: graphOf([]),
+      step: add(node('sound', 'audio-display')),
+      since: set('sound', { data: { transcriptOrder: '{}' } }),
+      undone: 'sound',
+      redone: 'sound',
+    },
+  ],
+  [
     'a chat keeps what was said in it',
     {
       start: graphOf([]),

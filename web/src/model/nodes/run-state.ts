@@ -48,6 +48,7 @@ const workKeys = [
   'expandTask',
   'localImageTask',
   'localImagePreview',
+  'transcriptOrder',
 ] as const
 
 const heldIds = (node: DataflowNode) => [
