@@ -24,8 +24,8 @@ bool normalize_settings_models(Json& settings);
 /// Gives connections with a copy mark in their name a free name without it. True when one was renamed.
 bool clean_connection_copy_names(Json& settings);
 
-/// Takes "Bearer " off the key of a connection: its header has that already. A header of the user's own has only
-/// what was typed. True when the key was changed.
+/// Takes "Bearer " off the key of a connection: its header has that already. A header of the user's own has
+/// only what was typed. True when the key was changed.
 bool clean_connection_key(Json& connection);
 
 /// Removes the retired tool models and their routes. True when something changed.

@@ -15,5 +15,6 @@ std::string read_base_url(const Json& record);
 bool is_address_as_key(std::string_view key);
 
 /// Checks the header of a connection with the mode "custom-header" and brings it into its one written form;
-/// removes it from all others, and from their keys what it stands for (clean_connection_key). Throws ApiError 400 when the header cannot be used.
+/// removes it from all others, and from their keys what it stands for (clean_connection_key). Throws ApiError
+/// 400 when the header cannot be used.
 void normalize_connection_auth(Json& connection);
