@@ -54,11 +54,11 @@ TEST_F(End, ASecondSignalEndsAtOnce)
     const auto order = order_slowly(studio, 60'000);
     support::Process& program = studio.server->process();
     const auto start = std::chrono::steady_clock::now();
-    ::kill(program.id(), SIGINT);
+    ::kill(program.id(), SIGTERM);
     std::this_thread::sleep_for(700ms);
     EXPECT_FALSE(program.has_ended());
-    ::kill(program.id(), SIGINT);
-    EXPECT_EQ(program.wait(), 128 + SIGINT);
+    ::kill(program.id(), SIGTERM);
+    EXPECT_EQ(program.wait(), 128 + SIGTERM);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
 }
 
