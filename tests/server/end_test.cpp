@@ -54,11 +54,11 @@ TEST_F(End, ASecondSignalEndsAtOnce)
     const auto order = order_slowly(studio, 60'000);
     support::Process& program = studio.server->process();
     const auto start = std::chrono::steady_clock::now();
-    ::kill(program.id(), SIGTERM);
+    ::kill(program.id(), SIGINT);
     std::this_thread::sleep_for(700ms);
     EXPECT_FALSE(program.has_ended());
-    ::kill(program.id(), SIGTERM);
-    EXPECT_EQ(program.wait(), 128 + SIGTERM);
+    ::kill(program.id(), SIGINT);
+    EXPECT_EQ(program.wait(), 128 + SIGINT);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
 }
 
