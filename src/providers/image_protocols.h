@@ -22,7 +22,7 @@ struct SubmissionSettings {
 
 /// One submission, as the protocols get it.
 struct Submission {
-    GenerationFiles& files;
+    const GenerationFiles& files;
     const AppState& state;
     const UpstreamRoute& route;
     const Json& journal;
