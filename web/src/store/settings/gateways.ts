@@ -66,6 +66,14 @@ export function providersOf(connections: ApiConnection[]): Provider[] {
 
 export const isUsable = ({ enabled, hasApiKey }: ApiConnection): boolean => enabled && hasApiKey
 
+/** What stands in the place of a key. */
+export const keyText = ({ hasApiKey, apiKeyPreview, isKeyLocked }: ApiConnection): string =>
+  hasApiKey ? apiKeyPreview || '••••••••' : isKeyLocked ? '来自另一台电脑' : '未填写密钥'
+
+/** What to do about keys that only another computer can open. */
+export const lockedKeyNote =
+  '密钥来自另一台电脑，请复制那里的 protection.key，或重新填写（会替换那里的密钥）'
+
 export const authModes: readonly { value: AuthMode; label: string }[] = [
   { value: 'bearer', label: 'Bearer Token' },
   { value: 'x-goog-api-key', label: 'x-goog-api-key' },
