@@ -1,6 +1,5 @@
 #include "settings/connection_auth.h"
 
-#include "base/text.h"
 #include "base/url.h"
 #include "models/settings.h"
 #include "providers/auth_headers.h"
