@@ -115,12 +115,19 @@ async function restingPixels(): Promise<Buffer> {
   }
 }
 
-test('nothing of a selection or a crop stays on the canvas', async () => {
-  await openGraph(async id => {
+/** A canvas with the same picture at each of these places. */
+const openPictures = (...places: number[]) =>
+  openGraph(async id => {
     const assetId = await upload(program, id, picture, 'image/jpeg')
-    const node = newNode('image-display', newId(), { x: 300, y: 300 })
-    return { nodes: [{ ...node, assetId, assetIds: [assetId], status: 'ready' }], links: [] }
+    const nodes = places.map(x => ({
+      ...newNode('image-display', newId(), { x, y: 300 }),
+      ...{ assetId, assetIds: [assetId], status: 'ready' as const },
+    }))
+    return { nodes, links: [] }
   })
+
+test('nothing of a selection or a crop stays on the canvas', async () => {
+  await openPictures(300)
   await view.find('.card img')
   await view.click('.stage')
   const before = await restingPixels()
@@ -131,4 +138,20 @@ test('nothing of a selection or a crop stays on the canvas', async () => {
   await view.click('button', '取消裁剪 (Esc)')
   await view.click('.stage')
   expect(looksLike(await restingPixels(), before)).toBe(true)
+})
+
+test('nothing of a deleted card stays on the canvas', async () => {
+  await openPictures(300, 1000)
+  await view.click('.card img')
+  await restingPixels()
+  await view.type('\uE017') // Delete
+  const after = await restingPixels()
+  // Whatever is hidden and shown again is painted anew.
+  await view.run(async () => {
+    const { style } = document.body
+    style.display = 'none'
+    await new Promise(resolve => setTimeout(resolve, 200))
+    style.display = ''
+  })
+  expect(looksLike(after, await restingPixels())).toBe(true)
 })
