@@ -140,6 +140,17 @@ test('nothing of a selection or a crop stays on the canvas', async () => {
   expect(looksLike(await restingPixels(), before)).toBe(true)
 })
 
+test('the words below a selected card keep their size on screen', async () => {
+  await openPictures(300)
+  await view.click('.card img')
+  const width = () =>
+    view.run(() => document.querySelector('.card-actions')?.getBoundingClientRect().width)
+  const before = await width()
+  await view.click('button', '放大画布')
+  await view.find('button', '60%')
+  expect(await width()).toBeCloseTo(before ?? 0, 0)
+})
+
 test('nothing of a deleted card stays on the canvas', async () => {
   await openPictures(300, 1000)
   await view.click('.card img')
