@@ -151,18 +151,34 @@ test('the words below a selected card keep their size on screen', async () => {
   expect(await width()).toBeCloseTo(before ?? 0, 0)
 })
 
-test('nothing of a deleted card stays on the canvas', async () => {
-  await openPictures(300, 1000)
-  await view.click('.card img')
-  await restingPixels()
-  await view.type('\uE017') // Delete
-  const after = await restingPixels()
-  // Whatever is hidden and shown again is painted anew.
+/** Whether the screen is what it would be if all of it was painted anew, as whatever is hidden and shown again is. */
+async function isClean(): Promise<boolean> {
+  const before = await restingPixels()
   await view.run(async () => {
     const { style } = document.body
     style.display = 'none'
     await new Promise(resolve => setTimeout(resolve, 200))
     style.display = ''
   })
-  expect(looksLike(after, await restingPixels())).toBe(true)
+  return looksLike(before, await restingPixels())
+}
+
+test('nothing of a deleted card stays on the canvas', async () => {
+  await openPictures(300, 1000)
+  await view.click('.card img')
+  await restingPixels()
+  await view.type('\uE017') // Delete
+  expect(await isClean()).toBe(true)
+})
+
+test('nothing of the bar below a text stays on the canvas', async () => {
+  await openGraph(async () => ({
+    nodes: [{ ...newNode('text-display', newId(), { x: 1000, y: 500 }), prompt: '茶山' }],
+    links: [],
+  }))
+  await view.click('.zoom-label')
+  await view.click('.text-sheet')
+  await view.find('.card-actions')
+  await view.click('.stage')
+  expect(await isClean()).toBe(true)
 })
