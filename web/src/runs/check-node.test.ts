@@ -144,6 +144,7 @@ describe('form', () => {
     const withMask = await formOf(masked({ data: { quantity: 3 } }), gpt)
     expect(withMask.at(-1)).toEqual(['canvasNodeMask', 'mask.png image/png'])
     expect(withMask).toContainEqual(['quantity', '1'])
+    expect(withMask, 'the shape of the source').toContainEqual(['aspectRatio', '40:30'])
   })
 
   test.each([

@@ -69,6 +69,7 @@ export async function buildGenerationForm(
   if (isOutpaint(node)) {
     const address = media.assetUrl(images[0])
     const frame = await media.buildOutpaintFrame(address, outpaintMargins(node))
+    form.set('aspectRatio', frame.aspectRatio)
     form.append('referenceFiles', pngFile(frame.image, 'frame.png'))
     if (capabilityProfile(model).nativeMask) {
       form.append('canvasNodeMask', pngFile(frame.mask, 'mask.png'))
@@ -81,10 +82,13 @@ export async function buildGenerationForm(
   const files = await readImages(read, images)
   const { mask, source, prompt } = inputs
   if (mask && source) {
+    const size = await media.measure(media.assetUrl(source))
+    if (!size) throw new Error('接入图像无法读取，请重新关联')
+    form.set('aspectRatio', `${size.width}:${size.height}`)
     const selected = {
       model,
       way: selectionWay(model, imageOptionsOf(node).editMode),
-      source: { file: files[0], address: media.assetUrl(source) },
+      source: { file: files[0], size },
       mask: await read(mask, '蒙版无法读取'),
       prompt,
     }

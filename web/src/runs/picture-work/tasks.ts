@@ -1,5 +1,5 @@
 import type { EditAnnotation, ImageSelection } from '../../model/edits/selection'
-import type { Size } from '../../model/geometry/box'
+import { hasSameShape, type Size } from '../../model/geometry/box'
 import type { Box, Point } from '../../model/types'
 import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
@@ -100,8 +100,7 @@ export async function composeErase(
   if (original.width !== size.width || original.height !== size.height) {
     throw new Error('原图尺寸已变化，请重新编辑')
   }
-  const ratio = result.width / result.height / (size.width / size.height)
-  if (Math.abs(Math.log(ratio)) > 0.025) {
+  if (!hasSameShape(result, size)) {
     throw new Error('模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成')
   }
   const feathered = featherMask(await storedMask(mask, size), featherPercent)
