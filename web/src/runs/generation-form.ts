@@ -1,4 +1,5 @@
 import type { Margins } from '../model/edits/expand-layout'
+import { givenRegion } from '../model/flow/local-edits'
 import { imageRunInputs, runPrompt, videoRunInputs } from '../model/flow/run-inputs'
 import { capabilityProfile, imageOptionsOf, selectionWay } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
@@ -63,7 +64,7 @@ export async function buildGenerationForm(
 
   const inputs = imageRunInputs(graph, node.id)
   const images = sentImages(inputs)
-  const region = inputs.localEdit?.cropRect
+  const region = inputs.localEdit?.cropRect ?? givenRegion(graph, images)?.crop
   // The result goes back into its place, so it has to have that shape.
   if (region) form.set('aspectRatio', `${region.width}:${region.height}`)
   if (isOutpaint(node)) {

@@ -3,6 +3,7 @@ import { hasSameShape, type Size } from '../../model/geometry/box'
 import type { Box, Point } from '../../model/types'
 import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
+import { removeDrift } from '../../pixels/drift'
 import { featherMask, featherPreview } from '../../pixels/feather'
 import { greyPixels, type Mask, readMask, resizeMask, tint } from '../../pixels/mask'
 import { decode, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
@@ -103,9 +104,11 @@ export async function composeErase(
   if (!hasSameShape(result, size)) {
     throw new Error('模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成')
   }
-  const feathered = featherMask(await storedMask(mask, size), featherPercent)
+  const selected = await storedMask(mask, size)
   const pixels = readPixels(original, size)
-  blendThroughMask(pixels, readPixels(result, size), feathered)
+  const painted = readPixels(result, size)
+  removeDrift(pixels, painted, selected)
+  blendThroughMask(pixels, painted, featherMask(selected, featherPercent))
   return pixelsToPng(pixels, size)
 }
 
