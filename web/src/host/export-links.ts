@@ -1,10 +1,16 @@
 import { desktopCommand, type Shell } from './shell'
 import { decodePart, parseUrl } from './url'
 
-/** The shell names files by their type, from a list in which other endings come first. */
+/** The shell would find rarer ones, and none for a title with a dot in it. */
 const usualEndings: Readonly<Record<string, string>> = {
   'audio/mpeg': '.mp3',
+  'audio/wav': '.wav',
+  'image/gif': '.gif',
   'image/jpeg': '.jpg',
+  'image/png': '.png',
+  'image/webp': '.webp',
+  'video/mp4': '.mp4',
+  'video/webm': '.webm',
 }
 
 /**
@@ -36,7 +42,7 @@ interface ExportedFile {
   filename: string
 }
 
-/** With the usual ending where the shell would find another. */
+/** With the usual ending of its type, when the name has none. */
 async function withEnding(file: ExportedFile): Promise<ExportedFile> {
   if (/\.[a-z]\w{1,4}$/i.test(file.filename)) return file
   const answer = await fetch(file.url, { method: 'HEAD' }).catch(() => undefined)

@@ -12,8 +12,7 @@ import type { DataflowNode } from '../model/types'
  * the card. An element with `data-control` keeps presses for itself as well. One with `data-lift`, the id of a
  * picture, can be dragged off the card. One with `data-scrolls` takes the wheel while its card is the only one selected.
  * Cards lie in a scaled layer: sizes are graph units. `--inverse-scale` keeps the lines around a selected card
- * at their width on screen; it has to be handed down with `--inverse-scale: inherit` by every element on the
- * way.
+ * at their width on screen.
  */
 export interface CardProps {
   node: DataflowNode

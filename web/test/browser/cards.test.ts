@@ -101,7 +101,8 @@ test('a crop keeps the shape that was picked while its picture was loading', asy
 
 test('a crop becomes the next version of its picture, and all pictures can be looked at', async () => {
   const assetIds = ['tin1', 'mount1', 'sea1'].map(picture)
-  await open('image-display', { assetId: assetIds[0], assetIds, activeIndex: 1 })
+  const title = '茶罐 1.2.jpg'
+  await open('image-display', { title, assetId: assetIds[0], assetIds, activeIndex: 1 })
   await page.getByTitle('单击展开图像牌堆').click()
   await page.locator('.spread').nth(2).waitFor()
   await page.keyboard.press('Escape')
@@ -139,6 +140,8 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
     imageVersions: [['mount1', 'new3']],
     data: { sourceWidth: size[0], sourceHeight: size[1] },
   })
+  const file = page.getByRole('link', { name: '下载文件' })
+  expect(await file.getAttribute('download')).toBe('茶罐 1.2')
 
   await face.dblclick()
   const preview = page.getByRole('dialog', { name: '图像预览' })

@@ -115,12 +115,19 @@ async function restingPixels(): Promise<Buffer> {
   }
 }
 
-test('nothing of a selection or a crop stays on the canvas', async () => {
-  await openGraph(async id => {
+/** A canvas with the same picture at each of these places. */
+const openPictures = (...places: number[]) =>
+  openGraph(async id => {
     const assetId = await upload(program, id, picture, 'image/jpeg')
-    const node = newNode('image-display', newId(), { x: 300, y: 300 })
-    return { nodes: [{ ...node, assetId, assetIds: [assetId], status: 'ready' }], links: [] }
+    const nodes = places.map(x => ({
+      ...newNode('image-display', newId(), { x, y: 300 }),
+      ...{ assetId, assetIds: [assetId], status: 'ready' as const },
+    }))
+    return { nodes, links: [] }
   })
+
+test('nothing of a selection or a crop stays on the canvas', async () => {
+  await openPictures(300)
   await view.find('.card img')
   await view.click('.stage')
   const before = await restingPixels()
@@ -131,4 +138,47 @@ test('nothing of a selection or a crop stays on the canvas', async () => {
   await view.click('button', '取消裁剪 (Esc)')
   await view.click('.stage')
   expect(looksLike(await restingPixels(), before)).toBe(true)
+})
+
+test('the words below a selected card keep their size on screen', async () => {
+  await openPictures(300)
+  await view.click('.card img')
+  const width = () =>
+    view.run(() => document.querySelector('.card-actions')?.getBoundingClientRect().width)
+  const before = await width()
+  await view.click('button', '放大画布')
+  await view.find('button', '60%')
+  expect(await width()).toBeCloseTo(before ?? 0, 0)
+})
+
+/** Whether the screen is what it would be if all of it was painted anew, as whatever is hidden and shown again is. */
+async function isClean(): Promise<boolean> {
+  const before = await restingPixels()
+  await view.run(async () => {
+    const { style } = document.body
+    style.display = 'none'
+    await new Promise(resolve => setTimeout(resolve, 200))
+    style.display = ''
+  })
+  return looksLike(before, await restingPixels())
+}
+
+test('nothing of a deleted card stays on the canvas', async () => {
+  await openPictures(300, 1000)
+  await view.click('.card img')
+  await restingPixels()
+  await view.type('\uE017') // Delete
+  expect(await isClean()).toBe(true)
+})
+
+test('nothing of the bar below a text stays on the canvas', async () => {
+  await openGraph(async () => ({
+    nodes: [{ ...newNode('text-display', newId(), { x: 1000, y: 500 }), prompt: '茶山' }],
+    links: [],
+  }))
+  await view.click('.zoom-label')
+  await view.click('.text-sheet')
+  await view.find('.card-actions')
+  await view.click('.stage')
+  expect(await isClean()).toBe(true)
 })

@@ -1,6 +1,6 @@
 import { Ellipsis } from 'lucide-react'
 import { useEditor } from '../../canvas/editor'
-import type { Box } from '../../model/types'
+import type { Box, DataflowNode } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { Menu } from '../../ui/Menu'
 import { useIsFresh } from '../../ui/use-fresh'
@@ -15,14 +15,18 @@ interface Props {
   isEditable: boolean
 }
 
+/** Without an ending: the picture may have another type than the file that gave the card its name. */
+const fileName = ({ title }: DataflowNode) => title?.replace(/\.[a-z]\w{1,4}$/i, '') || '未命名素材'
+
 /** What can be done with a picture; `words.ts` lists it. */
 export function PictureActions({ picture, box, isShown, isEditable }: Props) {
   const editor = useEditor()
-  const { setting } = picture
+  const { node, assetId, setting } = picture
   const words = wordsFor(pictureWords, picture)
   // One word more or less, and another one lies below the pointer.
   const isFresh = useIsFresh(words.map(({ text }) => text).join())
-  const shared = { isShown, box, download: { address: editor.assetUrl(picture.assetId) } }
+  const download = { address: editor.assetUrl(assetId), name: fileName(node) }
+  const shared = { isShown, box, download }
   if (!isEditable) return <CardActions {...shared} />
   if (setting?.kind === 'cutout') {
     return (
