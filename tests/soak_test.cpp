@@ -1,5 +1,5 @@
-// Paid work of all kinds at once, while the program is killed and its disk fills up at random moments. Takes
-// its time, so it is run by hand, where a disk may be mounted:
+// Paid work of all kinds at once, while the program is killed, its disk fills up and its data folder goes
+// away at random moments. Takes its time, so it is run by hand, where a disk may be mounted:
 //
 //   LUMETRA_SOAK_SECONDS=60 build/release/lumetra_tests --gtest_also_run_disabled_tests
 //   --gtest_filter='*Soak*'
@@ -61,6 +61,7 @@ protected:
         }
         canvas = get_json_str(*write_canvas(DataLock(state), std::move(board)), "id");
         script_services();
+        share.emplace(profile / "data");
     }
 
     static std::string mark_of(int number) { return "#" + std::to_string(number) + "#"; }
@@ -188,6 +189,7 @@ protected:
 
     support::SmallDisk disk{400};
     const std::filesystem::path profile = disk.folder / "profile";
+    std::optional<support::Share> share;
     support::AiServices services;
     std::string user, canvas;
     std::mutex mutex;
@@ -210,9 +212,15 @@ TEST_F(SoakOfPaidWork, DISABLED_LosesNothingAndPaysNothingTwice)
     for (auto& list : placed) {
         workers.emplace_back([&, number = random()] { work(end, unsigned(number), list); });
     }
-    int kills = 0, fillings = 0;
+    int kills = 0, fillings = 0, outages = 0;
     while (steady_clock::now() < end) {
         std::this_thread::sleep_for(std::chrono::milliseconds(random() % 1500));
+        if (random() % 2 == 0) {
+            share->go_away();
+            std::this_thread::sleep_for(300ms);
+            share->come_back();
+            ++outages;
+        }
         const bool fills = random() % 3 == 0, kills_now = !fills || random() % 2 == 0;
         if (fills) disk.fill();
         std::this_thread::sleep_for(std::chrono::milliseconds(random() % 500));
@@ -243,7 +251,8 @@ TEST_F(SoakOfPaidWork, DISABLED_LosesNothingAndPaysNothingTwice)
             reached[order.model] += count;
         }
     }
-    std::cout << last_number << " requests, " << kills << " kills, the disk full " << fillings << " times\n";
+    std::cout << last_number << " requests, " << kills << " kills, the disk full " << fillings << " times, "
+              << outages << " outages\n";
     for (const char* model : models) {
         std::cout << model << ": " << reached[model] << " orders\n";
         EXPECT_GT(reached[model], 0u) << "nothing was tried";

@@ -129,6 +129,8 @@ ApiError make_local_data_error(const std::exception& error)
     const auto* const failure = dynamic_cast<const InternalError*>(&error);
     if (failure && (failure->code() == std::errc::no_space_on_device || failure->code().value() == EDQUOT))
         return {500, "磁盘空间不足，本机数据无法保存，请清理磁盘后重试"};
+    if (failure && failure->code() == std::errc::no_such_device)
+        return {500, failure->full_text()}; // names the folder that is away
     return {500, "本机数据无法读取或保存，请检查数据文件及权限"};
 }
 

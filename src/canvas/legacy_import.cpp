@@ -12,6 +12,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/generations.h"
+#include "records/new_canvas.h"
 #include "records/work_files.h"
 #include "store/app_data.h"
 #include "store/files.h"
@@ -278,6 +279,7 @@ http::Response import_legacy_work(AppState& state, const http::Request& request)
 
     const BaseImage base_image = read_base_image(source);
     Json canvas = new_canvas_document(user, project_id);
+    NewCanvasFolder folder(state, canvas);
     Pictures pictures(source, canvas);
     const Picture base = pictures.store(base_image.bytes);
     Json items = Json::array({make_item("image", base, 0, 0, std::min(double(base.width), widest_base))});
@@ -292,5 +294,6 @@ http::Response import_legacy_work(AppState& state, const http::Request& request)
     canvas["state"]["items"] = std::move(items);
     const Json id = canvas["id"];
     write_canvas(DataLock(state), std::move(canvas));
+    folder.keep();
     return http::json(201, {{"canvasId", id}});
 }

@@ -17,7 +17,8 @@ http::Response list_canvases(AppState& state, const http::Request&)
         // A disk that cannot be written must not hide the canvases that are there.
         std::cerr << "无法写入教程画布：" + describe_for_log(error) + "\n";
     }
-    const auto canvases = list_user_canvases(state, user);
+    UnreadableFiles unreadable;
+    const auto canvases = list_user_canvases(state, user, DeletedCanvases::hidden, &unreadable);
     std::size_t size = 0;
     for (const auto& canvas : canvases) size += canvas->text_size + 1;
     std::string body = "{\"canvases\":[";
@@ -26,13 +27,14 @@ http::Response list_canvases(AppState& state, const http::Request&)
         if (canvas != canvases.front()) body += ',';
         append_canvas_text(state, *canvas, body);
     }
-    body += "]}";
+    body += "],\"unreadable\":" + json_value_to_string(unreadable) + "}";
     return http::bytes(200, "application/json", std::move(body));
 }
 
 http::Response list_published_canvases(AppState& state, const http::Request&)
 {
-    auto canvases = list_user_canvases(state, ensure_local_user(state));
+    UnreadableFiles unreadable;
+    auto canvases = list_user_canvases(state, ensure_local_user(state), DeletedCanvases::hidden, &unreadable);
     std::erase_if(canvases,
         [](const auto& canvas) { return !get_json_member(canvas->fields, "published").is_object(); });
     std::ranges::stable_sort(canvases, std::greater(),

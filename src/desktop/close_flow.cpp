@@ -7,8 +7,8 @@
 #include "base/ids.h"
 #include "desktop/commands.h"
 #include "desktop/updates.h"
-#include "records/journals.h"
 #include "server/activity.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -85,7 +85,7 @@ void run_close_flow(NativeState& native)
 {
     CloseFlow& flow = flow_of(native);
     if (!may_be_interrupted(native)) return flow.give_up();
-    write_unwritten_journals(native.app);
+    write_unwritten(native.app);
     const std::string reason = flow.take_reason();
     if (reason == "restart") return native.shell.restart();
     if (reason == "update") {

@@ -17,8 +17,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// Sets one member of storage.json and returns the new document.
-Json update_storage_settings(NativeState& native, const char* key, Json value)
+/// Sets members of storage.json and returns the new document.
+Json update_storage_settings(NativeState& native, const Json& changes)
 {
     const DataLock data_lock(native.app);
     const std::lock_guard lock(native.storage_settings.mutex);
@@ -26,7 +26,7 @@ Json update_storage_settings(NativeState& native, const char* key, Json value)
     // The settings of the shared library are written elsewhere, so the copy in memory may be older.
     Json settings = read_json_guarded(path);
     if (!settings.is_object()) throw InternalError("保存位置设置格式无效，原文件已保留");
-    settings[key] = std::move(value);
+    settings.update(changes);
     write_json_file(path, settings);
     return native.storage_settings.document = std::move(settings);
 }
@@ -64,7 +64,7 @@ Json choose_directory(NativeState& native, const Json& kind)
         const char *title, *key;
     };
     static const std::map<std::string, Kind> kinds{
-        {"data", {"选择画布数据保存目录（空目录）", "dataRoot"}},
+        {"data", {"选择画布数据保存目录（空目录，或已有画布的目录）", "dataRoot"}},
         {"export", {"选择图片导出目录", "exportRoot"}},
         {"shared", {"选择共享资源库目录", "sharedLibraryRoot"}},
     };
@@ -78,15 +78,17 @@ Json choose_directory(NativeState& native, const Json& kind)
     if (!folder) return is_shared ? Json::object() : settings;
     const std::string chosen = path_to_json_string(*folder);
     if (is_shared) return {{key, chosen}}; // the page stores it with the library's other settings
-    if (kind == "export") return update_storage_settings(native, key, chosen);
+    if (kind == "export") return update_storage_settings(native, {{key, chosen}});
     validate_new_data_root(native.app.data_root, *folder);
-    return update_storage_settings(native, "pendingDataRoot", chosen); // moved at the next start
+    // At the next start the data moves there, or the program goes over to the data that is there.
+    return update_storage_settings(
+        native, {{"pendingDataRoot", chosen}, {"usesPendingData", is_data_folder(*folder)}});
 }
 
 Json set_export_prompt(NativeState& native, const Json& asks)
 {
     if (!asks.is_boolean()) throw InternalError("无效的导出设置");
-    return update_storage_settings(native, "askExportLocation", asks);
+    return update_storage_settings(native, {{"askExportLocation", asks}});
 }
 
 Json set_theme(NativeState& native, const Json& theme)

@@ -51,7 +51,7 @@ class ExportedFile {
 public:
     explicit ExportedFile(Target target, mode_t rights = 0666)
         : target_(std::move(target))
-        , temporary_(target_.path.parent_path() / ("download-" + new_uuid()))
+        , temporary_(target_.path.parent_path() / (".download." + new_uuid() + ".tmp"))
         , file_(::open(temporary_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, rights))
     {
     }

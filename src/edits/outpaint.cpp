@@ -202,11 +202,11 @@ http::Response handle_outpaint_submit(AppState& state, const http::Request& requ
     } catch (const InternalError& error) {
         const auto* const answer = dynamic_cast<const ApiError*>(&error);
         const bool refused = answer && answer->code() == error_code::upstream_rejected;
-        change_job_record(state, "outpaint", order.record,
+        keep_job_changes(state, "outpaint", order.record,
             {{"status", refused ? job_status::failed : job_status::unknown}, {"message", error.full_text()}});
         throw;
     }
-    return http::json(202, {{"task", view(change_job_record(state, "outpaint", order.record, changes))}});
+    return http::json(202, {{"task", view(keep_job_changes(state, "outpaint", order.record, changes))}});
 }
 
 http::Response handle_outpaint_status(AppState& state, const http::Request& request)

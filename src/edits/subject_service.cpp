@@ -12,7 +12,7 @@
 #include "providers/call.h"
 #include "records/canvases.h"
 #include "store/data_folder.h"
-#include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -36,7 +36,7 @@ void record_subject_call(
     const auto path = data_path(state, data_names::of_canvas(canvas_id, "subject-calls", request_id));
     std::error_code unknown;
     if (std::filesystem::exists(path, unknown)) throw ApiError(409, "该识别请求已提交，请勿重复调用");
-    write_json_file(path,
+    write_surely(state, path,
         {{"requestId", request_id}, {"ownerId", get_json_member(*canvas, "ownerId")}, {"action", action},
             {"submittedAt", format_now_rfc3339()}});
 }

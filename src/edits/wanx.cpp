@@ -172,12 +172,12 @@ Json submit(AppState& state, const Json& reserved, const http::Request& request)
     } catch (const ApiError& error) {
         Json changes{{"message", error.message()}};
         if (error.code() == error_code::upstream_rejected) changes["status"] = job_status::failed;
-        change_job_record(state, "jobs", job, changes);
+        keep_job_changes(state, "jobs", job, changes);
         throw;
     }
     const auto task_id = extract_upstream_task_id(route, reply);
     if (!task_id) throw ApiError(502, "万相未返回任务编号，请核对上游原请求");
-    return describe_canvas_job(state, change_job_record(state, "jobs", job, {{"providerTaskId", *task_id}}));
+    return describe_canvas_job(state, keep_job_changes(state, "jobs", job, {{"providerTaskId", *task_id}}));
 }
 
 /// The answer in its place, where the selection lets it through.

@@ -20,7 +20,7 @@ http::Response handle_generate(AppState& state, const http::Request& request)
 
     const std::string key = hash_id_pair(user_id, request_id);
     const Json journal{{"key", key}, {"userId", user_id}, {"requestId", request_id}};
-    RunningSubmission running(state, key);
+    RunningSubmission running(state, key, [&request] { request.source()->add_client(); });
     if (!running.entered()) return json_response_202_if_pending(nothing_delivered_answer(journal));
 
     if (!find_recovery_journal(state, user_id, request_id)) {

@@ -31,7 +31,7 @@ http::Response handle_generate_progress(AppState& state, const http::Request& re
     const std::string request_id = request.query("clientRequestId").value_or("");
     const auto path = resolve_journal_path(state, user_id, request_id);
     // Asked first: a journal that was read before its order ended would look cut off.
-    const bool is_submitting = is_submission_running(state, path.stem());
+    const bool is_submitting = ask_for_submission(state, path.stem());
     const auto journal = find_journal_facts(state, path);
     if (!journal) throw ApiError(404, "生成任务尚未开始");
     if (!journal->valid) load_generation_journal(state, user_id, request_id); // says what is wrong
@@ -59,7 +59,7 @@ http::Response handle_generate_recover(AppState& state, const http::Request& req
     const std::string& request_id = require_str_field(body, "clientRequestId");
 
     // Asked before the journal is looked for: a request that is under way writes its own at any moment.
-    const bool is_submitting = is_submission_running(state, hash_id_pair(user_id, request_id));
+    const bool is_submitting = ask_for_submission(state, hash_id_pair(user_id, request_id));
     auto journal = find_recovery_journal(state, user_id, request_id);
     if (!journal) {
         if (!is_submitting) throw ApiError(404, "恢复任务不存在");

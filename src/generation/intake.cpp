@@ -64,6 +64,7 @@ void read_file_part(
     }
     auto bytes = read_part(part, most, "参考素材读取失败");
     if (!bytes || files.size() == limits.files) throw ApiError(413, "参考素材超过大小或数量限制");
+    bytes->shrink_to_fit(); // it had room for the rest of the form
     if (type.starts_with("video/") || type.starts_with("audio/")) hide_origin(*bytes);
     files.push_back({part.name, *part.file_name, std::move(type),
         std::make_shared<const std::string>(std::move(*bytes))});

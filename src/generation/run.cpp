@@ -79,7 +79,7 @@ bool write_first_journal(AppState& state, Json& journal)
         = resolve_journal_path(state, get_json_str(journal, "userId"), get_json_str(journal, "requestId"));
     const DataLock lock(state);
     // Only a certain "not found" counts: else the work would be ordered a second time.
-    if (identify_file(path)) return false;
+    if (find_journal_facts(state, path)) return false;
     write_new_journal(lock, path, journal);
     return true;
 }
@@ -163,7 +163,11 @@ private:
         if (!references.empty()) {
             const std::size_t known = journal_["outputs"].size();
             note_results(state_, journal_, std::move(references), index);
-            fetch_results(state_, journal_, known); // what fails is left to the recovery
+            try {
+                fetch_results(state_, journal_, known);
+            } catch (const InternalError&) {
+                // What fails is left to the recovery.
+            }
             return true;
         }
 

@@ -134,8 +134,9 @@ http::Response list_history(AppState& state, const http::Request& request)
     const DataLock lock(state);
     const SharedJson document = load_app_data(lock);
     const SharedWorks works = load_works(lock);
-    const auto canvases = list_user_canvases(state, user, DeletedCanvases::included);
-    const GenerationIds used = collect_canvas_generation_ids(state, canvases);
+    UnreadableFiles unreadable; // the list of canvases names them
+    const auto canvases = list_user_canvases(state, user, DeletedCanvases::included, &unreadable);
+    const GenerationIds used = collect_canvas_generation_ids(state, canvases, &unreadable);
 
     std::vector<Entry> entries;
     std::vector<Json> canvas_entries;

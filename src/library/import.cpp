@@ -12,12 +12,11 @@
 #include "library/texts.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
+#include "records/new_canvas.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
 
 namespace {
-
-namespace fs = std::filesystem;
 
 constexpr std::size_t longest_canvas_title = 100;
 
@@ -89,30 +88,20 @@ Json make_canvas_for(const Item& item, const std::string& user)
     return canvas;
 }
 
-/// Removes the files of a canvas that was never stored.
-void remove_canvas_folder(const AppState& state, const std::string& id)
-{
-    std::error_code ignored;
-    fs::remove_all(data_path(state, data_names::canvas(id)).replace_extension(), ignored);
-}
-
 /// Returns the id of the new canvas. Nobody knows it before it is stored, so its files need no lock.
 std::string import_as_new_canvas(
     AppState& state, const LibraryContext& library, const Item& item, Json canvas)
 {
     const std::string id = get_json_str(canvas, "id");
-    try {
-        canvas["state"]["dataflow"]
-            = import_graph(library, item, [&](std::string_view type, const std::string& bytes) {
-                  return store_canvas_asset(state, canvas, bytes, type);
-              });
-        validate_canvas_state(canvas["state"]);
-        write_canvas(DataLock(state), std::move(canvas));
-        return id;
-    } catch (...) {
-        remove_canvas_folder(state, id);
-        throw;
-    }
+    NewCanvasFolder folder(state, canvas);
+    canvas["state"]["dataflow"]
+        = import_graph(library, item, [&](std::string_view type, const std::string& bytes) {
+              return store_canvas_asset(state, canvas, bytes, type);
+          });
+    validate_canvas_state(canvas["state"]);
+    write_canvas(DataLock(state), std::move(canvas));
+    folder.keep();
+    return id;
 }
 
 }

@@ -66,7 +66,7 @@ void download_media_tool(
 {
     create_folders(target.parent_path());
     fs::path part = target;
-    part += "." + new_uuid() + ".part";
+    part += "." + new_uuid() + ".tmp";
     try {
         Descriptor file(::open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0755));
         const std::string digest = receive(manifest, file, progress);

@@ -12,7 +12,8 @@ namespace fs = std::filesystem;
 
 /// What is known of the tools since the program started.
 struct ToolsStatus {
-    std::mutex mutex;
+    std::mutex copying; // held while the system's program is copied
+    std::mutex mutex; // of all below
     std::string_view status = "missing";
     std::uint64_t received = 0;
     double progress = 0;
@@ -46,6 +47,9 @@ struct Tool {
         std::error_code ignored;
         return fs::exists(path, ignored);
     }
+
+    /// True for the system's own program, which takes a moment to copy.
+    bool is_copy() const { return manifest.url.starts_with("file:"); }
 
     /// Nothing when the installed program is sound.
     std::optional<std::string> find_fault() const
@@ -96,6 +100,18 @@ void download(ToolsStatus& status, const Tool& tool, const std::stop_token& stop
         status.set_ready(tool.manifest);
 }
 
+/// Nothing when the program can be used. A copy of the system's is made here and now, also after each update
+/// of the system.
+std::optional<std::string> find_lasting_fault(const AppState& state, const Tool& tool)
+{
+    const auto fault = tool.find_fault();
+    if (!fault || !tool.is_copy()) return fault;
+    auto& status = state.shared<ToolsStatus>();
+    const std::lock_guard one_at_a_time(status.copying);
+    if (tool.find_fault()) download(status, tool, {});
+    return tool.find_fault();
+}
+
 void start_download(AppState& state, const Tool& tool)
 {
     auto& status = state.shared<ToolsStatus>();
@@ -115,23 +131,22 @@ void start_download(AppState& state, const Tool& tool)
 fs::path ensure_media_tools(AppState& state)
 {
     const Tool tool(state);
+    auto fault = find_lasting_fault(state, tool);
+    if (!fault) return tool.path;
     if (!tool.exists()) {
         start_download(state, tool);
         throw tools_required("首次使用正在下载音视频工具，请等待下载完成后重试；可在媒体工具中查看进度");
     }
-    if (auto fault = tool.find_fault()) {
-        auto& status = state.shared<ToolsStatus>();
-        const std::lock_guard lock(status.mutex);
-        status.set_error(std::move(*fault));
-        throw tools_required("媒体工具校验失败，请在媒体工具中重试下载");
-    }
-    return tool.path;
+    auto& status = state.shared<ToolsStatus>();
+    const std::lock_guard lock(status.mutex);
+    status.set_error(std::move(*fault));
+    throw tools_required("媒体工具校验失败，请在媒体工具中重试下载");
 }
 
 std::optional<fs::path> find_media_tools(const AppState& state)
 {
     const Tool tool(state);
-    return tool.find_fault() ? std::nullopt : std::optional(tool.path);
+    return find_lasting_fault(state, tool) ? std::nullopt : std::optional(tool.path);
 }
 
 void start_media_tools_download(AppState& state)

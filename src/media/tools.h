@@ -6,7 +6,8 @@
 #include "base/json.h"
 #include "store/state.h"
 
-/// ffmpeg, which works on sound and video. It is fetched at its first use and kept below the data root.
+/// ffmpeg, which works on sound and video. It is fetched at its first use and kept below the data root. The
+/// system's own is copied at once, and again whenever the system has another one.
 
 /// The program, checked anew for every use. When it is missing its download starts. Throws ApiError:
 /// 503 with the code MEDIA_TOOLS_REQUIRED until it is there.

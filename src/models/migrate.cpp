@@ -36,21 +36,39 @@ SharedJson save(const DataLock& lock, Json document)
     return load_app_data(lock);
 }
 
+void copy_document(const DataLock& lock, const Json& document, const fs::path& copy)
+{
+    const fs::path current = data_path(lock.state(), data_names::app_data);
+    // Older versions wrote keys in plain text, and this copy stays for good.
+    Json stored = read_json_guarded(current);
+    if (has_plain_keys(stored)) save_app_data(lock, document);
+    write_file_atomically(copy, read_file(current));
+}
+
 /// Keeps the file as it is before it first gets settings of version 2. The upgrade goes on without the
 /// copy where none can be made.
 void keep_older_document(const DataLock& lock, const Json& document)
 {
-    const fs::path current = lock.state().data_root / data_names::app_data;
     const fs::path copy = lock.state().data_root / "app-data.v1.bak.json";
     std::error_code unknown;
-    if (!fs::exists(current, unknown) || fs::exists(copy, unknown)) return;
+    if (!fs::exists(lock.state().data_root / data_names::app_data, unknown) || fs::exists(copy, unknown))
+        return;
     try {
-        // Older versions wrote keys in plain text, and this copy stays for good.
-        Json stored = read_json_guarded(current);
-        if (has_plain_keys(stored)) save_app_data(lock, document);
-        write_file_atomically(copy, read_file(current));
+        copy_document(lock, document, copy);
     } catch (const InternalError&) {
     }
+}
+
+/// Settings of another version, later ones above all, hold connections and keys that this one cannot read.
+/// They are replaced only when a copy is there. Throws InternalError.
+void keep_unknown_settings(const DataLock& lock, const Json& document, const Json& settings)
+{
+    const auto version = as_unsigned(get_json_member(settings, "version")).value_or(0);
+    const std::string name = "app-data.v" + std::to_string(version) + ".bak";
+    fs::path copy = lock.state().data_root / (name + ".json");
+    for (int number = 2; identify_file(copy); ++number)
+        copy = lock.state().data_root / (name + "." + std::to_string(number) + ".json");
+    copy_document(lock, document, copy);
 }
 
 }
@@ -101,7 +119,10 @@ SharedJson ensure_api_settings_v2(const DataLock& lock, SharedJson document)
         }
         settings["updatedAt"] = format_now_rfc3339();
     } else {
-        keep_older_document(lock, *document);
+        if (stored.is_null())
+            keep_older_document(lock, *document);
+        else
+            keep_unknown_settings(lock, *document, stored);
         settings = build_api_settings_from_legacy(current);
     }
     current["apiSettingsV2"] = std::move(settings);

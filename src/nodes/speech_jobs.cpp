@@ -1,8 +1,7 @@
 #include "nodes/speech_jobs.h"
 
 #include <cmath>
-#include <mutex>
-#include <unordered_map>
+#include <memory>
 
 #include "base/error.h"
 #include "base/hash.h"
@@ -23,6 +22,7 @@
 #include "records/record_lock.h"
 #include "records/running.h"
 #include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -166,34 +166,13 @@ Json send_order(Order& order, const SpeechJobRecord& record)
     }
 }
 
-/// What the service gave. It is paid, so it stays in memory for as long as it cannot be stored.
+/// What the service gave.
 struct Delivery {
     std::string sound; // to be stored
     std::string asset_id; // its name then
-    Json result; // the answer of the job; null until the sound is stored
+    Json result; // the answer of the job; null while the sound is not stored
     UpstreamRoute route;
     Json billing;
-};
-
-/// Deliveries that wait for the disk, by canvas_job_key.
-class WaitingDeliveries {
-public:
-    void put(const std::string& key, Delivery delivery)
-    {
-        const std::lock_guard lock(mutex_);
-        deliveries_.insert_or_assign(key, std::move(delivery));
-    }
-
-    std::optional<Delivery> take(const std::string& key)
-    {
-        const std::lock_guard lock(mutex_);
-        const auto delivery = deliveries_.extract(key);
-        return delivery ? std::optional(std::move(delivery.mapped())) : std::nullopt;
-    }
-
-private:
-    std::mutex mutex_;
-    std::unordered_map<std::string, Delivery> deliveries_;
 };
 
 std::string read_speech(Json reply, const SpeechJobRecord& record)
@@ -219,20 +198,28 @@ Json read_transcript(const Json& reply)
 }
 
 /// The answer of the job, once all of it is stored.
-Json store_delivery(const Job& job, const SpeechJobRecord& record, Delivery delivery)
+Json store(AppState& state, const Json& canvas, const SpeechJobRecord& record, const Delivery& delivery)
+{
+    Json result = delivery.result;
+    if (result.is_null()) {
+        result["asset"] = save_edit_asset(state, canvas, delivery.sound, "audio/mpeg", delivery.asset_id);
+    }
+    record.complete(result, delivery.route, delivery.billing);
+    return result;
+}
+
+/// It is paid, so it stays in memory for as long as it cannot be stored.
+Json store_or_keep(const Job& job, const SpeechJobRecord& record, Delivery delivery)
 {
     try {
-        if (delivery.result.is_null()) {
-            delivery.result = {{"asset",
-                save_edit_asset(job.state, job.canvas, delivery.sound, "audio/mpeg", delivery.asset_id)}};
-        }
-        record.complete(delivery.result, delivery.route, delivery.billing);
-        return std::move(delivery.result);
+        return store(job.state, job.canvas, record, delivery);
     } catch (const ApiError&) {
         throw; // the canvas is gone
     } catch (const InternalError&) {
-        const std::string key = delivery.route.request_id;
-        job.state.shared<WaitingDeliveries>().put(key, std::move(delivery));
+        const Json canvas{{"id", job.canvas["id"]}, {"ownerId", get_json_member(job.canvas, "ownerId")}};
+        const auto kept = std::make_shared<const Delivery>(std::move(delivery));
+        keep_unwritten(job.state, record.path(), nullptr,
+            [&state = job.state, canvas, record, kept] { store(state, canvas, record, *kept); });
         throw;
     }
 }
@@ -248,9 +235,7 @@ Json run_speech_job(
     const std::string key = canvas_job_key(get_json_str(canvas, "id"), job.request_id);
     {
         const RecordLock one_at_a_time(state, key);
-        if (auto delivery = state.shared<WaitingDeliveries>().take(key)) {
-            return store_delivery(job, record, std::move(*delivery));
-        }
+        write_unwritten(state, record.path());
         if (auto result = record.find_result()) return std::move(*result);
     }
 
@@ -268,5 +253,5 @@ Json run_speech_job(
         delivery.sound = read_speech(std::move(reply), record);
     else
         delivery.result = read_transcript(reply);
-    return store_delivery(job, record, std::move(delivery));
+    return store_or_keep(job, record, std::move(delivery));
 }

@@ -5,17 +5,9 @@
 #include "records/canvases.h"
 #include "records/jobs.h"
 #include "records/running.h"
+#include "store/data_folder.h"
 #include "store/files.h"
-
-namespace {
-
-bool has_file(const std::filesystem::path& path)
-{
-    std::error_code ignored;
-    return std::filesystem::exists(path, ignored);
-}
-
-}
+#include "store/unwritten.h"
 
 SpeechJobRecord::SpeechJobRecord(AppState& state, const Json& canvas, std::string_view request_id)
     : state_(state)
@@ -32,7 +24,7 @@ std::optional<Json> SpeechJobRecord::find_result() const
     const bool was_running = is_submission_running(state_, key_);
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_);
-    if (!has_file(path_)) return std::nullopt;
+    if (!is_there()) return std::nullopt;
     const Json record = read_json_guarded(path_);
     const Json& owner = get_json_member(record, "ownerId");
     if (owner.is_string() && owner != owner_id_) throw ApiError(404, "任务不存在");
@@ -63,31 +55,42 @@ void SpeechJobRecord::begin(const std::string& asset_id) const
 {
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_);
-    if (has_file(path_)) throw ApiError(409, "此语音任务已提交，请勿重复调用");
-    write(lock,
-        {{"status", "running"}, {"createdAt", format_now_rfc3339()},
-            {"assetId", make_optional_json_string(asset_id)}});
+    if (is_there()) throw ApiError(409, "此语音任务已提交，请勿重复调用");
+    write_surely(state_, path_,
+        with_owner({{"status", "running"}, {"createdAt", format_now_rfc3339()},
+            {"assetId", make_optional_json_string(asset_id)}}));
 }
 
 void SpeechJobRecord::fail(const ApiError& error) const
 {
     const DataLock lock(state_);
     const bool refused = error.code() == error_code::upstream_rejected;
-    write(lock, {{"status", refused ? "failed" : "unknown"}, {"message", error.message()}});
+    write_or_keep(state_, lock, path_,
+        with_owner({{"status", refused ? "failed" : "unknown"}, {"message", error.message()}}));
 }
 
 void SpeechJobRecord::complete(const Json& result, const UpstreamRoute& route, const Json& billing) const
 {
     const DataLock lock(state_);
-    write(lock,
-        {{"status", "completed"}, {"result", result}, {"billingMode", route.hosted ? "hosted" : "byok"},
-            {"costPoints", get_json_member(billing, "costPoints")},
-            {"costCents", get_json_member(billing, "costCents")},
-            {"ledgerTxId", get_json_member(billing, "ledgerTxId")}});
+    load_edit_canvas(lock, canvas_id_); // it may have waited for the disk
+    write_surely(state_, path_,
+        with_owner(
+            {{"status", "completed"}, {"result", result}, {"billingMode", route.hosted ? "hosted" : "byok"},
+                {"costPoints", get_json_member(billing, "costPoints")},
+                {"costCents", get_json_member(billing, "costCents")},
+                {"ledgerTxId", get_json_member(billing, "ledgerTxId")}}));
 }
 
-void SpeechJobRecord::write(const DataLock&, Json record) const
+/// Only a certain "no" counts: else the work would be ordered a second time.
+bool SpeechJobRecord::is_there() const
+{
+    if (identify_file(path_)) return true;
+    require_data_folder(state_);
+    return false;
+}
+
+Json SpeechJobRecord::with_owner(Json record) const
 {
     record["ownerId"] = owner_id_;
-    write_json_file(path_, record);
+    return record;
 }

@@ -16,6 +16,9 @@ class SpeechJobRecord {
 public:
     SpeechJobRecord(AppState& state, const Json& canvas, std::string_view request_id);
 
+    /// Where it lies.
+    const std::filesystem::path& path() const { return path_; }
+
     /// The answer of a job that is done; nothing when there is no such job yet. Throws 409 for a job that was
     /// begun and has no answer: without a code while a request works on it, with `upstream_rejected` when it
     /// was refused, else with `upstream_uncertain`, as nobody can tell what became of it.
@@ -26,14 +29,16 @@ public:
     /// 404 when the canvas is gone.
     void begin(const std::string& asset_id) const;
 
-    /// The service has refused the work, or said nothing that can be used.
+    /// The service has refused the work, or said nothing that can be used. Kept in memory where the disk does not
+    /// take it.
     void fail(const ApiError& error) const;
 
     /// `billing` is what the service says about the charge, or null.
     void complete(const Json& result, const UpstreamRoute& route, const Json& billing) const;
 
 private:
-    void write(const DataLock& lock, Json record) const;
+    bool is_there() const;
+    Json with_owner(Json record) const;
 
     AppState& state_;
     std::string canvas_id_;

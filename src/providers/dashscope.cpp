@@ -43,10 +43,10 @@ Json send_edit(const Submission& submission, const char* function, const Json& p
 }
 
 /// How much the picture is to grow, for its longer side to reach the resolution: from 2 to 4.
-std::uint32_t choose_upscale_factor(const Submission& submission)
+std::uint32_t choose_upscale_factor(const FormFilePart& picture, const SubmissionSettings& settings)
 {
-    const ImageSize size = read_image_size(*submission.files.references.at(0).bytes, large_pixel_cap);
-    const double wanted = parse_output_size("auto", submission.settings.resolution).width;
+    const ImageSize size = read_image_size(*picture.bytes, large_pixel_cap);
+    const double wanted = parse_output_size("auto", settings.resolution).width;
     return std::uint32_t(std::clamp(std::ceil(wanted / std::max(size.width, size.height)), 2.0, 4.0));
 }
 
@@ -93,7 +93,11 @@ Json order_dashscope_edit(Submission& submission)
 
 Json order_dashscope_super_resolution(Submission& submission)
 {
-    return send_edit(submission, "super_resolution", {{"upscale_factor", choose_upscale_factor(submission)}});
+    Json parameters = Json::object();
+    if (!submission.files.references.empty())
+        parameters["upscale_factor"]
+            = choose_upscale_factor(submission.files.references[0], submission.settings);
+    return send_edit(submission, "super_resolution", parameters);
 }
 
 Json order_dashscope_outpaint(Submission& submission)

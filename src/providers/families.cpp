@@ -55,6 +55,7 @@ constexpr ModelFamily families[] = {
         .names = "gpt-image",
         .range
         = {.least_pixels = 655'360, .most_pixels = 8'294'400, .longest_side = 3840, .longest_shape = 3},
+        .keeps_resolution = false,
         .pictures = openai_pictures},
 
     {.protocols = google,

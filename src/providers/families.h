@@ -45,8 +45,15 @@ struct ModelFamily {
     SizeRange range = {};
 
     bool chooses_shape = true; // when it is told none
+    bool keeps_resolution = true; // then, too
     bool is_told_size = true; // false where the order has no place for it, besides that of the shape
     PictureLimits pictures = {};
+
+    /// Whether an order of that resolution may leave the shape to it.
+    bool may_choose_shape(std::string_view resolution) const
+    {
+        return chooses_shape && (keeps_resolution || (resolution != "2K" && resolution != "4K"));
+    }
 };
 
 /// The family of the route's model. A model that nobody knows has no sizes.

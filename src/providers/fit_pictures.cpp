@@ -88,7 +88,8 @@ bool is_edit(
     const std::string& operation = get_json_str(get_json_member(journal, "nativeOptions"), "imageOperation");
     if (journal_media_kind(journal) != "image" || operation == "layers") return false;
     const std::string& shape = get_json_str(journal, "aspectRatio");
-    if (shape == "auto" && !family.chooses_shape && family.range.most_pixels > 0) return true;
+    const bool may_choose_shape = family.may_choose_shape(get_json_str(journal, "resolution"));
+    if (shape == "auto" && !may_choose_shape && family.range.most_pixels > 0) return true;
     return files.mask || get_json_member(journal, "nativeOutputSize").is_string()
         || get_json_member(journal, "localEdit").is_object() || operation == "cutout-mask"
         || shape == std::to_string(source.width) + ":" + std::to_string(source.height);

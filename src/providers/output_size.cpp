@@ -144,7 +144,7 @@ OrderedSize choose_ordered_size(const UpstreamRoute& route, const Json& journal)
     const std::string& resolution = get_json_str(journal, "resolution");
     const ModelFamily& family = find_model_family(route);
     Wish wish = read_wish(journal, aspect_ratio, resolution);
-    if (wish.ratio == 0 && !family.chooses_shape) wish.ratio = 1;
+    if (wish.ratio == 0 && !family.may_choose_shape(resolution)) wish.ratio = 1;
 
     if (!family.shapes.empty()) {
         if (wish.ratio == 0) return {"auto", "auto"};

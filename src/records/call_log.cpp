@@ -9,6 +9,7 @@
 #include "records/journals.h"
 #include "store/data_folder.h"
 #include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -79,5 +80,5 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
     const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(
         std::chrono::system_clock::now() - *submitted);
     record["durationMs"] = std::max<std::int64_t>(0, taken.count());
-    write_json_file(path, record);
+    write_surely(lock.state(), path, record);
 }

@@ -10,6 +10,7 @@
 #include "records/work_files.h"
 #include "store/data_folder.h"
 #include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -51,7 +52,8 @@ Json read_record(const AppState& state, std::string_view canvas_id, std::string_
 
 void write_record(const AppState& state, const Json& record)
 {
-    write_json_file(record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), record);
+    write_surely(
+        state, record_path(state, get_json_str(record, "canvasId"), get_json_str(record, "id")), record);
 }
 
 /// The record is written last.
@@ -77,6 +79,7 @@ void place_asset(AppState& state, const Json& record, const Write& write, const 
         describe_failure("无法写入素材", [&] { write(temporary); });
         const DataLock lock(state);
         check_canvas(lock);
+        require_data_folder(state); // it may have been written in its place
         std::error_code failure;
         fs::rename(temporary, path, failure);
         if (failure) throw InternalError("无法保存素材", InternalError(failure));

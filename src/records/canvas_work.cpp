@@ -60,8 +60,8 @@ GenerationIds collect_job_generation_ids(const AppState& state, const Json& canv
     return ids;
 }
 
-GenerationIds collect_canvas_generation_ids(
-    const AppState& state, const std::vector<std::shared_ptr<const CanvasSummary>>& canvases)
+GenerationIds collect_canvas_generation_ids(const AppState& state,
+    const std::vector<std::shared_ptr<const CanvasSummary>>& canvases, UnreadableFiles* unreadable)
 {
     GenerationIds ids;
     for (const auto& canvas : canvases) {
@@ -69,7 +69,12 @@ GenerationIds collect_canvas_generation_ids(
             if (id.is_string()) ids.insert(id.get<std::string>());
         }
         ids.insert(canvas->node_generation_ids.begin(), canvas->node_generation_ids.end());
-        ids.merge(collect_job_generation_ids(state, canvas->fields));
+        try {
+            ids.merge(collect_job_generation_ids(state, canvas->fields));
+        } catch (const InternalError&) {
+            if (!unreadable) throw;
+            unreadable->push_back(data_names::of_canvas(get_json_str(canvas->fields, "id"), "jobs"));
+        }
     }
     return ids;
 }

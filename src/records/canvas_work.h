@@ -17,6 +17,6 @@
 GenerationIds collect_job_generation_ids(const AppState& state, const Json& canvas);
 
 /// All generations that the canvases use: by their lists, their nodes and their jobs. The same holds for
-/// lock and failures.
-GenerationIds collect_canvas_generation_ids(
-    const AppState& state, const std::vector<std::shared_ptr<const CanvasSummary>>& canvases);
+/// lock and failures; with a place among the `unreadable`, jobs that cannot be read count as none.
+GenerationIds collect_canvas_generation_ids(const AppState& state,
+    const std::vector<std::shared_ptr<const CanvasSummary>>& canvases, UnreadableFiles* unreadable = nullptr);

@@ -1,6 +1,7 @@
 #include "records/canvases.h"
 
 #include <algorithm>
+#include <iostream>
 #include <limits>
 
 #include "base/error.h"
@@ -11,6 +12,7 @@
 #include "store/data_folder.h"
 #include "store/file_table.h"
 #include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -74,8 +76,9 @@ StoredDocument read_document(const AppState& state, std::string_view id)
     try {
         return state.shared<CanvasTables>().documents.read(data_path(state, data_names::canvas(id)));
     } catch (const InternalError& error) {
-        if (is_not_found_error(error)) throw missing_canvas();
-        throw;
+        if (!is_not_found_error(error)) throw;
+        require_data_folder(state);
+        throw missing_canvas();
     }
 }
 
@@ -150,19 +153,31 @@ Json new_canvas_document(std::string_view owner_id, Json project_id)
 }
 
 std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(
-    const AppState& state, std::string_view owner_id, DeletedCanvases deleted)
+    const AppState& state, std::string_view owner_id, DeletedCanvases deleted, UnreadableFiles* unreadable)
 {
     const auto folder = data_path(state, data_names::canvases);
     std::vector<std::string> names = DataFolder(folder).names();
     std::erase_if(names, [](const std::string& name) { return !is_record_name(name); });
 
     std::vector<std::shared_ptr<const CanvasSummary>> canvases(names.size());
+    const auto load = [&](const std::string& name) -> std::shared_ptr<const CanvasSummary> {
+        try {
+            return load_summary(state, folder / name);
+        } catch (const InternalError& error) {
+            if (!unreadable || is_disk_refusal(error)) throw;
+            std::cerr << "画布 " + name + " 无法读取：" + describe_for_log(error) + "\n";
+            return nullptr;
+        }
+    };
     // After a start all of them have to be parsed, which takes 20 ms for each of the largest.
     run_in_parallel(names.size(), 4, [&](std::size_t begin, std::size_t end) {
-        for (std::size_t i = begin; i < end; ++i) canvases[i] = load_summary(state, folder / names[i]);
+        for (std::size_t i = begin; i < end; ++i) canvases[i] = load(names[i]);
     });
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        if (!canvases[i]) unreadable->push_back(std::string(data_names::canvases) + "/" + names[i]);
+    }
     std::erase_if(canvases, [&](const auto& canvas) {
-        return get_json_str(canvas->fields, "ownerId") != owner_id
+        return !canvas || get_json_str(canvas->fields, "ownerId") != owner_id
             || (deleted == DeletedCanvases::hidden && get_json_flag(canvas->fields, "historyDeleted"));
     });
     std::ranges::stable_sort(canvases, std::greater(),

@@ -56,10 +56,15 @@ struct CanvasSummary {
     Json published_cover; // `assetId` of the first published item that is no "material"
 };
 
-/// The owner's canvases, newest `updatedAt` first. One file that cannot be read or is no canvas fails the
-/// whole list with InternalError.
-std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(
-    const AppState& state, std::string_view owner_id, DeletedCanvases deleted = DeletedCanvases::hidden);
+/// Names of files below the data folder that a list goes on without. Who deletes something gives no place for
+/// them: then one file that cannot be read fails the whole list, since it may name what is to go.
+using UnreadableFiles = std::vector<std::string>;
+
+/// The owner's canvases, newest `updatedAt` first. Throws InternalError when the folder, or a canvas without a
+/// place among the `unreadable`, cannot be read.
+std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(const AppState& state,
+    std::string_view owner_id, DeletedCanvases deleted = DeletedCanvases::hidden,
+    UnreadableFiles* unreadable = nullptr);
 
 /// Puts the stored text of a listed canvas at the end of an answer. Throws InternalError.
 void append_canvas_text(const AppState& state, const CanvasSummary& canvas, std::string& answer);

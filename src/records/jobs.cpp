@@ -9,6 +9,7 @@
 #include "records/canvases.h"
 #include "store/data_folder.h"
 #include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -40,6 +41,17 @@ bool names_other(const Json& record, const char* key, const Json& expected)
 
 }
 
+bool is_job_record_name(std::string_view name)
+{
+    constexpr std::string_view ending = ".json";
+    if (!name.ends_with(ending)) return false;
+    name.remove_suffix(ending.size());
+    return std::ranges::all_of(name, [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '-'
+            || c == '_';
+    });
+}
+
 bool is_job_record_pending(const Json& record)
 {
     constexpr std::string_view ended[]
@@ -62,20 +74,25 @@ std::filesystem::path resolve_canvas_job_path(
     const AppState& state, std::string_view canvas_id, std::string_view kind, std::string_view request_id)
 {
     if (!is_uuid_text(canvas_id) || !is_uuid_text(request_id)) throw ApiError(400, "画布任务编号无效");
-    return data_path(state, data_names::of_canvas(canvas_id, kind, request_id));
+    // The disk is not asked: it may be away while the record is in memory.
+    return state.data_root / data_names::of_canvas(canvas_id, kind, request_id);
 }
 
 std::optional<Json> find_job_record(
     const DataLock& lock, std::string_view canvas_id, std::string_view kind, std::string_view request_id)
 {
-    return read_json_if_there(resolve_canvas_job_path(lock.state(), canvas_id, kind, request_id));
+    const auto path = resolve_canvas_job_path(lock.state(), canvas_id, kind, request_id);
+    if (const SharedJson unwritten = find_unwritten(lock.state(), path)) return *unwritten;
+    auto record = read_json_if_there(path);
+    if (!record) require_data_folder(lock.state()); // whoever finds none may order
+    return record;
 }
 
 void write_new_job_record(const DataLock& lock, std::string_view kind, const Json& record)
 {
     const std::string& canvas_id = require_str_field(record, "canvasId");
     const std::string& request_id = require_str_field(record, "requestId");
-    write_json_file(resolve_canvas_job_path(lock.state(), canvas_id, kind, request_id), record);
+    write_surely(lock.state(), resolve_canvas_job_path(lock.state(), canvas_id, kind, request_id), record);
 }
 
 Json load_job_record(
@@ -115,13 +132,36 @@ Json change_job_record(AppState& state, std::string_view kind, const Json& recor
     const Json changes = choose_changes(stored);
     if (changes.empty()) return stored;
     stored.update(changes);
-    write_json_file(resolve_canvas_job_path(lock.state(), canvas_id, kind, request_id), stored);
+    const auto path = resolve_canvas_job_path(lock.state(), canvas_id, kind, request_id);
+    write_surely(state, path, stored);
+    forget_unwritten(state, path);
     return stored;
 }
 
 Json change_job_record(AppState& state, std::string_view kind, const Json& record, const Json& changes)
 {
     return change_job_record(state, kind, record, [&](const Json&) { return changes; });
+}
+
+Json keep_job_changes(AppState& state, std::string_view kind, const Json& record, const Json& changes)
+{
+    try {
+        return change_job_record(state, kind, record, changes);
+    } catch (const InternalError& error) {
+        if (!is_disk_refusal(error)) throw;
+    }
+    const std::string& canvas_id = get_json_str(record, "canvasId");
+    const std::string& request_id = get_json_str(record, "requestId");
+    const DataLock lock(state);
+    Json known = record;
+    try {
+        known = find_job_record(lock, canvas_id, kind, request_id).value_or(record);
+    } catch (const InternalError&) {
+        // It cannot be read either.
+    }
+    known.update(changes);
+    write_or_keep(state, lock, resolve_canvas_job_path(state, canvas_id, kind, request_id), known);
+    return known;
 }
 
 std::vector<Json> list_job_records(AppState& state, std::string_view canvas_id, std::string_view kind)
@@ -133,7 +173,8 @@ std::vector<Json> list_job_records(AppState& state, std::string_view canvas_id, 
     std::vector<Json> records;
     for (const std::string& name : files.names()) {
         if (!is_record_name(name)) continue;
-        Json record = files.read_json(name);
+        const SharedJson unwritten = find_unwritten(state, folder / name);
+        Json record = unwritten ? *unwritten : files.read_json(name);
         if (names_other(record, "ownerId", get_json_member(*canvas, "ownerId"))
             || names_other(record, "canvasId", canvas_id)) {
             continue;

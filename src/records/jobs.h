@@ -28,6 +28,10 @@ inline constexpr const char* succeeded = "succeeded"; // outpaint: the result is
 inline constexpr const char* failed = "failed";
 }
 
+/// True for names of letters, digits, "-" and "_" before ".json". Programs that synchronise folders leave others
+/// beside the records, with an older state of them.
+bool is_job_record_name(std::string_view name);
+
 /// Whether a record itself says that its work has not ended. Two rules, since the first also reads journals
 /// and what older versions wrote.
 /// For the end of the program: the first text among `status`, `phase` and `state` is no word for an end.
@@ -70,6 +74,11 @@ Json load_canvas_job(AppState& state, std::string_view canvas_id, std::string_vi
 Json change_job_record(AppState& state, std::string_view kind, const Json& record,
     const std::function<Json(const Json& stored)>& choose_changes);
 Json change_job_record(AppState& state, std::string_view kind, const Json& record, const Json& changes);
+
+/// The same for what exists nowhere else, such as the number of a task that was just ordered. Where the disk
+/// does not take it, the record stays in memory and is read from there until it is written
+/// (store/unwritten.h). `record` is all that is known of the work.
+Json keep_job_changes(AppState& state, std::string_view kind, const Json& record, const Json& changes);
 
 /// All records of one kind, oldest first. Files with other names, and records of other canvases or owners,
 /// are left out. Takes the data lock. Throws ApiError 400 "无法读取任务记录" and others.

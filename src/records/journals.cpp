@@ -1,13 +1,11 @@
 #include "records/journals.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <functional>
 #include <iostream>
 #include <map>
 #include <memory>
 #include <mutex>
-#include <stop_token>
 #include <unordered_map>
 
 #include "base/error.h"
@@ -21,6 +19,7 @@
 #include "store/data_folder.h"
 #include "store/files.h"
 #include "store/leftovers.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -179,48 +178,6 @@ private:
     std::unordered_map<std::string, std::filesystem::path> by_generation_;
 };
 
-/// Journals that the disk does not take for a moment: it is full, or its network folder is away. What they
-/// know may exist nowhere else.
-class UnwrittenJournals {
-public:
-    using Shared = std::shared_ptr<const Json>;
-
-    /// Null when the file says all that is known.
-    Shared find(const std::filesystem::path& path)
-    {
-        const std::lock_guard lock(mutex_);
-        const auto journal = journals_.find(path);
-        return journal == journals_.end() ? nullptr : journal->second;
-    }
-
-    /// True when somebody has to begin writing them.
-    bool keep(const std::filesystem::path& path, Shared journal)
-    {
-        const std::lock_guard lock(mutex_);
-        journals_[path] = std::move(journal);
-        return !std::exchange(is_being_written_, true);
-    }
-
-    void forget(const std::filesystem::path& path)
-    {
-        const std::lock_guard lock(mutex_);
-        journals_.erase(path);
-    }
-
-    /// Without any, whoever writes them has to end.
-    std::map<std::filesystem::path, Shared> all()
-    {
-        const std::lock_guard lock(mutex_);
-        is_being_written_ = !journals_.empty();
-        return journals_;
-    }
-
-private:
-    std::mutex mutex_;
-    std::map<std::filesystem::path, Shared> journals_;
-    bool is_being_written_ = false;
-};
-
 JournalFacts describe_unwritten(const std::filesystem::path& path, const Json& journal)
 {
     JournalFacts facts = describe(path, journal);
@@ -235,11 +192,13 @@ template <class Read>
 std::optional<JournalFacts> find_facts(
     const AppState& state, const std::filesystem::path& path, const Read& read)
 {
-    if (const auto journal = state.shared<UnwrittenJournals>().find(path))
-        return describe_unwritten(path, *journal);
+    if (const auto journal = find_unwritten(state, path)) return describe_unwritten(path, *journal);
     // Taken before reading: a journal that changes in between is read again the next time.
     const auto identity = identify_file(path);
-    if (!identity) return std::nullopt;
+    if (!identity) {
+        require_data_folder(state); // whoever finds no journal may order
+        return std::nullopt;
+    }
     auto& table = state.shared<FactTable>();
     if (auto facts = table.known(path, *identity)) return facts;
 
@@ -250,6 +209,7 @@ std::optional<JournalFacts> find_facts(
         facts.path = path;
         facts.problem = error.full_text();
         if (error.code()) return facts; // not read at all: no property of the file
+        std::cerr << "生成记录 " + path.string() + " 已损坏：" + describe_for_log(error) + "\n";
     }
     table.keep(*identity, facts);
     return facts;
@@ -259,23 +219,25 @@ std::optional<JournalFacts> find_facts(
 /// results inside takes as long as everybody else would have to wait.
 class StagedJournal {
 public:
-    StagedJournal(const std::filesystem::path& path, Json& journal)
+    StagedJournal(const AppState& state, const std::filesystem::path& path, Json& journal)
         : facts_(describe(path, journal))
-        , file_(stage(path, journal))
+        , file_(stage(state, path, journal))
     {
     }
 
     void commit(const DataLock& lock)
     {
+        require_data_folder(lock.state()); // it may have been staged in its place, and then has no name there
         const FileIdentity identity = file_.commit();
         lock.state().shared<FactTable>().keep(identity, std::move(facts_));
     }
 
 private:
-    static StagedFile stage(const std::filesystem::path& path, Json& journal)
+    static StagedFile stage(const AppState& state, const std::filesystem::path& path, Json& journal)
     {
         const LongTexts texts(journal);
         const std::string json = json_value_to_string(journal);
+        require_data_folder(state);
         return {path, texts.pieces(json)};
     }
 
@@ -288,7 +250,7 @@ void write(
     AppState& state, const std::filesystem::path& path, Json& journal,
     const std::function<bool()>& is_current = [] { return true; })
 {
-    StagedJournal staged(path, journal);
+    StagedJournal staged(state, path, journal);
     const DataLock lock(state);
     if (!is_current()) return;
     staged.commit(lock);
@@ -300,7 +262,7 @@ void write(
     }
     if (get_json_flag(journal, "legacyPendingDownloads")) write_pending_downloads_file(lock, journal);
     if (get_json_member(journal, "legacyH3Id").is_string()) update_legacy_h3_task(lock, journal);
-    state.shared<UnwrittenJournals>().forget(path);
+    forget_unwritten(state, path);
 }
 
 /// By the key that tells their entries apart.
@@ -324,27 +286,14 @@ bool knows_more(const Json& newer, const Json& older)
         || (is_answer && has_more(newer, older, "tasks", "taskId"));
 }
 
-/// Until all are written. The end of the program is the last try.
-void write_when_possible(AppState& state, const std::stop_token& stop)
-{
-    auto& unwritten = state.shared<UnwrittenJournals>();
-    std::mutex mutex;
-    std::condition_variable_any pause;
-    while (!unwritten.all().empty()) {
-        std::unique_lock lock(mutex);
-        pause.wait_for(lock, stop, std::chrono::seconds(2), [] { return false; });
-        write_unwritten_journals(state);
-        if (stop.stop_requested()) return;
-    }
-}
-
 }
 
 std::filesystem::path resolve_journal_path(
     const AppState& state, std::string_view user_id, std::string_view request_id)
 {
     if (!is_request_id(request_id)) throw ApiError(400, "生成任务标识无效");
-    return data_path(state, data_names::journal(hash_id_pair(user_id, request_id)));
+    // The disk is not asked: it may be away while the journal is in memory.
+    return state.data_root / data_names::journal(hash_id_pair(user_id, request_id));
 }
 
 std::optional<Json> load_generation_journal(
@@ -366,8 +315,13 @@ std::optional<Json> load_generation_journal(
 
 Json read_journal(const AppState& state, const std::filesystem::path& path)
 {
-    const auto unwritten = state.shared<UnwrittenJournals>().find(path);
-    return unwritten ? *unwritten : read_json_guarded(path);
+    if (const SharedJson unwritten = find_unwritten(state, path)) return *unwritten;
+    try {
+        return read_json_guarded(path);
+    } catch (const InternalError& error) {
+        if (is_not_found_error(error)) require_data_folder(state);
+        throw;
+    }
 }
 
 void write_generation_journal(AppState& state, Json& journal)
@@ -387,31 +341,20 @@ bool save_generation_journal(AppState& state, Json& journal)
     }
     const auto path
         = resolve_journal_path(state, get_json_str(journal, "userId"), get_json_str(journal, "requestId"));
+    const auto kept = std::make_shared<const Json>(journal);
     // With the lock, so that no older state is put into its place meanwhile.
     const DataLock lock(state);
-    if (state.shared<UnwrittenJournals>().keep(path, std::make_shared<const Json>(journal))) {
-        state.background.start([&state](const std::stop_token& stop) { write_when_possible(state, stop); });
-    }
+    keep_unwritten(state, path, kept, [&state, path, kept] {
+        Json copy = *kept; // others may read the journal meanwhile
+        write(state, path, copy, [&] { return find_unwritten(state, path) == kept; });
+    });
     return false;
-}
-
-void write_unwritten_journals(AppState& state)
-{
-    auto& unwritten = state.shared<UnwrittenJournals>();
-    for (const auto& [path, journal] : unwritten.all()) {
-        Json copy = *journal; // others may read the journal meanwhile
-        try {
-            write(state, path, copy, [&] { return unwritten.find(path) == journal; });
-        } catch (const InternalError&) {
-            // It stays where it is.
-        }
-    }
 }
 
 void write_new_journal(const DataLock& lock, const std::filesystem::path& path, Json& journal)
 {
-    StagedJournal(path, journal).commit(lock);
-    lock.state().shared<UnwrittenJournals>().forget(path);
+    StagedJournal(lock.state(), path, journal).commit(lock);
+    forget_unwritten(lock.state(), path);
 }
 
 Json new_journal(std::string_view user_id, std::string_view request_id)
@@ -521,8 +464,7 @@ std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_
     const auto root = data_path(state, folder);
     const DataFolder journals(root);
     std::vector<std::string> names = journals.names();
-    std::erase_if(
-        names, [](const std::string& name) { return std::filesystem::path(name).extension() != ".json"; });
+    std::erase_if(names, [](const std::string& name) { return !is_job_record_name(name); });
     std::ranges::sort(names);
 
     std::vector<JournalFacts> all;

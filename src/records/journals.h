@@ -97,17 +97,13 @@ Json read_journal(const AppState& state, const std::filesystem::path& path);
 /// Writes the journal, then its call log and the lists that older works keep beside it. Takes the data
 /// lock. The journal is unchanged afterwards, but must not be read by others meanwhile: results that
 /// came inside an answer are written without copying them.
-/// What is known by now may exist nowhere else. So where the disk does not take it (it is full, or a network
-/// folder is away), the journal stays in memory, is read from there and counts as running work until it is
-/// written, which is tried every few seconds and at the end of the program. Returns false then.
+/// What is known by now may exist nowhere else. So where the disk does not take it, the journal stays in
+/// memory and is read from there until it is written (store/unwritten.h). Returns false then.
 bool save_generation_journal(AppState& state, Json& journal);
 
 /// The same before an order, which must not be sent unless its journal is on disk: throws InternalError
 /// instead of keeping it.
 void write_generation_journal(AppState& state, Json& journal);
-
-/// Tries once to write all journals that wait in memory. To be called before the program ends.
-void write_unwritten_journals(AppState& state);
 
 /// As save_generation_journal for the very first write, which has no call log yet. Wants the lock, since
 /// the caller has just made sure that there is no such journal.

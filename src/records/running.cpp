@@ -1,13 +1,14 @@
 #include "records/running.h"
 
 #include <mutex>
-#include <unordered_set>
+#include <unordered_map>
 
 namespace {
 
+/// With what to call when somebody asks.
 struct RunningKeys {
     std::mutex mutex;
-    std::unordered_set<std::string> keys;
+    std::unordered_map<std::string, std::function<void()>> keys;
 };
 
 }
@@ -19,13 +20,26 @@ bool is_submission_running(const AppState& state, const std::string& key)
     return running.keys.contains(key);
 }
 
-RunningSubmission::RunningSubmission(const AppState& state, std::string key)
+bool ask_for_submission(const AppState& state, const std::string& key)
+{
+    auto& running = state.shared<RunningKeys>();
+    const std::lock_guard lock(running.mutex);
+    const auto known = running.keys.find(key);
+    if (known == running.keys.end()) return false;
+    known->second();
+    return true;
+}
+
+RunningSubmission::RunningSubmission(
+    const AppState& state, std::string key, std::function<void()> on_question)
     : state_(state)
     , key_(std::move(key))
 {
     auto& running = state_.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
-    entered_ = running.keys.insert(key_).second;
+    const auto [known, is_new] = running.keys.try_emplace(key_, std::move(on_question));
+    if (!is_new) known->second();
+    entered_ = is_new;
 }
 
 RunningSubmission::~RunningSubmission()

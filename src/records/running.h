@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "store/state.h"
@@ -12,11 +13,17 @@
 /// True when the key is in the set.
 bool is_submission_running(const AppState& state, const std::string& key);
 
+/// The same for a client who asks what became of his request. Who places the order is told that somebody
+/// waits for it.
+bool ask_for_submission(const AppState& state, const std::string& key);
+
 /// Enters a key and takes it out again at the end, on every way out.
 class RunningSubmission {
 public:
-    /// `entered()` is false when another request already holds the key; the set is then left as it is.
-    RunningSubmission(const AppState& state, std::string key);
+    /// `entered()` is false when another request already holds the key; this one has asked for it then.
+    /// `on_question` is called on other threads while the key is in the set, and must not wait for anything.
+    RunningSubmission(
+        const AppState& state, std::string key, std::function<void()> on_question = [] {});
     ~RunningSubmission();
     RunningSubmission(const RunningSubmission&) = delete;
     RunningSubmission& operator=(const RunningSubmission&) = delete;

@@ -6,7 +6,7 @@
 #include "base/ids.h"
 #include "base/time.h"
 #include "store/data_folder.h"
-#include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -68,6 +68,6 @@ void record_token_usage(AppState& state, const Json& canvas, const ModelCall& ca
         record[key] = get_json_member(get_json_member(answer, "_billing"), key);
     }
     const DataLock lock(state);
-    write_json_file(
+    write_surely(state,
         data_path(state, data_names::of_day(data_names::token_usage, format_log_day(start), id)), record);
 }

@@ -11,6 +11,7 @@
 #include "records/running.h"
 #include "store/data_folder.h"
 #include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -22,8 +23,18 @@ bool is_older_than_a_day(std::string_view time)
     return ordered && std::chrono::system_clock::now() - *ordered > std::chrono::hours(24);
 }
 
+/// Of a damaged journal nothing can be expected. One that the disk does not give now fails.
 bool may_still_deliver(const AppState& state, const JournalFacts& journal)
 {
+    if (journal.is_unwritten) return true;
+    if (!journal.problem.empty()) {
+        try {
+            read_json_guarded(journal.path);
+        } catch (const InternalError& error) {
+            if (error.code()) throw;
+        }
+        return false;
+    }
     if (is_older_than_a_day(journal.submitted_at)) return false;
     return !journal.interrupted || is_submission_running(state, journal.path.stem());
 }
@@ -61,7 +72,11 @@ std::uint32_t count_jobs(const AppState& state, const fs::path& canvas, bool (*i
         for (const std::string& name : records.names()) {
             const fs::path file = canvas / kind / name;
             if (file.extension() == ".lock") ++count;
-            if (file.extension() != ".json") continue;
+            if (!is_job_record_name(name)) continue;
+            if (count_unwritten(state, file) > 0) {
+                ++count;
+                continue;
+            }
             const Json record = records.read_json(name);
             if (is_pending(record) && is_awaited(state, file, record)) ++count;
         }
@@ -91,11 +106,8 @@ bool has_unfinished_generation(const AppState& state, std::string_view canvas_id
         const bool named
             = key.size() == 64 && key.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
         if (!named) continue;
-        if (!journal.problem.empty()) throw InternalError(journal.problem);
-        if (journal.canvas_id == canvas_id && journal.state != "finalized"
-            && may_still_deliver(state, journal)) {
-            return true;
-        }
+        const bool is_theirs = journal.canvas_id == canvas_id && journal.state != "finalized";
+        if ((is_theirs || !journal.problem.empty()) && may_still_deliver(state, journal)) return true;
     }
     return false;
 }
@@ -111,9 +123,8 @@ std::uint32_t count_unfinished_work(const DataLock& lock)
     }
     for (const std::string_view folder : {data_names::journals, data_names::older_video_journals}) {
         for (const JournalFacts& journal : list_journal_facts(state, folder)) {
-            if (!journal.problem.empty())
-                read_json_guarded(journal.path); // fails again, with its own message
-            if (journal.pending_job && may_still_deliver(state, journal)) ++count;
+            if ((journal.pending_job || !journal.problem.empty()) && may_still_deliver(state, journal))
+                ++count;
         }
     }
     return count;

@@ -13,6 +13,7 @@
 /// - speech and transcriptions whose answer no request of this process waits for;
 /// - a generation of which nothing can be expected any more, with the picture edit that wanted it;
 /// - everything a day after its order. Records without a time count on.
+/// What waits for the disk in memory (store/unwritten.h) always counts.
 
 /// How much work of the whole program is unfinished. Throws InternalError when a folder or a record cannot be
 /// read.

@@ -45,8 +45,10 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
             && existing != std::filesystem::file_type::regular) {
             throw ApiError(400, "生成素材路径无效");
         }
+        require_data_folder(state); // it may have been written in its place
         std::filesystem::rename(part, path, failure);
         if (failure) throw InternalError("无法保存生成素材", InternalError(failure));
+        sync_folder(path.parent_path()); // a record is going to name it
     } catch (...) {
         std::error_code ignored;
         std::filesystem::remove(part, ignored);
@@ -67,6 +69,7 @@ void share_generation_asset(const AppState& state, std::string_view file_path, s
     describe_failure("无法创建素材目录", [&] { create_folders(target.parent_path()); });
     describe_failure(
         "无法写入生成素材", [&] { share_stored_file(resolve_asset_file(state, file_path), target); });
+    sync_folder(target.parent_path());
 }
 
 std::filesystem::path resolve_asset_file(const AppState& state, std::string_view file_path)

@@ -13,6 +13,7 @@
 #include "results/progress.h"
 #include "store/data_folder.h"
 #include "store/files.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -138,6 +139,7 @@ void store_film(const AppState& state, const Fetcher& fetcher, Json& output, con
         const auto next = may_lead_on ? fetcher.find_film_address(read_message(beginning)) : std::nullopt;
         if (next) return next;
         check_film(output, beginning);
+        require_data_folder(state); // it took minutes
         file.commit();
         return next;
     };
@@ -163,6 +165,7 @@ std::string fetch_result(AppState& state, Json& journal, Json& output, const Fet
         }
         output["provisionalPath"] = path;
     } catch (const InternalError& error) {
+        if (is_disk_refusal(error)) throw; // says nothing about the result
         note_failed_download(journal, error.full_text());
     }
     save_generation_journal(state, journal);

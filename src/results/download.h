@@ -17,7 +17,7 @@ void note_results(
 /// Fetches into the journal folder what is noted and not here yet, beginning with that place in `outputs`. A
 /// result that cannot be fetched or stored now is noted in `errors` and waits for the next call. So does one
 /// that is no picture; of those only the reasons are returned, by their numbers. What is certainly no film
-/// where one was ordered counts as a failed fetch.
+/// where one was ordered counts as a failed fetch. Throws InternalError when the disk takes nothing now.
 std::map<std::uint64_t, std::string> fetch_results(AppState& state, Json& journal, std::size_t first = 0);
 
 /// Some providers send a cover picture beside a film. Once the film is there, the picture is left out for

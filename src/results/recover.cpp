@@ -1,7 +1,6 @@
 #include "results/recover.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <optional>
 
 #include "base/error.h"
@@ -20,15 +19,9 @@
 #include "results/posters.h"
 #include "results/query.h"
 #include "results/save.h"
+#include "store/unwritten.h"
 
 namespace {
-
-/// The disk takes nothing now, and may do so later.
-bool is_disk_refusal(std::error_code code)
-{
-    constexpr int refusals[] = {ENOSPC, EDQUOT, EROFS, EIO, ESTALE};
-    return std::ranges::find(refusals, code.value()) != std::end(refusals);
-}
 
 /// Then the request is like one that never came, and so is the edit that wanted it.
 void forget_unsent(AppState& state, const Json& journal)
@@ -250,6 +243,21 @@ private:
     std::optional<ApiError> unasked_; // the first reason why somebody could not be asked at all
 };
 
+Json advance(AppState& state, Json& journal, bool is_submitting)
+{
+    if (get_json_str(journal, "state") == "finalized" && get_json_flag(journal, "historySaved")) {
+        return answer_from_history(state, journal);
+    }
+    const Json& refusal = get_json_member(journal, "submissionError");
+    if (get_json_flag(journal, "regeneration") && refusal.is_string()) {
+        throw ApiError(409, refusal.get<std::string>());
+    }
+    const Json& canvas_id = get_json_member(journal, "aiCanvasId");
+    if (canvas_id.is_string()) load_edit_canvas(state, canvas_id.get<std::string>());
+    if (is_submitting) return nothing_delivered_answer(journal);
+    return Recovery(state, journal).run();
+}
+
 }
 
 std::optional<Json> find_recovery_journal(
@@ -270,28 +278,20 @@ Json recover_generation(AppState& state, Json journal)
     const std::string key = require_str_field(journal, "key");
     const RecordLock lock(state, key);
     // Asked first: the journal of a run that ends in between would be older than its last one.
-    const bool is_submitting = is_submission_running(state, key);
+    const bool is_submitting = ask_for_submission(state, key);
     auto stored = load_generation_journal(
         state, require_str_field(journal, "userId"), require_str_field(journal, "requestId"));
     if (stored) journal = std::move(*stored);
 
-    if (get_json_str(journal, "state") == "finalized" && get_json_flag(journal, "historySaved")) {
-        return answer_from_history(state, journal);
-    }
-    const Json& refusal = get_json_member(journal, "submissionError");
-    if (get_json_flag(journal, "regeneration") && refusal.is_string()) {
-        throw ApiError(409, refusal.get<std::string>());
-    }
-    const Json& canvas_id = get_json_member(journal, "aiCanvasId");
-    if (canvas_id.is_string()) load_edit_canvas(state, canvas_id.get<std::string>());
-    if (is_submitting) return nothing_delivered_answer(journal);
     try {
-        return Recovery(state, journal).run();
+        write_unwritten(state,
+            resolve_journal_path(state, get_json_str(journal, "userId"), get_json_str(journal, "requestId")));
+        return advance(state, journal, is_submitting);
     } catch (const InternalError& error) {
-        if (!is_disk_refusal(error.code())) throw;
+        if (!is_disk_refusal(error)) throw;
         // Nothing is lost: the results are in the journal, and that is in memory if need be.
         journal["lastRecoveryError"] = "磁盘暂时无法写入，结果已保留，将自动重试：" + error.full_text();
-        save_generation_journal(state, journal);
+        if (!is_submitting) save_generation_journal(state, journal); // else who orders has a newer one
         return nothing_delivered_answer(journal);
     }
 }

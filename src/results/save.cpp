@@ -68,9 +68,10 @@ private:
             }
             const std::uint64_t index = output_index(output, i);
             const std::string fetched = fetched_path(output, index);
-            if (!identify_file(data_path(state_, fetched)))
+            if (!identify_file(data_path(state_, fetched))) {
+                require_data_folder(state_); // else all files are missing
                 fetch_again(output, InternalError("已下载的结果丢失"));
-            else if (is_video)
+            } else if (is_video)
                 store_film(output, index, fetched);
             else
                 store_picture(output, index, read_asset_file(state_, fetched));

@@ -219,19 +219,13 @@ void match_block_colours(Image& frame, const Image& source, std::uint32_t left, 
                 row[i] = mix(local[place.first * std::size_t(grid.width) + i],
                     local[place.second * std::size_t(grid.width) + i], place.share);
             }
-            const auto correct = [&](std::uint32_t from, std::uint32_t to) {
-                for (std::uint32_t x = from; x < to; ++x) {
-                    const Channels extra
-                        = mix(row[columns[x].first], row[columns[x].second], columns[x].share);
-                    std::uint8_t* pixel = frame.at(x, y);
-                    for (int i = 0; i < 3; ++i) {
-                        pixel[i] = to_byte(pixel[i] * overall.gain[i] + overall.offset[i] + extra[i]);
-                    }
+            for (std::uint32_t x = 0; x < frame.width(); ++x) {
+                const Channels extra = mix(row[columns[x].first], row[columns[x].second], columns[x].share);
+                std::uint8_t* pixel = frame.at(x, y);
+                for (int i = 0; i < 3; ++i) {
+                    pixel[i] = to_byte(pixel[i] * overall.gain[i] + overall.offset[i] + extra[i]);
                 }
-            };
-            const bool beside_source = y >= top && y < top + source.height();
-            correct(0, beside_source ? left : frame.width());
-            if (beside_source) correct(left + source.width(), frame.width());
+            }
         }
     });
 }

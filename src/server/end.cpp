@@ -7,7 +7,7 @@
 #include <semaphore.h>
 
 #include "http/orders.h"
-#include "records/journals.h"
+#include "store/unwritten.h"
 
 namespace {
 
@@ -35,7 +35,7 @@ void finish_paid_work(AppState& state)
     // An answer that has just arrived is still being saved.
     const auto end = Clock::now() + (is_waiting ? 20s : 1s);
     while (state.active_requests > 0 && Clock::now() < end) std::this_thread::sleep_for(20ms);
-    write_unwritten_journals(state);
+    write_unwritten(state);
 }
 
 }

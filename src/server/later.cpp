@@ -13,79 +13,17 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr auto forgotten_after = std::chrono::minutes(3);
-
 /// More of a body than that is left to its handler.
 constexpr std::size_t most_kept = 1 << 20;
-
-/// The body of a request whose connection may be taken away as soon as all of it has arrived.
-class DetachableBody : public http::BodySource {
-public:
-    DetachableBody(std::shared_ptr<http::BodySource> connection, std::function<bool()> is_forgotten)
-        : length_(connection->length())
-        , connection_(std::move(connection))
-        , is_forgotten_(std::move(is_forgotten))
-    {
-    }
-
-    std::size_t read(char* target, std::size_t size) override
-    {
-        const std::lock_guard lock(mutex_);
-        last_read_ = Clock::now();
-        if (const std::size_t count = kept_.copy(target, size, position_)) {
-            position_ += count;
-            return count;
-        }
-        if (refusal_) throw *refusal_;
-        return connection_ ? connection_->read(target, size) : 0;
-    }
-
-    std::optional<std::uint64_t> length() const override { return length_; }
-
-    bool client_gone() const override
-    {
-        const std::lock_guard lock(mutex_);
-        return connection_ ? connection_->client_gone() : is_forgotten_();
-    }
-
-    Clock::time_point last_read() const
-    {
-        const std::lock_guard lock(mutex_);
-        return last_read_;
-    }
-
-    /// Keeps what the handler has not read yet. False when that is too much: then the connection stays.
-    bool detach()
-    {
-        const std::lock_guard lock(mutex_);
-        last_read_ = Clock::now();
-        char piece[16 * 1024];
-        try {
-            for (std::size_t count = 1; count > 0; kept_.append(piece, count)) {
-                if (kept_.size() > most_kept) return false;
-                count = connection_->read(piece, sizeof piece);
-            }
-        } catch (const http::Refusal& refusal) {
-            refusal_ = refusal;
-        }
-        connection_.reset();
-        return true;
-    }
-
-private:
-    const std::optional<std::uint64_t> length_;
-    mutable std::mutex mutex_;
-    std::shared_ptr<http::BodySource> connection_;
-    std::function<bool()> is_forgotten_;
-    std::string kept_;
-    std::size_t position_ = 0;
-    std::optional<http::Refusal> refusal_; // the body broke off after what is kept
-    Clock::time_point last_read_ = Clock::now();
-};
 
 /// A request that is worked on apart from its connection.
 class Work {
 public:
+    explicit Work(std::chrono::milliseconds forgotten_after)
+        : forgotten_after_(forgotten_after)
+    {
+    }
+
     void finish(http::Response answer)
     {
         const std::lock_guard lock(mutex_);
@@ -119,13 +57,13 @@ public:
     void forget()
     {
         const std::lock_guard lock(mutex_);
-        last_asked_ = Clock::now() - 2 * forgotten_after;
+        is_given_up_ = true;
     }
 
     bool is_forgotten() const
     {
         const std::lock_guard lock(mutex_);
-        return Clock::now() - last_asked_ > forgotten_after;
+        return is_given_up_ || Clock::now() - last_asked_ > forgotten_after_;
     }
 
 private:
@@ -133,7 +71,81 @@ private:
     std::condition_variable changed_;
     std::optional<http::Response> answer_;
     std::optional<ActiveRequest> active_;
+    const std::chrono::milliseconds forgotten_after_;
     Clock::time_point last_asked_ = Clock::now();
+    bool is_given_up_ = false;
+};
+
+/// The body of a request whose connection may be taken away as soon as all of it has arrived.
+class DetachableBody : public http::BodySource {
+public:
+    DetachableBody(std::shared_ptr<http::BodySource> connection, std::weak_ptr<Work> work)
+        : length_(connection->length())
+        , connection_(std::move(connection))
+        , work_(std::move(work))
+    {
+    }
+
+    std::size_t read(char* target, std::size_t size) override
+    {
+        const std::lock_guard lock(mutex_);
+        last_read_ = Clock::now();
+        if (const std::size_t count = kept_.copy(target, size, position_)) {
+            position_ += count;
+            return count;
+        }
+        if (refusal_) throw *refusal_;
+        return connection_ ? connection_->read(target, size) : 0;
+    }
+
+    std::optional<std::uint64_t> length() const override { return length_; }
+
+    bool client_gone() const override
+    {
+        const std::lock_guard lock(mutex_);
+        if (connection_) return connection_->client_gone();
+        const auto work = work_.lock();
+        return !work || work->is_forgotten();
+    }
+
+    void add_client() override
+    {
+        if (const auto work = work_.lock()) work->ask();
+    }
+
+    Clock::time_point last_read() const
+    {
+        const std::lock_guard lock(mutex_);
+        return last_read_;
+    }
+
+    /// Keeps what the handler has not read yet. False when that is too much: then the connection stays.
+    bool detach()
+    {
+        const std::lock_guard lock(mutex_);
+        last_read_ = Clock::now();
+        char piece[16 * 1024];
+        try {
+            for (std::size_t count = 1; count > 0; kept_.append(piece, count)) {
+                if (kept_.size() > most_kept) return false;
+                count = connection_->read(piece, sizeof piece);
+            }
+        } catch (const http::Refusal& refusal) {
+            refusal_ = refusal;
+        }
+        connection_.reset();
+        return true;
+    }
+
+private:
+    const std::optional<std::uint64_t> length_;
+    mutable std::mutex mutex_;
+    std::shared_ptr<http::BodySource> connection_;
+    std::weak_ptr<Work> work_;
+    std::string kept_;
+    std::size_t position_ = 0;
+    std::optional<http::Refusal> refusal_; // the body broke off after what is kept
+    Clock::time_point last_read_ = Clock::now();
 };
 
 /// Work whose answer is asked for later, by its id.
@@ -172,6 +184,18 @@ http::Response not_yet(const std::string& id)
     return response;
 }
 
+/// Whoever asks for it later must get an answer, whatever has happened.
+http::Response answer_surely(const AnswerRequest& answer, http::Request& request)
+{
+    try {
+        return answer(request);
+    } catch (const std::exception& error) {
+        return http::error(make_local_data_error(error));
+    } catch (...) {
+        return http::error(make_local_data_error(InternalError("处理请求时发生未知错误")));
+    }
+}
+
 http::Response keep_for_later(AppState& state, std::shared_ptr<Work> work)
 {
     work->count(state);
@@ -183,22 +207,18 @@ http::Response keep_for_later(AppState& state, std::shared_ptr<Work> work)
 
 }
 
-http::Response answer_in_time(
-    AppState& state, http::Request& request, const AnswerRequest& answer, std::chrono::milliseconds patience)
+http::Response answer_in_time(AppState& state, http::Request& request, const AnswerRequest& answer,
+    std::chrono::milliseconds patience, std::chrono::milliseconds forgotten_after)
 {
     const auto preference = request.headers().get("prefer");
     if (!preference || preference->find("respond-async") == std::string_view::npos) return answer(request);
 
-    const auto work = std::make_shared<Work>();
-    const std::weak_ptr<Work> asked = work;
-    const auto body = std::make_shared<DetachableBody>(request.source(), [asked] {
-        const auto known = asked.lock();
-        return !known || known->is_forgotten();
-    });
+    const auto work = std::make_shared<Work>(forgotten_after);
+    const auto body = std::make_shared<DetachableBody>(request.source(), work);
     const auto apart
         = std::make_shared<http::Request>(request.method(), request.target(), request.headers(), body);
-    const bool started
-        = state.background.start([work, apart, &answer](std::stop_token) { work->finish(answer(*apart)); });
+    const bool started = state.background.start(
+        [work, apart, &answer](std::stop_token) { work->finish(answer_surely(answer, *apart)); });
     if (!started) return answer(request);
 
     for (;;) {

@@ -88,7 +88,7 @@ Program prepare_data(const std::filesystem::path& app_dir, const CopyProgress& p
     create_private_folder(app_dir);
     program.folders.emplace_back(app_dir);
     program.storage = prepare_storage(app_dir, progress, tell);
-    const std::filesystem::path data_root = get_json_str(program.storage, "dataRoot");
+    const std::filesystem::path data_root = resolve_data_root(program.storage);
     std::error_code failure;
     const bool is_same = std::filesystem::equivalent(data_root, app_dir, failure);
     if (failure) throw InternalError(failure);
@@ -99,11 +99,10 @@ Program prepare_data(const std::filesystem::path& app_dir, const CopyProgress& p
 void open_server(Program& program, std::uint16_t port, std::string session_token)
 {
     const std::filesystem::path& app_dir = program.app_dir;
-    const std::filesystem::path data_root = get_json_str(program.storage, "dataRoot");
     program.server
         = port ? std::make_unique<http::Server>(port) : listen_again(read_last_start(app_dir).port);
-    note_start(app_dir, {app_dir, data_root, program.server->port()});
-    program.state = create_app_state(app_dir, data_root, std::move(session_token),
+    note_start(app_dir, {app_dir, get_json_str(program.storage, "dataRoot"), program.server->port()});
+    program.state = create_app_state(app_dir, resolve_data_root(program.storage), std::move(session_token),
         "http://127.0.0.1:" + std::to_string(program.server->port()), false);
 
     finish_journal_writes(DataLock(*program.state));
@@ -111,8 +110,9 @@ void open_server(Program& program, std::uint16_t port, std::string session_token
 
     // File systems keep time less exactly than the clock.
     const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
-    program.state->background.start([&state = *program.state, before](const std::stop_token& stop) {
-        remove_leftovers(state, before, stop);
+    const std::filesystem::path exports = get_json_str(program.storage, "exportRoot");
+    program.state->background.start([&state = *program.state, exports, before](const std::stop_token& stop) {
+        remove_leftovers(state, exports, before, stop);
     });
 }
 

@@ -203,5 +203,5 @@ http::Response batch_set_prices(AppState& state, const http::Request& request)
         route["imagePricesYuan"] = read_image_prices(update);
     }
     return answer_edit(
-        *save_model_settings(lock, *document, std::move(settings)), {{"updatedCount", updates.size()}});
+        lock, *save_model_settings(lock, *document, std::move(settings)), {{"updatedCount", updates.size()}});
 }

@@ -10,7 +10,7 @@ http::Response edit_model_settings(AppState& state, const SettingsEdit& edit)
     const SharedJson document = load_model_settings(lock);
     Json settings = get_json_member(*document, "apiSettingsV2");
     Json members = edit(lock, settings);
-    return answer_edit(*save_model_settings(lock, *document, std::move(settings)), std::move(members));
+    return answer_edit(lock, *save_model_settings(lock, *document, std::move(settings)), std::move(members));
 }
 
 SharedJson load_model_settings(const DataLock& lock)
@@ -27,9 +27,10 @@ SharedJson save_model_settings(const DataLock& lock, const Json& document, Json 
     return load_app_data(lock);
 }
 
-http::Response answer_edit(const Json& document, Json members)
+http::Response answer_edit(const DataLock& lock, const Json& document, Json members)
 {
     members["ok"] = true;
-    members["settings"] = build_admin_settings_view(get_json_member(document, "apiSettingsV2"));
+    members["settings"]
+        = build_admin_settings_view(get_json_member(document, "apiSettingsV2"), list_locked_records(lock));
     return http::json(200, members);
 }

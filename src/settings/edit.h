@@ -22,4 +22,4 @@ SharedJson load_model_settings(const DataLock& lock);
 SharedJson save_model_settings(const DataLock& lock, const Json& document, Json settings);
 
 /// `members` with "ok" and the settings of the document as the page sees them.
-http::Response answer_edit(const Json& document, Json members);
+http::Response answer_edit(const DataLock& lock, const Json& document, Json members);

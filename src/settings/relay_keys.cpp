@@ -166,6 +166,8 @@ http::Response add_relay_keys(AppState& state, const http::Request& request, con
     }
     if (connections.size() > count) document = save_model_settings(lock, *document, std::move(settings));
     return http::json(200,
-        {{"settings", build_admin_settings_view(get_json_member(*document, "apiSettingsV2"))},
+        {{"settings",
+             build_admin_settings_view(
+                 get_json_member(*document, "apiSettingsV2"), list_locked_records(lock))},
             {"results", std::move(results)}});
 }

@@ -1,6 +1,5 @@
 #include "settings/view.h"
 
-#include <set>
 #include <unordered_map>
 
 #include "base/text.h"
@@ -41,10 +40,11 @@ http::Response get_admin_settings(AppState& state, const http::Request&)
 {
     const DataLock lock(state);
     const SharedJson document = load_model_settings(lock);
-    return http::json(200, build_admin_settings_view(get_json_member(*document, "apiSettingsV2")));
+    return http::json(200,
+        build_admin_settings_view(get_json_member(*document, "apiSettingsV2"), list_locked_records(lock)));
 }
 
-Json build_admin_settings_view(const Json& settings)
+Json build_admin_settings_view(const Json& settings, const std::set<std::string>& locked)
 {
     auto counts = count_bound_models(settings);
     Json connections = get_json_array(settings, "connections");
@@ -54,7 +54,9 @@ Json build_admin_settings_view(const Json& settings)
         connection.erase("apiKey");
         connection["hasApiKey"] = !key.empty();
         connection["apiKeyPreview"] = preview_key(key);
-        connection["boundModelCount"] = counts[get_json_str(connection, "id")];
+        const std::string& id = get_json_str(connection, "id");
+        if (key.empty() && locked.contains(id)) connection["isKeyLocked"] = true;
+        connection["boundModelCount"] = counts[id];
     }
     return {
         {"version", 2},

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <iostream>
+#include <map>
 
 #include "base/error.h"
 #include "base/ids.h"
@@ -12,12 +13,12 @@
 #include "base/time.h"
 #include "store/files.h"
 #include "store/protect.h"
+#include "store/unwritten.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::string_view last_good_name = "app-data.json.last-good.bak";
 constexpr std::string_view import_backup_name = "app-data.backup-before-import";
 constexpr std::string_view corrupt_prefix = "app-data.json.corrupt.";
 constexpr std::string_view local_email = "desktop-local";
@@ -115,11 +116,12 @@ void keep_corrupt_copy(const fs::path& root, const std::string& bytes)
     write_file(resolve_below(root, name), bytes);
 }
 
+/// Puts the last good copy in the place of a file that is damaged or missing, and reads it.
 void restore_backup(const AppState& state, const fs::path& path, const InternalError& damage)
 {
     check_data_path(path);
-    keep_corrupt_copy(state.data_root, read_file(path));
-    for (const std::string_view name : {last_good_name, import_backup_name}) {
+    if (!is_not_found_error(damage)) keep_corrupt_copy(state.data_root, read_file(path));
+    for (const std::string_view name : {data_names::last_good_app_data, import_backup_name}) {
         const fs::path backup = data_path(state, name);
         std::optional<FileIdentity> identity;
         Content content;
@@ -147,11 +149,14 @@ KeptAppData& load(const DataLock& lock)
         Content content = read_content(path, identity);
         keep(kept, identity, std::move(content));
     } catch (const InternalError& error) {
-        if (is_not_found_error(error))
+        const bool is_missing = is_not_found_error(error);
+        if (is_missing && identify_file(path)) return load(lock); // its folder was away for a moment
+        if (is_missing && !identify_file(data_path(state, data_names::last_good_app_data)))
             keep(kept, std::nullopt, read_content(std::make_shared<const std::string>("{}")));
         else
             restore_backup(state, path, error);
     }
+    if (kept.identity) note_data_folder(state);
     return kept;
 }
 
@@ -189,7 +194,9 @@ std::vector<std::string_view> put_together(std::string_view document, const Work
 void write_backup(const AppState& state, std::span<const std::string_view> pieces)
 {
     try {
-        StagedFile(data_path(state, last_good_name), pieces, Flush::later).commit();
+        StagedFile file(data_path(state, data_names::last_good_app_data), pieces, Flush::later);
+        require_data_folder(state);
+        file.commit();
     } catch (const InternalError& error) {
         std::cerr << "无法写入本机数据备份：" + describe_for_log(error) + "\n";
     }
@@ -217,10 +224,43 @@ void save(const DataLock& lock, std::optional<Json> document, const WorksChange&
         change(*next.works);
     }
     const auto pieces = put_together(next.text, *next.works);
-    next.identity = StagedFile(data_path(state, data_names::app_data), pieces).commit();
+    StagedFile file(data_path(state, data_names::app_data), pieces);
+    require_data_folder(state); // it may have been staged in its place, which would then pass for the folder
+    next.identity = file.commit();
+    note_data_folder(state);
     write_backup(state, pieces);
     if (pieces.size() > most_pieces) next.works = nullptr;
     state.shared<KeptAppData>() = std::move(next);
+}
+
+/// Whom most canvases belong to: they are there when only app-data.json got lost.
+std::optional<std::string> find_owner_of_canvases(const AppState& state)
+{
+    const DataFolder canvases(data_path(state, data_names::canvases));
+    std::map<std::string, std::size_t> counts;
+    for (const std::string& name : canvases.names()) {
+        if (!is_record_name(name)) continue;
+        try {
+            const Json canvas = canvases.read_json(name);
+            if (const std::string& owner = get_json_str(canvas, "ownerId"); !owner.empty()) ++counts[owner];
+        } catch (const InternalError&) {
+            // The others say it as well.
+        }
+    }
+    const auto most = std::ranges::max_element(counts, {}, [](const auto& entry) { return entry.second; });
+    return most == counts.end() ? std::nullopt : std::optional(most->first);
+}
+
+/// Who asks for paid work while the data folder is away is still the same user, and is told that it waits.
+SharedJson load_for_user(const DataLock& lock)
+{
+    try {
+        return load_app_data(lock);
+    } catch (const InternalError& error) {
+        SharedJson known = lock.state().shared<KeptAppData>().document;
+        if (!known || !is_disk_refusal(error) || !find_local_user_id(*known)) throw;
+        return known;
+    }
 }
 
 bool is_local_email(const Json& user)
@@ -280,16 +320,23 @@ void clear_stored_key(const DataLock& lock, std::string_view record_id)
     kept.text.clear();
 }
 
+std::set<std::string> list_locked_records(const DataLock& lock)
+{
+    std::set<std::string> ids;
+    for (const auto& [name, key] : load(lock).locked) ids.insert(name.substr(0, name.find('\n')));
+    return ids;
+}
+
 std::string ensure_local_user(AppState& state)
 {
     const DataLock lock(state);
-    const SharedJson stored = load_app_data(lock);
+    const SharedJson stored = load_for_user(lock);
     if (auto id = find_local_user_id(*stored)) return *id;
     const Json& users = get_json_array(*stored, "users");
     if (std::any_of(users.begin(), users.end(), is_local_email)) throw InternalError("本机用户已停用");
 
     Json document = *stored;
-    std::string id = new_uuid();
+    std::string id = find_owner_of_canvases(state).value_or(new_uuid());
     document["users"].push_back(
         {{"id", id}, {"email", local_email}, {"passwordHash", "local-only:" + new_uuid()},
             {"createdAt", format_now_rfc3339()}, {"deletedAt", nullptr}, {"isCompanyResourceAdmin", true}});

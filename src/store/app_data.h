@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -16,8 +17,9 @@
 /// other as it is, also in memory: who works something out from a document keeps it for as long as he gets
 /// the same pointer.
 
-/// The document with plain keys. A missing file gives empty lists and is not created. A damaged one is copied
-/// aside and replaced by the last good copy. Throws InternalError.
+/// The document with plain keys. A file that is missing or damaged is replaced by the last good copy; a
+/// damaged one is copied aside before. Where that copy is missing, too, there are empty lists, and no file is
+/// made. Throws InternalError, also while the data folder is away (store/data_folder.h).
 SharedJson load_app_data(const DataLock& lock);
 SharedWorks load_works(const DataLock& lock);
 /// The same, taking the data lock.
@@ -42,7 +44,11 @@ void save_app_data(const DataLock& lock, Json document, const WorksChange& chang
 /// only because another user protected it stays stored.
 void clear_stored_key(const DataLock& lock, std::string_view record_id);
 
-/// The id of the local user, who is created at the first call. Takes the data lock. Throws InternalError.
+/// The ids of records with a key that is stored, but was protected by another user or on another computer.
+std::set<std::string> list_locked_records(const DataLock& lock);
+
+/// The id of the local user, who is created at the first call: as the one whom the canvases name
+/// that are there, if any. Takes the data lock. Throws InternalError.
 std::string ensure_local_user(AppState& state);
 
 std::optional<std::string> find_local_user_id(const Json& document);

@@ -1,5 +1,7 @@
 #include "store/data_folder.h"
 
+#include <atomic>
+
 #include "base/error.h"
 #include "base/ids.h"
 #include "store/files.h"
@@ -13,11 +15,31 @@ std::string join(std::initializer_list<std::string_view> parts)
     return text;
 }
 
+struct KnownDataFolder {
+    std::atomic<bool> is_known = false;
+};
+
 }
 
 std::filesystem::path data_path(const AppState& state, std::string_view name)
 {
+    require_data_folder(state);
     return resolve_below(state.data_root, name);
+}
+
+void require_data_folder(const AppState& state)
+{
+    if (!state.shared<KnownDataFolder>().is_known) return;
+    for (const std::string_view name : {data_names::app_data, data_names::last_good_app_data}) {
+        if (identify_file(state.data_root / name)) return;
+    }
+    throw InternalError("找不到画布数据目录 " + state.data_root.string(),
+        InternalError(std::make_error_code(std::errc::no_such_device)));
+}
+
+void note_data_folder(const AppState& state)
+{
+    state.shared<KnownDataFolder>().is_known = true;
 }
 
 bool is_record_name(std::string_view name)

@@ -11,7 +11,7 @@
 ///
 ///     app-data.json                      the history (store/works.h), the settings and all else of the user
 ///     app-data.json.last-good.bak        its state before the last change
-///     app-data.json.corrupt.*, app-data.backup-before-import, app-data.v1.bak.json     older states
+///     app-data.json.corrupt.*, app-data.backup-before-import, app-data.v*.bak*.json     older states
 ///     uploads/, generated/, videos/      the files of works
 ///     comment-videos/, refer/, refer-lib/    the same from older versions
 ///     ai-canvases/CANVAS.json            a canvas, and in the folder ai-canvases/CANVAS/
@@ -34,8 +34,18 @@
 ///
 /// Names are relative to the data folder with "/" between their parts, as records keep them.
 
-/// The path of a name. Throws InternalError when it leads out of the data folder or over a link.
+/// The path of a name. Throws InternalError when it leads out of the data folder or over a link, and as
+/// require_data_folder.
 std::filesystem::path data_path(const AppState& state, std::string_view name);
+
+/// A network folder or a disk may go away while the program runs, and leave an empty folder in its place or
+/// none. Nothing is read or written there until app-data.json or its copy is back. Throws InternalError,
+/// which names the folder. Asks for these files alone: the same disk is another device after it was mounted
+/// again.
+void require_data_folder(const AppState& state);
+
+/// This run has read or written app-data.json. Before that, a folder without it is a new one.
+void note_data_folder(const AppState& state);
 
 /// True for "{UUID}.json", the name of nearly all records.
 bool is_record_name(std::string_view name);
@@ -43,6 +53,7 @@ bool is_record_name(std::string_view name);
 namespace data_names {
 
 inline constexpr std::string_view app_data = "app-data.json";
+inline constexpr std::string_view last_good_app_data = "app-data.json.last-good.bak";
 inline constexpr std::string_view canvases = "ai-canvases";
 inline constexpr std::string_view journals = "image-generation-journals";
 inline constexpr std::string_view older_video_journals = "video-generation-journals";

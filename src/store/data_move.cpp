@@ -1,5 +1,6 @@
 #include "store/data_move.h"
 
+#include <algorithm>
 #include <map>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 
 namespace {
@@ -24,8 +26,12 @@ void check(const std::error_code& failure)
 /// all of it is there.
 constexpr const char* marker_name = ".unfinished-move.json";
 
-/// The system's own, in the root of a disk.
-constexpr const char* system_folder = "lost+found";
+/// What systems keep in the root of a disk.
+bool is_system_folder(const fs::path& name)
+{
+    constexpr std::string_view names[] = {"lost+found", "System Volume Information", "$RECYCLE.BIN"};
+    return std::ranges::find(names, name.native()) != std::end(names) || name.native().starts_with(".Trash-");
+}
 
 void make_folder(const fs::path& folder)
 {
@@ -57,6 +63,10 @@ std::uint64_t count_bytes(const fs::path& folder)
     std::error_code failure;
     for (fs::recursive_directory_iterator entry(folder, failure), end; !failure && entry != end;
          entry.increment(failure)) {
+        if (entry.depth() == 0 && is_system_folder(entry->path().filename())) {
+            entry.disable_recursion_pending();
+            continue;
+        }
         std::error_code unreadable; // the copy itself says what is wrong with it
         const std::uintmax_t size = entry->is_regular_file(unreadable) ? entry->file_size(unreadable) : 0;
         if (!unreadable && shared.find_earlier(entry->path(), entry->path()).empty()) bytes += size;
@@ -106,7 +116,7 @@ void remove_copy(const fs::path& source, const fs::path& target)
          entry.increment(ignored)) {
         const fs::path name = entry->path().filename();
         std::error_code failure; // what cannot be removed stays, and the start goes on
-        if (name != system_folder) fs::remove_all(target / name, failure);
+        if (!is_system_folder(name)) fs::remove_all(target / name, failure);
     }
     fs::remove(target / marker_name, ignored);
 }
@@ -138,7 +148,7 @@ void migrate_data_root(const fs::path& source, const fs::path& target, const Cop
         if (failure == std::errc::no_such_file_or_directory) continue;
         for (; !failure && entry != fs::directory_iterator(); entry.increment(failure)) {
             const fs::path copy = to / entry->path().filename();
-            if (copy == target / system_folder) continue;
+            if (to == target && is_system_folder(copy.filename())) continue;
             const fs::file_type type = entry->symlink_status(failure).type();
             if (failure) break;
             if (type == fs::file_type::symlink) {
@@ -158,6 +168,11 @@ void migrate_data_root(const fs::path& source, const fs::path& target, const Cop
     ::sync();
 }
 
+bool is_data_folder(const fs::path& folder)
+{
+    return identify_file(folder / data_names::app_data) && !identify_file(folder / marker_name);
+}
+
 void validate_new_data_root(const fs::path& current, const fs::path& chosen)
 {
     if (!chosen.is_absolute()) throw InternalError("请选择有效目录");
@@ -165,10 +180,12 @@ void validate_new_data_root(const fs::path& current, const fs::path& chosen)
     if (old_text.starts_with(new_text) || new_text.starts_with(old_text)) {
         throw InternalError("新目录不能与当前数据目录重叠");
     }
+    if (is_data_folder(chosen)) return;
     std::error_code failure;
     for (fs::directory_iterator entry(chosen, failure), end; !failure && entry != end;
          entry.increment(failure)) {
-        if (entry->path().filename() != system_folder) throw InternalError("请选择空目录，避免覆盖已有文件");
+        if (!is_system_folder(entry->path().filename()))
+            throw InternalError("请选择空目录，避免覆盖已有文件");
     }
     if (failure != std::errc::no_such_file_or_directory) check(failure);
     check_data_path(chosen); // nothing could be read there later
@@ -203,6 +220,7 @@ void apply_pending_data_root(const fs::path& current, const fs::path& pending, c
     if (is_own && !is_complete) remove_copy(current, target);
 
     if (!is_complete) validate_new_data_root(current, target);
+    if (!is_complete && is_data_folder(target)) throw InternalError("新目录中已有其他画布数据");
     std::error_code failure;
     const bool is_new = !fs::exists(target, failure);
     if (is_new) make_folder(target);

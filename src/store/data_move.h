@@ -10,7 +10,12 @@ using CopyProgress = std::function<void(double done)>;
 void migrate_data_root(const std::filesystem::path& source, const std::filesystem::path& target,
     const CopyProgress& progress = {});
 
-/// A new data folder must be absolute, empty or missing, and apart from the current one.
+/// True for a folder that this program, on whichever computer, has kept its data in. Unfinished copies are
+/// none.
+bool is_data_folder(const std::filesystem::path& folder);
+
+/// A new data folder must be absolute and apart from the current one, and empty or missing, or a data folder
+/// already. Throws InternalError.
 void validate_new_data_root(const std::filesystem::path& current, const std::filesystem::path& chosen);
 
 /// Data of an earlier installation, copied to the default data folder, which does not exist yet.

@@ -55,16 +55,6 @@ void append_all(int descriptor, std::uint64_t size, std::string& target)
     target.resize(before + read_some(descriptor, target.data() + before, size));
 }
 
-/// A new name in the folder then survives a power cut: a paid order may follow as soon as its journal is
-/// written. What is written counts even where this fails.
-void sync_folder(const fs::path& folder)
-{
-    const int descriptor = ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor < 0) return;
-    ::fsync(descriptor);
-    ::close(descriptor);
-}
-
 /// As append_all, without a byte-order mark.
 void append_text(int descriptor, std::uint64_t size, std::string& target)
 {
@@ -285,6 +275,14 @@ void write_file(const fs::path& path, std::string_view bytes, unsigned mode)
     const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode));
     write_all(file, bytes);
     if (::fsync(file) != 0) throw_last_error();
+}
+
+void sync_folder(const fs::path& folder)
+{
+    const int descriptor = ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0) return;
+    ::fsync(descriptor);
+    ::close(descriptor);
 }
 
 void create_folders(const fs::path& path)

@@ -105,6 +105,9 @@ FileIdentity write_json_file(const std::filesystem::path& path, const Json& valu
 /// when this returns, before a record can name them.
 void write_file(const std::filesystem::path& path, std::string_view bytes, unsigned mode = 0666);
 
+/// A new name in the folder then survives a power cut. What was written counts even where this fails.
+void sync_folder(const std::filesystem::path& folder);
+
 /// With all missing parents.
 void create_folders(const std::filesystem::path& path);
 

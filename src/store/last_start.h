@@ -10,7 +10,13 @@ struct LastStart {
     std::filesystem::path base; // the application folder, where data and exports lie by default
     std::filesystem::path data_root;
     std::uint16_t port = 0;
+    bool was_disk_root = false; // the data folder; note_start finds out by itself
 };
+
+/// True where a disk or a share is mounted. The folder looks empty while it is not.
+bool is_disk_root(const std::filesystem::path& folder);
+
+std::filesystem::path last_start_path(const std::filesystem::path& app_dir);
 
 /// With empty members when nothing was noted yet, or nothing that can be read.
 LastStart read_last_start(const std::filesystem::path& app_dir);

@@ -1,6 +1,7 @@
 #include "store/leftovers.h"
 
 #include "base/ids.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -11,6 +12,21 @@ void remove_old(const fs::directory_entry& entry, fs::file_time_type start)
     std::error_code failure;
     if (find_final_name(entry.path().filename().native()).empty() || !entry.is_regular_file(failure)) return;
     if (entry.last_write_time(failure) < start && !failure) fs::remove(entry.path(), failure);
+}
+
+/// Goes by the marker alone: a canvas whose document is damaged or missing keeps its files.
+void remove_unfinished_canvas(const fs::path& folder, fs::file_time_type start)
+{
+    const fs::path marker = folder / unfinished_canvas_marker;
+    std::error_code failure;
+    const auto begun = fs::last_write_time(marker, failure);
+    if (failure || begun >= start) return;
+    fs::path document = folder;
+    const bool is_stored = fs::exists(document += ".json", failure);
+    if (is_stored)
+        fs::remove(marker, failure);
+    else if (!failure)
+        fs::remove_all(folder, failure);
 }
 
 }
@@ -29,12 +45,19 @@ std::string_view find_final_name(std::string_view name)
     return name;
 }
 
-void remove_leftovers(const AppState& state, fs::file_time_type start, const std::stop_token& stop)
+void remove_leftovers(
+    const AppState& state, const fs::path& exports, fs::file_time_type start, const std::stop_token& stop)
 {
     std::error_code failure;
-    for (fs::directory_iterator entry(state.app_dir, failure), end; !failure && entry != end;
-         entry.increment(failure)) {
-        remove_old(*entry, start);
+    for (const fs::path& folder : {state.app_dir, exports}) {
+        for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
+             entry.increment(failure)) {
+            remove_old(*entry, start);
+        }
+    }
+    for (fs::directory_iterator entry(state.data_root / data_names::canvases, failure), end;
+         !failure && entry != end; entry.increment(failure)) {
+        remove_unfinished_canvas(entry->path(), start);
     }
     for (fs::recursive_directory_iterator entry(state.data_root, failure), end; !failure && entry != end;
          entry.increment(failure)) {

@@ -10,7 +10,11 @@
 /// of a media file is missing.
 std::string_view find_final_name(std::string_view temporary_name);
 
-/// Removes what writes have left behind that were cut off before `start`, when this program began. Journals
-/// that hold a paid answer have got their places by then (finish_journal_writes).
-void remove_leftovers(
-    const AppState& state, std::filesystem::file_time_type start, const std::stop_token& stop);
+/// Lies in the folder of a canvas for as long as the canvas itself is not stored (records/new_canvas.h).
+inline constexpr std::string_view unfinished_canvas_marker = ".unfinished";
+
+/// Removes what writes have left behind that were cut off before `start`, when this program began: files of
+/// the data, of the profile and in the folder for exports, and canvases that were never stored. Journals that
+/// hold a paid answer have got their places by then (finish_journal_writes).
+void remove_leftovers(const AppState& state, const std::filesystem::path& exports,
+    std::filesystem::file_time_type start, const std::stop_token& stop);

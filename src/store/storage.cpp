@@ -1,9 +1,12 @@
 #include "store/storage.h"
 
+#include <algorithm>
 #include <iostream>
+#include <optional>
 
 #include "base/error.h"
 #include "base/text.h"
+#include "store/data_folder.h"
 #include "store/files.h"
 #include "store/folder_lock.h"
 #include "store/last_start.h"
@@ -53,12 +56,37 @@ void find_legacy_data(const fs::path& app_dir, const fs::path& default_data, con
     }
 }
 
-/// Folders that lay in the application folder have moved with it.
+/// The way from a folder to what lies in it; nothing for what lies elsewhere.
+std::optional<fs::path> find_way(const fs::path& from, const fs::path& to)
+{
+    const fs::path way = to.lexically_relative(from);
+    return way.empty() || *way.begin() == ".." ? std::nullopt : std::optional(way);
+}
+
+/// The home folders of a user who was renamed, or whose files were restored: old and new place of the profile
+/// end alike, and differ in what stands before that. Empty when they end differently.
+struct Homes {
+    fs::path old_one, new_one;
+};
+Homes find_homes(fs::path old_profile, fs::path new_profile)
+{
+    const fs::path moved = old_profile;
+    while (old_profile.has_relative_path() && old_profile.filename() == new_profile.filename()) {
+        old_profile = old_profile.parent_path();
+        new_profile = new_profile.parent_path();
+    }
+    return old_profile == moved ? Homes() : Homes{old_profile, new_profile};
+}
+
+/// Folders that lay in the application folder have moved with it. Those elsewhere in the home folder have
+/// moved with that.
 void follow_moved_profile(Json& settings, LastStart& last, const fs::path& app_dir)
 {
+    const Homes homes = find_homes(last.base, app_dir);
     const auto follow = [&](const fs::path& folder) {
-        const fs::path relative = folder.lexically_relative(last.base);
-        return relative.empty() || *relative.begin() == ".." ? folder : app_dir / relative;
+        if (const auto way = find_way(last.base, folder)) return app_dir / *way;
+        const auto way = homes.old_one.empty() ? std::nullopt : find_way(homes.old_one, folder);
+        return way && !is_folder(folder) && is_folder(homes.new_one / *way) ? homes.new_one / *way : folder;
     };
     for (const char* key : {"dataRoot", "exportRoot"}) {
         const fs::path folder = get_absolute_path(settings, key);
@@ -67,22 +95,56 @@ void follow_moved_profile(Json& settings, LastStart& last, const fs::path& app_d
     last.data_root = follow(last.data_root);
 }
 
-/// Moves the data where the user wants it. When that fails, it stays where it is, and the program starts
-/// there.
+/// A data folder whose disk is missing is not begun anew.
+void check_last_data_root(const LastStart& last, const fs::path& app_dir)
+{
+    if (!identify_file(last.data_root)) {
+        throw InternalError("画布数据目录不存在：" + last.data_root.string()
+            + "。请接回它所在的磁盘；如需重新开始，请在原处新建一个同名的空文件夹");
+    }
+    if (last.was_disk_root && !is_disk_root(last.data_root)) {
+        throw InternalError("画布数据目录所在的磁盘没有挂载：" + last.data_root.string()
+            + "。请接回该磁盘；如需使用该目录现在的内容，请删除 " + last_start_path(app_dir).string());
+    }
+}
+
+/// A synchronising program brings the canvases before the file that says whose they are. Beginning a new one
+/// would hide them, on the other computers, too.
+void check_data_is_whole(const fs::path& data_root)
+{
+    for (const std::string_view name : {data_names::app_data, data_names::last_good_app_data}) {
+        if (identify_file(data_root / name)) return;
+    }
+    const DataFolder canvases(data_root / data_names::canvases);
+    if (std::ranges::none_of(canvases.names(), is_record_name)) return;
+    throw InternalError(data_root.string()
+        + " 中缺少 app-data.json，可能还在同步，请稍后再启动。如确已丢失，请新建内容为 {} 的 app-data.json");
+}
+
+/// Copies the data where the user wants it, or goes over to a folder that has data already. When that fails,
+/// the data stays where it is, and the program starts there.
 void move_data(
     Json& settings, const fs::path& settings_path, const CopyProgress& progress, const TellUser& tell)
 {
     const fs::path current = get_json_str(settings, "dataRoot");
     const fs::path target = get_json_str(settings, "pendingDataRoot");
+    const bool uses_target = get_json_flag(settings, "usesPendingData");
     settings["pendingDataRoot"] = nullptr;
+    settings.erase("usesPendingData");
     Json moved = settings;
     moved["dataRoot"] = path_to_json_string(target);
     try {
-        const FolderLock lock(current);
-        apply_pending_data_root(current, target, progress, [&] { write_json_file(settings_path, moved); });
+        const FolderLock lock(uses_target ? target : current);
+        if (!uses_target)
+            apply_pending_data_root(
+                current, target, progress, [&] { write_json_file(settings_path, moved); });
+        else if (!is_data_folder(target))
+            throw InternalError("找不到 " + (target / data_names::app_data).string());
         settings = std::move(moved);
     } catch (const InternalError& error) {
-        tell("无法移动画布数据，继续使用 " + current.string() + "：" + error.full_text());
+        const char* const what
+            = uses_target ? "无法改用所选目录的画布，继续使用 " : "无法移动画布数据，继续使用 ";
+        tell(what + current.string() + "：" + error.full_text());
     }
 }
 
@@ -116,6 +178,14 @@ fs::path resolve_app_dir(std::optional<std::string_view> profile)
     return path.has_filename() ? path : path.parent_path();
 }
 
+fs::path resolve_data_root(const Json& settings)
+{
+    std::error_code failure;
+    const fs::path folder = fs::weakly_canonical(get_json_str(settings, "dataRoot"), failure);
+    if (failure) throw InternalError(failure);
+    return folder;
+}
+
 bool is_same_path_ignoring_case(const fs::path& left, const fs::path& right)
 {
     const auto comparable = [](const fs::path& path) {
@@ -143,10 +213,8 @@ Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress, cons
     const bool is_default = stored_root.empty() || is_same_path_ignoring_case(stored_root, default_data);
     if (is_default) settings["dataRoot"] = path_to_json_string(default_data);
     const fs::path data_root = get_json_str(settings, "dataRoot");
-    if (data_root == last.data_root && !identify_file(data_root)) {
-        throw InternalError("画布数据目录不存在：" + data_root.string()
-            + "。请接回它所在的磁盘；如需重新开始，请在原处新建一个同名的空文件夹");
-    }
+    if (data_root == last.data_root) check_last_data_root(last, app_dir);
+    check_data_is_whole(resolve_data_root(settings));
     if (is_default && !identify_file(default_data)) find_legacy_data(app_dir, default_data, progress);
 
     if (get_absolute_path(settings, "exportRoot").empty()) {

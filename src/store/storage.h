@@ -22,6 +22,9 @@ void tell_standard_error(const std::string& text);
 Json prepare_storage(const std::filesystem::path& app_dir, const CopyProgress& progress = {},
     const TellUser& tell = tell_standard_error);
 
+/// The data folder itself, where the settings name a link to it. Below it links are refused.
+std::filesystem::path resolve_data_root(const Json& settings);
+
 /// Equal without regard to letter case and to the kind of separator.
 bool is_same_path_ignoring_case(const std::filesystem::path& left, const std::filesystem::path& right);
 

@@ -48,6 +48,17 @@ TEST_F(CanvasLibrary, TheTutorialComesBackOnlyWhenItsFileIsGone)
     EXPECT_THAT(listed("", "id"), ElementsAre(tutorial_id));
 }
 
+TEST_F(CanvasLibrary, ADamagedCanvasHidesNoOther)
+{
+    const Json sound = state.put_canvas({{"title", "sound"}}), damaged = state.put_canvas();
+    put_file(state.canvas_file(damaged), "{");
+    const Answer answer = send("GET", "");
+    EXPECT_EQ(answer.body["canvases"].size(), 2u) << "with the tutorial";
+    EXPECT_EQ(
+        answer.body["unreadable"], Json::array({"ai-canvases/" + get_json_str(damaged, "id") + ".json"}));
+    EXPECT_EQ(send("GET", "/published").status, 200);
+}
+
 TEST_F(CanvasLibrary, AnEarlierTutorialIsRenewedWhileUntouched)
 {
     const Json shipped = parse_json(file_text(support::source_dir() + "/src/canvas/tutorial.json"));

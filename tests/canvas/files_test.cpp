@@ -7,6 +7,7 @@
 #include "records/canvas_assets.h"
 #include "records/canvas_flags.h"
 #include "support/canvas_api.h"
+#include "support/media.h"
 
 namespace {
 
@@ -228,6 +229,7 @@ TEST_F(CanvasFiles, ThumbnailsFitTheAskedSquare)
 
 TEST_F(CanvasFiles, WithoutMediaToolsVideosHaveNoThumbnail)
 {
+    const support::NoMediaTools none(state);
     const std::string id = store_canvas_asset(state, canvas, "video", "video/mp4")["id"];
     const Answer asked = read(get(id, "?thumb=1"));
     EXPECT_EQ(asked.status, 503);

@@ -139,7 +139,12 @@ TEST_F(LegacyImport, BadRequestsAreRefusedWithTheirReason)
         {regions(R"([{"references":[{"fileField":"b"}]}])"), refusal(400, "旧草稿参考图无效")},
         {regions(R"([{"references":[{"assetId":"b"}]}])"), refusal(404, "图片不存在")},
     };
+    const auto count_folders = [&] {
+        return std::distance(std::filesystem::directory_iterator(state.data_root / "ai-canvases"), {});
+    };
+    const auto before = count_folders();
     for (const auto& [parts, answer] : cases) EXPECT_EQ(import(parts), answer) << parts.back().content;
+    EXPECT_EQ(count_folders(), before) << "no pictures are left";
 
     const auto versions = [&](int count) {
         Json region{{"versions", Json::array()}};

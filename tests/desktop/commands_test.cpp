@@ -92,6 +92,7 @@ TEST_F(CommandsTest, FoldersAreChosenInADialogAndStored)
     changed["exportRoot"] = chosen;
     EXPECT_EQ(act("chooseDirectory", "export"), changed);
     changed["pendingDataRoot"] = chosen;
+    changed["usesPendingData"] = false;
     EXPECT_EQ(act("chooseDirectory", "data"), changed);
     changed["askExportLocation"] = true;
     EXPECT_EQ(act("setExportPrompt", true), changed);

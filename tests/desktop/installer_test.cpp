@@ -76,9 +76,8 @@ TEST_F(Installer, ReplacesTheProgramAndStartsIt)
     EXPECT_EQ(install(), 0);
     EXPECT_FALSE(fs::exists(installed / "left-over"));
     EXPECT_EQ(std::distance(fs::directory_iterator(installed.parent_path()), {}), 1);
-    EXPECT_NE(file_text(home / ".local/share/applications/lumetra.desktop")
-                  .find("\nExec=\"" + (installed / "start").string() + "\"\n"),
-        std::string::npos);
+    EXPECT_THAT(file_text(home / ".local/share/applications/lumetra.desktop"),
+        HasSubstr(R"(Exec=sh -c "exec \\"\\$HOME/.local/lib/lumetra/start\\"")"));
 }
 
 TEST_F(Installer, StartsTheOldProgramWhenTheNewOneCannotRun)

@@ -1,9 +1,15 @@
+#include <future>
+
 #include "base/hash.h"
 #include "generation/edit_inputs.h"
 #include "providers/submit.h"
 #include "records/jobs.h"
 #include "records/running.h"
+#include "records/unfinished_work.h"
+#include "store/unwritten.h"
 #include "support/edit_api.h"
+#include "support/small_disk.h"
+#include "support/wait.h"
 
 namespace {
 
@@ -95,6 +101,26 @@ TEST_F(Outpainting, WhatWasNotOrderedHasFailedAndAllElseIsUnknown)
         EXPECT_EQ(services.requests().size(), calls);
     }
     EXPECT_EQ(count_calls("/elsewhere"), 0u);
+}
+
+TEST_F(Outpainting, ATaskIsKnownEvenIfItsNumberCannotBeWritten)
+{
+    support::Share share(state.data_root);
+    if (!share.is_there) GTEST_SKIP() << "this user cannot mount anything";
+    services.answer({{"path", order_path}, {"delayMs", 500}, {"json", {{"output", {{"task_id", "t"}}}}}});
+    const Json order = body();
+    auto answer = std::async(std::launch::async, [&] { return post("outpaint", order); });
+    support::wait_until([&] { return count_calls(order_path) == 1; });
+    share.go_away();
+    EXPECT_EQ(answer.get().body["task"]["status"], "running");
+    share.come_back();
+    EXPECT_TRUE(check_canvas_pending_jobs(state, get_json_str(canvas, "id")));
+    EXPECT_EQ(record(order)["providerTaskId"], "t");
+    write_unwritten(state);
+    EXPECT_EQ(count_unwritten(state, state.data_root), 0u);
+    EXPECT_EQ(record(order)["providerTaskId"], "t");
+    EXPECT_EQ(ask(order).body["task"]["status"], "running");
+    EXPECT_EQ(count_calls("/api/v1/tasks/t"), 1u);
 }
 
 TEST_F(Outpainting, AResultThatDoesNotFitIsKeptAsItCame)

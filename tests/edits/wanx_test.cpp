@@ -3,6 +3,8 @@
 #include "base/hash.h"
 #include "records/jobs.h"
 #include "support/edit_api.h"
+#include "support/small_disk.h"
+#include "support/wait.h"
 
 namespace {
 
@@ -86,6 +88,21 @@ TEST_F(MaskEdits, SendAsMuchAsTheServiceTakes)
         const Image sent = read_sent(services.requests().back()["json"]["input"]["base_image_url"]);
         EXPECT_EQ(std::pair(sent.width(), sent.height()), std::pair(sent_width, sent_height));
     }
+}
+
+TEST_F(MaskEdits, AreKnownEvenIfTheTaskCannotBeWritten)
+{
+    support::Share share(state.data_root);
+    if (!share.is_there) GTEST_SKIP() << "this user cannot mount anything";
+    reserve(picture(100, 100), rect(10, 10, 20, 20));
+    services.answer({{"path", order_path}, {"delayMs", 500}, {"json", {{"output", {{"task_id", "t"}}}}}});
+    auto answer = std::async(std::launch::async, [&] { return post(path); });
+    support::wait_until([&] { return count_calls(order_path) == 1; });
+    share.go_away();
+    EXPECT_EQ(answer.get().body["job"]["providerTaskId"], "t");
+    share.come_back();
+    EXPECT_EQ(get(path).body["job"]["status"], "running");
+    EXPECT_EQ(count_calls("/api/v1/tasks/t"), 1u);
 }
 
 TEST_F(MaskEdits, AreSentOnceWhateverBecomesOfThem)

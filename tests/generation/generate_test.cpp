@@ -5,13 +5,11 @@
 
 #include "support/generation.h"
 #include "support/slow_download.h"
-#include "support/wait.h"
 
 namespace {
 
 using support::picture_answer;
 using support::Studio;
-using support::wait_until;
 
 const std::string picture = encode_png(Image(40, 30, 0x336699FF));
 
@@ -20,6 +18,13 @@ Json body(const http::Answer& answer, int status)
 {
     EXPECT_EQ(answer.status, status) << answer.body;
     return parse_json(answer.body);
+}
+
+template <class Condition>
+void wait_until(const Condition& condition)
+{
+    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(condition());
 }
 
 TEST(Generate, PutsAPictureIntoTheHistoryOnce)

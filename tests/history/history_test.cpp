@@ -86,6 +86,16 @@ TEST_F(History, ListsWhatNoCanvasUsesNewestFirst)
     EXPECT_EQ(ask("GET", "/projects"), missing);
 }
 
+/// It may use the work that is to go.
+TEST_F(History, ADamagedCanvasOnlyKeepsWorksFromBeingDeleted)
+{
+    put_data({{"generations", {work("a")}}});
+    put_file(state.canvas_file(state.put_canvas()), "{");
+    EXPECT_THAT(listed(), ElementsAre("a"));
+    EXPECT_EQ(ask("DELETE", "/a").status, 500);
+    EXPECT_THAT(listed(), ElementsAre("a"));
+}
+
 TEST_F(History, FiltersExcludeEachOtherAndLiftThePageOnlyWithAll)
 {
     Json works = Json::array();

@@ -64,7 +64,7 @@ TEST_F(RenderAudioEdit, PlaysTheKeptRangesInTheirOrderAndKeepsThem)
     EXPECT_TRUE(fs::is_empty(state.data_root / "media-temp"));
 
     // The second time no tool is needed.
-    fs::remove_all(state.data_root / "media-tools");
+    const support::NoMediaTools none(state);
     EXPECT_EQ(render_audio_edit(state, edited, request).key, audio.key);
     put_file(audio.wav, std::string(44, ' '));
     EXPECT_THAT(refusal(edited, sound), StartsWith("503 MEDIA_TOOLS_REQUIRED"));

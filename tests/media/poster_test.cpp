@@ -28,10 +28,13 @@ TEST_F(VideoPoster, ShowsAFrameAndIsMadeOnceForAllCopies)
     const std::string bytes = support::make_video("0.2"); // only the last attempt finds a frame
     put_file(video, bytes);
     put_file(state.folder / "b.mp4", bytes);
-    EXPECT_EQ(extract_video_poster(state, video, MediaTools::if_installed), std::nullopt);
-    EXPECT_THAT(refusal_of([&] { extract_video_poster(state, video, MediaTools::required); }),
-        StartsWith("503 MEDIA_TOOLS_REQUIRED"));
-    support::wait_for_media_tools(state);
+    {
+        const support::NoMediaTools none(state);
+        EXPECT_EQ(extract_video_poster(state, video, MediaTools::if_installed), std::nullopt);
+        EXPECT_THAT(refusal_of([&] { extract_video_poster(state, video, MediaTools::required); }),
+            StartsWith("503 MEDIA_TOOLS_REQUIRED"));
+        support::wait_for_media_tools(state);
+    }
 
     const auto take = [&](const char* name) {
         return std::async(std::launch::async,
@@ -49,7 +52,7 @@ TEST_F(VideoPoster, ShowsAFrameAndIsMadeOnceForAllCopies)
     put_file(kept, poster->substr(0, 200));
     EXPECT_EQ(extract_video_poster(state, video, MediaTools::required), poster);
     EXPECT_EQ(file_text(kept), *poster);
-    fs::remove_all(state.data_root / "media-tools");
+    const support::NoMediaTools none(state);
     EXPECT_EQ(extract_video_poster(state, video, MediaTools::required), poster);
 }
 

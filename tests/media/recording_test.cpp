@@ -28,8 +28,10 @@ TEST(Recording, WithoutAnIndexGetsOne)
             source + "-c:v libx264 -g 25 -c:a aac -movflags frag_keyframe+empty_moov+default_base_moof",
             "a.mp4"),
         live = support::make_media(source + "-c:v libvpx -c:a libopus -live 1", "a.webm");
-    EXPECT_EQ(repack_recording(state, fragments), std::nullopt) << "the tools are not there yet";
-    support::install_media_tools(state);
+    {
+        const support::NoMediaTools none(state);
+        EXPECT_EQ(repack_recording(state, fragments), std::nullopt);
+    }
 
     const struct {
         const char* name;

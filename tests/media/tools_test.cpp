@@ -44,14 +44,11 @@ TEST_F(MediaToolsTest, AreInstalledAtTheirFirstUse)
     EXPECT_EQ(describe_media_tools(state),
         (Json{{"status", "missing"}, {"ready", false}, {"receivedBytes", 0}, {"totalBytes", size},
             {"progress", 0.0}, {"error", nullptr}, {"version", "b6.1.1"}}));
-    EXPECT_FALSE(is_media_tools_download_active(state));
-    EXPECT_EQ(ensure(), missing);
-    support::wait_for_media_tools(state);
+    const fs::path tool = state.data_root / "media-tools/b6.1.1-linux-x64/ffmpeg";
+    EXPECT_EQ(ensure_media_tools(state), tool);
     const Json ready{{"status", "ready"}, {"ready", true}, {"receivedBytes", size}, {"totalBytes", size},
         {"progress", 1.0}, {"error", nullptr}, {"version", "b6.1.1"}};
     EXPECT_EQ(describe_media_tools(state), ready);
-    const fs::path tool = state.data_root / "media-tools/b6.1.1-linux-x64/ffmpeg";
-    EXPECT_EQ(ensure_media_tools(state), tool);
     EXPECT_EQ(std::system((tool.string() + " -version > /dev/null").c_str()), 0);
 
     TestState restarted;
@@ -59,17 +56,30 @@ TEST_F(MediaToolsTest, AreInstalledAtTheirFirstUse)
     EXPECT_EQ(describe_media_tools(restarted), ready);
 }
 
-TEST_F(MediaToolsTest, AnotherFileInTheirPlaceIsRefusedUntilTheyAreInstalledAgain)
+TEST_F(MediaToolsTest, FollowTheSystemsOwnAtOnce)
 {
-    const fs::path tool = state.data_root / "media-tools/b6.1.1-linux-x64/ffmpeg";
-    put_file(tool, program);
+    const fs::path system = state.folder / "usr/ffmpeg", tool = state.data_root / "media-tools/r-p/tool";
+    use_manifest({{"url", "file://" + system.string()}});
+    for (const std::string& version : {program, program + "# updated"}) {
+        put_file(system, version);
+        EXPECT_EQ(find_media_tools(state), tool);
+        EXPECT_EQ(file_text(tool), version);
+        put_file(tool, "damaged");
+        EXPECT_EQ(ensure_media_tools(state), tool);
+        EXPECT_EQ(file_text(tool), version);
+    }
+}
+
+TEST_F(MediaToolsTest, AnotherFileInThePlaceOfADownloadIsRefused)
+{
+    use_manifest({{"url", "http://127.0.0.1:1/"}});
+    put_file(state.data_root / "media-tools/r-p/tool", "another");
     EXPECT_EQ(find_media_tools(state), std::nullopt);
     EXPECT_EQ(ensure(), damaged);
     EXPECT_EQ(describe_media_tools(state)["error"], "媒体工具文件大小校验失败，请重新下载");
-    support::install_media_tools(state);
-    EXPECT_EQ(ensure(), "");
+    unsetenv("LUMETRA_MEDIA_MANIFEST");
 
-    fs::remove(tool);
+    const fs::path tool = state.data_root / "media-tools/b6.1.1-linux-x64/ffmpeg";
     fs::create_directories(tool);
     EXPECT_EQ(ensure(), damaged);
     support::install_media_tools(state);

@@ -7,6 +7,7 @@
 
 #include "models/settings.h"
 #include "store/files.h"
+#include "store/protect.h"
 #include "support/errors.h"
 #include "support/state.h"
 
@@ -179,6 +180,25 @@ TEST_F(Migrate, TheCopyOfTheOlderFileHoldsNoPlainKey)
     store(without);
     load_settings();
     EXPECT_EQ(file_text(state.data_root / "app-data.v1.bak.json"), copy) << "the first copy stays";
+}
+
+TEST_F(Migrate, SettingsOfAnotherVersionAreCopiedAside)
+{
+    const auto later = [](int number) {
+        return Json{
+            {"version", 3}, {"number", number}, {"links", {{{"id", "c"}, {"apiKey", "later-secret"}}}}};
+    };
+    for (int number : {1, 2}) {
+        store({{"apiSettingsV2", later(number)}});
+        EXPECT_TRUE(is_api_settings_v2((*load_settings())["apiSettingsV2"]));
+    }
+    for (const auto& [name, number] :
+        std::map<const char*, int>{{"app-data.v3.bak.json", 1}, {"app-data.v3.bak.2.json", 2}}) {
+        Json copy = stored(name);
+        EXPECT_FALSE(has_plain_keys(copy));
+        EXPECT_TRUE(unprotect_keys(copy).empty());
+        EXPECT_EQ(copy["apiSettingsV2"], later(number));
+    }
 }
 
 /// The data lies on a disk that two accounts use.

@@ -85,10 +85,6 @@ TEST_F(MediaActions, TrimStoresTheRangeOfSoundsAndVideos)
 {
     const Json sound = put(support::make_wav({1000, 2000, 3000, 4000}), "audio/x-wav");
     const Json range{{"start", 1}, {"end", 3.0}};
-    const Answer missing = act("trim", sound, range);
-    EXPECT_EQ(missing.status, 503);
-    EXPECT_EQ(missing.body["code"], "MEDIA_TOOLS_REQUIRED");
-    support::wait_for_media_tools(state);
     const Answer clip = act("trim", sound, range);
     ASSERT_EQ(clip.status, 200) << clip.body;
     EXPECT_EQ(clip.body["asset"]["mimeType"], "audio/wav");
@@ -200,6 +196,7 @@ TEST_F(MediaActions, RefusalsStoreNothing)
         EXPECT_EQ(act(action, asset, body.is_null() ? Json::object() : body), refusal(status, error)) << body;
     }
     EXPECT_EQ(count_assets(), assets);
+    const support::NoMediaTools none(state);
     EXPECT_EQ(act("trim", sound, range(0, 86'400)).status, 503);
 }
 

@@ -9,8 +9,11 @@
 #include "base/ids.h"
 #include "records/canvas_assets.h"
 #include "records/jobs.h"
+#include "records/unfinished_work.h"
 #include "support/media.h"
+#include "support/small_disk.h"
 #include "support/speech_api.h"
+#include "support/wait.h"
 
 namespace {
 
@@ -160,6 +163,27 @@ TEST_F(SpeechJobs, KeepWhatWasPaidUntilItCanBeStored)
     ASSERT_EQ(answer.status, 200) << answer.body;
     EXPECT_EQ(file_text(canvas_asset_path(state, answer.body["asset"])), "paid");
     EXPECT_EQ(act(canvas, body), answer);
+    EXPECT_EQ(services.requests().size(), 1u);
+}
+
+/// Nobody has to ask again for what waits for the disk.
+TEST_F(SpeechJobs, AreStoredAsSoonAsTheDiskTakesThem)
+{
+    support::Share share(state.data_root);
+    if (!share.is_there) GTEST_SKIP() << "this user cannot mount anything";
+    const Json canvas = put_node();
+    const Json body = speech();
+    services.answer({{"path", "/v1/t2a_v2"}, {"delayMs", 500},
+        {"json", {{"base_resp", success}, {"data", {{"audio", to_hex("paid")}}}}}});
+    auto answer = std::async(std::launch::async, [&] { return act(canvas, body); });
+    support::wait_until([&] { return !services.requests().empty(); });
+    share.go_away();
+    EXPECT_EQ(answer.get().status, 400);
+    share.come_back();
+    EXPECT_EQ(count_unfinished_work(DataLock(state)), 1u);
+    support::wait_until([&] { return record(canvas, body)["status"] == "completed"; });
+    EXPECT_EQ(file_text(canvas_asset_path(state, act(canvas, body).body["asset"])), "paid");
+    EXPECT_EQ(count_unfinished_work(DataLock(state)), 0u);
     EXPECT_EQ(services.requests().size(), 1u);
 }
 

@@ -142,7 +142,12 @@ TEST_F(Orders, OfPicturesFromWordsHaveTheNearestSizeThatTheModelMakes)
                     continue;
                 }
                 const std::string size = ordered_size(services.last_order());
-                if (shape == "auto") continue;
+                if (shape == "auto") {
+                    // A name of the resolution, a size of that many pixels, or at 1K what the model likes.
+                    EXPECT_TRUE(size != "auto" || resolution == "1K");
+                    EXPECT_TRUE(is_as_large_as(size, resolution, family)) << size;
+                    continue;
+                }
                 double nearest = 0;
                 if (!family.shapes.empty()) {
                     nearest = 9;

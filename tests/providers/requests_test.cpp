@@ -158,6 +158,20 @@ TEST(Requests, ArriveAsEachProtocolWantsThem)
     EXPECT_EQ(services.requests().size(), std::size(cases));
 }
 
+TEST(Requests, EnlargeAPictureUntilItHasTheResolution)
+{
+    support::AiServices services;
+    TestState state;
+    services.answer({{"json", {{"id", "t"}}}, {"times", 2}});
+    const UpstreamRoute route
+        = make_route(services.origin(), {{"protocol", "dashscope-image-super-resolution"}});
+    for (const auto& [resolution, factor] : {std::pair("1K", 2), {"4K", 4}}) {
+        GenerationFiles files{.references = {make_file(encode_png(Image(1100, 800, 0xFF)))}};
+        submit_generation_upstream(files, state, route, {{"prompt", "放大"}, {"resolution", resolution}});
+        EXPECT_EQ(services.requests().back()["json"]["parameters"]["upscale_factor"], factor);
+    }
+}
+
 struct Refusal {
     const char* route;
     const char* journal;

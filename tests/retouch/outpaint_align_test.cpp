@@ -135,7 +135,7 @@ TEST(OutpaintAlign, RestoresPositionAndColours)
     EXPECT_LT(difference(frame, whole), 2);
 }
 
-TEST(OutpaintColours, CorrectsWhatLiesOutside)
+TEST(OutpaintColours, ContinuesThoseOfTheSource)
 {
     // The frame is 30 levels too dark throughout.
     const Image whole = landscape(300, 200);
@@ -143,7 +143,9 @@ TEST(OutpaintColours, CorrectsWhatLiesOutside)
     match_block_colours(frame, crop(whole, 100, 50, 100, 100), 100, 50);
     EXPECT_LE(std::abs(frame.at(5, 5)[0] - whole.at(5, 5)[0]), 1);
     EXPECT_LE(std::abs(frame.at(299, 199)[2] - whole.at(299, 199)[2]), 1);
-    EXPECT_EQ(frame.at(150, 100)[0], landscape(300, 200, 1, 0, 0, 30).at(150, 100)[0]);
+    // Otherwise there is a step at the source's edge, where that is soft.
+    for (const std::uint32_t x : {99, 100, 199, 200})
+        EXPECT_LE(std::abs(frame.at(x, 100)[0] - whole.at(x, 100)[0]), 1) << x;
 
     // Far away the correction ends at 40 levels; beside the source the rest of up to 48 is added.
     Image dark(1000, 100, 0x0A0A0AFF);

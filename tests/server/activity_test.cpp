@@ -38,16 +38,26 @@ TEST(Activity, CountsUnfinishedWork)
     EXPECT_EQ(activity(state), R"(200 {"activeRequests":2,"pendingJobs":5})");
 }
 
-TEST(Activity, FailsWithADamagedRecord)
+TEST(Activity, FailsWithADamagedRecordOfACanvas)
 {
-    for (const char* file : {"ai-canvases/c/jobs/a.json", "video-generation-journals/a.json"}) {
-        TestState state;
+    TestState state;
+    const auto file = state.data_root / "ai-canvases/c/jobs/a.json";
+    put_file(file, "{");
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(activity(state), R"(503 {"error":"本机数据文件损坏，已停止读取"})");
+    put_file(file, "{}");
+    EXPECT_EQ(activity(state), R"(200 {"activeRequests":0,"pendingJobs":1})");
+}
+
+TEST(Activity, LeavesOutWhatNobodyWorksOn)
+{
+    TestState state;
+    for (const char* file : {"video-generation-journals/a.json", "image-generation-journals/a.json"})
         put_file(state.data_root / file, "{");
-        EXPECT_EQ(activity(state), R"(503 {"error":"本机数据文件损坏，已停止读取"})") << file;
-        EXPECT_EQ(activity(state), R"(503 {"error":"本机数据文件损坏，已停止读取"})") << file;
-        put_file(state.data_root / file, "{}");
-        EXPECT_EQ(activity(state), R"(200 {"activeRequests":0,"pendingJobs":1})") << file;
-    }
+    // Left behind by a program that synchronises the folder.
+    for (const char* file : {"image-generation-journals/b.sync-conflict-20260101-120000-ABCDEFG.json",
+             "ai-canvases/c/jobs/b (冲突副本).json"})
+        put_file(state.data_root / file, R"({"status":"running"})");
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(activity(state), R"(200 {"activeRequests":0,"pendingJobs":0})");
 }
 
 }

@@ -25,6 +25,15 @@ TEST(AdminSettingsView, ShowsKeysOnlyAsAPreview)
     }
 }
 
+TEST(AdminSettingsView, TellsAKeyOfAnotherComputerFromNone)
+{
+    const Json view = build_admin_settings_view(
+        {{"connections", {{{"id", "a"}}, {{"id", "b"}}, {{"id", "c"}, {"apiKey", "new"}}}}}, {"b", "c"});
+    EXPECT_FALSE(view["connections"][0].contains("isKeyLocked"));
+    EXPECT_EQ(view["connections"][1]["isKeyLocked"], true);
+    EXPECT_FALSE(view["connections"][2].contains("isKeyLocked"));
+}
+
 TEST(AdminSettingsView, CountsEachBoundModelOnce)
 {
     const Json view = build_admin_settings_view(parse_json(R"({

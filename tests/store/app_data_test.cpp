@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "base/error.h"
+#include "base/ids.h"
 #include "store/files.h"
 #include "store/protect.h"
 #include "support/errors.h"
@@ -43,6 +44,7 @@ std::string key_of(const Json& document, std::size_t position)
 TEST(AppData, IsSavedEvenWithoutItsCopy)
 {
     TestState state;
+    put_file(state.data_root / "app-data.json", "{}");
     put_file(state.data_root / "app-data.json.last-good.bak/in-the-way", "");
     const std::string id = ensure_local_user(state);
     EXPECT_EQ(read_json_guarded(state.data_root / "app-data.json")["users"][0]["id"], id);
@@ -69,6 +71,32 @@ TEST(AppData, TheLocalUserIsMadeOnce)
     put_file(state.data_root / "app-data.json",
         R"({"users":[{"email":"desktop-local","id":"a","deletedAt":"2026"}]})");
     EXPECT_EQ(error_of([&] { ensure_local_user(state); }), "本机用户已停用");
+}
+
+TEST(AppData, ANewUserOwnsTheCanvasesThatAreThere)
+{
+    TestState state;
+    for (const char* owner : {"guest", "old", "old", ""}) {
+        write_json_file(state.data_root / "ai-canvases" / (new_uuid() + ".json"), {{"ownerId", owner}});
+    }
+    put_file(state.data_root / "ai-canvases" / (new_uuid() + ".json"), "damaged");
+    EXPECT_EQ(ensure_local_user(state), "old");
+}
+
+TEST(AppData, ComesBackFromItsCopyWhenItIsMissing)
+{
+    TestState state;
+    const DataLock lock(state);
+    save_app_data(lock, {{"other", 1}});
+    TestState restarted;
+    restarted.data_root = state.data_root;
+    const DataLock later(restarted);
+    for (const DataLock* asks : {&lock, &later}) { // in the middle as well as at the start
+        std::filesystem::remove(state.data_root / "app-data.json");
+        EXPECT_EQ((*load_app_data(*asks))["other"], 1);
+        EXPECT_TRUE(identify_file(state.data_root / "app-data.json"));
+    }
+    EXPECT_EQ(corrupt_copies(state), 0u);
 }
 
 TEST(AppData, SavesWhatIsGivenAndSharesWhatIsUnchanged)

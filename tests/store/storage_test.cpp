@@ -10,11 +10,13 @@
 #include "store/last_start.h"
 #include "support/errors.h"
 #include "support/folder.h"
+#include "support/small_disk.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 using testing::EndsWith;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 /// A start with a profile.
@@ -130,6 +132,8 @@ TEST(DataMove, AfterAFailureTheProgramStartsWhereTheDataIs)
     fs::create_symlink(folder.path(), folder / "data/link");
     put_file(folder / "full/a", "other");
     fs::create_directories(folder / "empty/lost+found");
+    put_file(folder / "empty/.Trash-1000/files/a", "deleted");
+    put_file(folder / "empty/$RECYCLE.BIN/a", "deleted");
     for (const char* target : {"third", "no/parent", "full", "empty"}) {
         Json asked = settings;
         asked["pendingDataRoot"] = folder / target;
@@ -143,7 +147,7 @@ TEST(DataMove, AfterAFailureTheProgramStartsWhereTheDataIs)
     }
     EXPECT_EQ(file_text(folder / "full/a"), "other");
     EXPECT_FALSE(fs::exists(folder / "third"));
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "empty"), {}), 1);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "empty"), {}), 3);
 
     // The root of an empty disk will do.
     fs::remove(folder / "data/link");
@@ -223,6 +227,93 @@ TEST(Storage, FoldersFollowAProfileThatWasMoved)
     EXPECT_FALSE(fs::exists(folder / "new/data"));
     fs::create_directory(folder / "new/data");
     EXPECT_EQ(start_and_note("new"), moved);
+}
+
+TEST(Storage, FoldersFollowAUserWhoWasRenamed)
+{
+    const TemporaryFolder folder;
+    const auto profile_of = [&](const char* user) { return folder / user / ".local/share/app"; };
+    put_file(folder / "old/Works/data/a", "1");
+    fs::create_directories(folder / "old/Pictures");
+    fs::create_directories(folder / "disk");
+    Json settings{{"dataRoot", folder / "old/Works/data"}, {"exportRoot", folder / "old/Pictures"}};
+    put_file(profile_of("old") / "storage.json", json_value_to_string(settings));
+    start(profile_of("old"));
+    note_start(profile_of("old"), {profile_of("old"), folder / "old/Works/data", 1});
+    fs::rename(folder / "old", folder / "new");
+    settings = start(profile_of("new"));
+    EXPECT_EQ(settings["dataRoot"], (folder / "new/Works/data").native());
+    EXPECT_EQ(settings["exportRoot"], (folder / "new/Pictures").native());
+    EXPECT_FALSE(fs::exists(folder / "old"));
+}
+
+TEST(Storage, ADiskThatIsNotMountedIsNoEmptyFolder)
+{
+    const support::SmallDisk disk(1);
+    if (!disk.is_there) GTEST_SKIP() << "this user cannot mount a disk";
+    const TemporaryFolder folder;
+    const fs::path data = disk.folder.path();
+    put_file(folder / "storage.json", json_value_to_string({{"dataRoot", data}}));
+    start(folder.path());
+    note_start(folder.path(), {folder.path(), data, 1});
+    ASSERT_EQ(::umount(data.c_str()), 0);
+    const std::string error = error_of([&] { start(folder.path()); });
+    EXPECT_THAT(error, StartsWith("画布数据目录所在的磁盘没有挂载：" + data.string()));
+    EXPECT_THAT(error, EndsWith((folder / "last-start.json").string()));
+    EXPECT_TRUE(fs::is_empty(data));
+    fs::remove(folder / "last-start.json");
+    EXPECT_EQ(start(folder.path())["dataRoot"], data.native());
+}
+
+TEST(Storage, CanvasesWithoutTheirOwnerAreStillOnTheirWay)
+{
+    const TemporaryFolder folder;
+    const fs::path canvas = folder / "data/ai-canvases" / (new_uuid() + ".json");
+    put_file(canvas, "{}");
+    EXPECT_THAT(error_of([&] { start(folder.path()); }), HasSubstr("缺少 app-data.json，可能还在同步"));
+    EXPECT_FALSE(fs::exists(folder / "storage.json"));
+    put_file(folder / "data/app-data.json", "{}");
+    start(folder.path());
+}
+
+TEST(Storage, ALinkToALargerDiskIsFollowed)
+{
+    const TemporaryFolder folder;
+    put_file(folder / "disk/app-data.json", "{}");
+    fs::create_directories(folder / "profile");
+    fs::create_symlink(folder / "disk", folder / "profile/data");
+    const Json settings = start(folder / "profile");
+    EXPECT_EQ(settings["dataRoot"], (folder / "profile/data").native());
+    EXPECT_EQ(resolve_data_root(settings), folder / "disk");
+}
+
+TEST(DataMove, AFolderWithDataIsUsedAsItIs)
+{
+    const TemporaryFolder folder;
+    const Json settings = start(folder / "profile");
+    put_file(folder / "profile/data/mine", "new");
+    const fs::path backup = folder / "backup";
+    put_file(backup / "app-data.json", "{}");
+    put_file(backup / "mine", "old");
+    validate_new_data_root(folder / "profile/data", backup);
+    Json asked = settings;
+    asked.update({{"pendingDataRoot", backup}, {"usesPendingData", true}});
+
+    fs::rename(backup / "app-data.json", folder / "away");
+    write_json_file(folder / "profile/storage.json", asked);
+    std::string told;
+    EXPECT_EQ(
+        prepare_storage(folder / "profile", {}, [&](const std::string& text) { told = text; }), settings);
+    EXPECT_THAT(told, HasSubstr("找不到 " + (backup / "app-data.json").string()));
+
+    fs::rename(folder / "away", backup / "app-data.json");
+    write_json_file(folder / "profile/storage.json", asked);
+    Json changed = settings;
+    changed["dataRoot"] = backup;
+    EXPECT_EQ(start(folder / "profile"), changed);
+    EXPECT_EQ(file_text(backup / "mine"), "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(backup), {}), 2);
+    EXPECT_EQ(file_text(folder / "profile/data/mine"), "new");
 }
 
 TEST(DataMove, NewFoldersMustBeEmptyAndApart)

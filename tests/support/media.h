@@ -23,6 +23,19 @@ inline void install_media_tools(AppState& state)
     wait_for_media_tools(state);
 }
 
+/// A system without ffmpeg, as long as this lives.
+class NoMediaTools {
+public:
+    explicit NoMediaTools(const AppState& state)
+    {
+        const auto manifest = state.data_root / "no-ffmpeg.json";
+        put_file(manifest,
+            R"({"release":"r","platform":"p","executable":"ffmpeg","url":"file:///nowhere/ffmpeg"})");
+        setenv("LUMETRA_MEDIA_MANIFEST", manifest.c_str(), 1);
+    }
+    ~NoMediaTools() { unsetenv("LUMETRA_MEDIA_MANIFEST"); }
+};
+
 /// 16 bits, stereo, 44,100 Hz. Every second stays at one level.
 inline std::string make_wav(const std::vector<std::int16_t>& levels)
 {

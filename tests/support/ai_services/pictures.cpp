@@ -131,6 +131,8 @@ Image edit_picture(
         prompt, {"只修改蒙版指定的区域", "只在蒙版内补画", "擦除", "移除", "去掉", "删除", "抹去"});
     if (contains_any(prompt, {"透明背景", "去除背景"}))
         cut_out(result, find_subject(result));
+    else if (prompt.find("黑白蒙版") != prompt.npos)
+        show_marks(result, find_subject(result));
     else if (const auto place = find_place_of_source(prompt, result))
         fill_around(result, *place);
     else if (mask && removes)

@@ -193,6 +193,16 @@ void cut_out(Image& picture, const GreyImage& marked)
     }
 }
 
+void show_marks(Image& picture, const GreyImage& marked)
+{
+    for (std::uint32_t y = 0; y < picture.height(); ++y) {
+        for (std::uint32_t x = 0; x < picture.width(); ++x) {
+            std::fill_n(picture.at(x, y), 3, marked.row(y)[x]);
+            picture.at(x, y)[3] = 255;
+        }
+    }
+}
+
 void repaint(Image& picture)
 {
     const auto bytes = picture.bytes();

@@ -35,5 +35,8 @@ GreyImage find_subject(const Image& picture);
 /// The marked part on a transparent ground.
 void cut_out(Image& picture, const GreyImage& marked);
 
+/// Only the marks: white on black.
+void show_marks(Image& picture, const GreyImage& marked);
+
 /// Shifts the colours a little and lays grain over them, as a model that paints the whole picture anew.
 void repaint(Image& picture);

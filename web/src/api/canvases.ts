@@ -7,14 +7,14 @@ const addressOf = (id: Id) => `${base}/${encodeURIComponent(id)}`
 /** Another window has saved this canvas. Trying again would undo its changes. */
 export class StaleRevisionError extends RequestError {}
 
-export async function listCanvases(request: typeof fetch): Promise<CanvasDocument[]> {
-  const answer = await requestJson<{ canvases: CanvasDocument[] }>(
-    request,
-    base,
-    undefined,
-    '画布读取失败',
-  )
-  return answer.canvases
+export interface CanvasList {
+  canvases: CanvasDocument[]
+  /** Files of further canvases, which are damaged. */
+  unreadable: string[]
+}
+
+export function listCanvases(request: typeof fetch): Promise<CanvasList> {
+  return requestJson(request, base, undefined, '画布读取失败')
 }
 
 export async function createCanvas(request: typeof fetch): Promise<CanvasDocument> {

@@ -18,6 +18,8 @@ export interface ApiConnection {
   enabled: boolean
   hasApiKey: boolean
   apiKeyPreview: string
+  /** There is a key, which only another computer or user can open. */
+  isKeyLocked?: boolean
   authMode: AuthMode
   authHeaderName?: string | null
   authHeaderPrefix?: string | null

@@ -13,6 +13,8 @@ export interface Shell {
 export interface StorageSettings {
   dataRoot: string
   pendingDataRoot?: string
+  /** The chosen folder has canvases already, which are used from the next start. */
+  usesPendingData?: boolean
   exportRoot: string
   askExportLocation?: boolean
   sharedLibraryRoot?: string

@@ -4,7 +4,7 @@ import { typeOfFile } from './file-type'
  * Files go out under their true type. The server takes no AVIF and no SVG pictures: they become PNG here, where the
  * browser can read them.
  */
-const maxBytes = 40 * 1024 * 1024
+const maxBytes = 128 * 1024 * 1024
 const maxPixels = 80_000_000
 
 /** True for a form that may carry files to a canvas. */
@@ -74,7 +74,7 @@ async function sizedDrawing(file: File): Promise<Blob> {
 
 async function drawAsPng(file: File, signal?: AbortSignal | null): Promise<File> {
   signal?.throwIfAborted()
-  if (file.size > maxBytes) throw new Error('图片不能超过 40 MiB，请缩小文件后重试。')
+  if (file.size > maxBytes) throw new Error('图片不能超过 128 MiB，请缩小文件后重试。')
 
   const address = URL.createObjectURL(
     file.type === 'image/svg+xml' ? await sizedDrawing(file) : file,
@@ -100,7 +100,7 @@ async function drawAsPng(file: File, signal?: AbortSignal | null): Promise<File>
     const png = await new Promise<Blob | null>(done => canvas.toBlob(done, 'image/png'))
     signal?.throwIfAborted()
     if (!png) throw new Error(`图片“${file.name}”转换为 PNG 失败，请重试或先另存为 PNG。`)
-    if (png.size > maxBytes) throw new Error('转换后的 PNG 超过 40 MiB，请缩小图片后重试。')
+    if (png.size > maxBytes) throw new Error('转换后的 PNG 超过 128 MiB，请缩小图片后重试。')
 
     const name = `${file.name.replace(/\.[^.]*$/, '')}.png`
     return new File([png], name, { type: 'image/png', lastModified: file.lastModified })

@@ -11,6 +11,7 @@ import type { Size } from '../model/geometry/box'
 import type { Box } from '../model/types'
 import { blendThroughMask } from './blend'
 import { drawStroke, rasterizeSelection, selectionMask } from './draw-stroke'
+import { removeDrift } from './drift'
 import { featherMask, featherPreview } from './feather'
 import {
   combineMasks,
@@ -287,4 +288,21 @@ test('an edit shows through its mask, see-through pixels included', () => {
   blendThroughMask(below, above, { width: 2, height: 1, data: Uint8Array.of(255, 255) }, true)
   expect([...below]).toEqual([9, 9, 9, 255, 200, 100, 0, 51])
   expect(() => blendThroughMask(source, edited, maskOf('999'))).toThrow('编辑结果与原图尺寸不一致')
+})
+
+test('what a model paints anew gets the colours that its surroundings have in the source', () => {
+  const size = { width: 40, height: 20 }
+  const flat = (...colour: number[]) =>
+    Uint8ClampedArray.from({ length: 40 * 20 * 4 }, (_, i) => colour[i % 4])
+  const rect = { x: 10, y: 5, width: 10, height: 10 }
+  const selected = rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] })
+  const inside = (10 * 40 + 15) * 4
+  const paint = (...colour: number[]) => {
+    const edited = flat(...colour, 255)
+    edited.set([50, 60, 70], inside)
+    removeDrift(flat(100, 100, 100, 255), edited, selected)
+    return [...edited.subarray(inside, inside + 4), ...edited.subarray(0, 4)]
+  }
+  expect(paint(106, 101, 97)).toEqual([44, 59, 73, 255, 106, 101, 97, 255])
+  expect(paint(130, 101, 97), 'another light').toEqual([50, 60, 70, 255, 130, 101, 97, 255])
 })

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { ModelEntry } from '../model/models/catalog'
+import { localEditData } from '../model/nodes/local-edit'
 import { graphOf, node } from '../model/sample-graph'
 import type { DataflowNode } from '../model/types'
 import { checkNodeRunnable } from './check-node'
@@ -144,6 +145,14 @@ describe('form', () => {
     const withMask = await formOf(masked({ data: { quantity: 3 } }), gpt)
     expect(withMask.at(-1)).toEqual(['canvasNodeMask', 'mask.png image/png'])
     expect(withMask).toContainEqual(['quantity', '1'])
+    expect(withMask, 'the shape of the source').toContainEqual(['aspectRatio', '40:30'])
+
+    const crop = { x: 0, y: 0, width: 90, height: 20 }
+    const framed = localEditData({ sourceAssetId: 'p', sourceWidth: 90, sourceHeight: 90, crop })
+    const region = node('r', 'image-local-edit', { cropAssetId: 'source0', data: framed })
+    const withRegion = { ...graph, nodes: [...graph.nodes, region] }
+    const fields = await formOf(withRegion, gpt)
+    expect(fields, 'the shape of the region').toContainEqual(['aspectRatio', '90:20'])
   })
 
   test.each([

@@ -1,12 +1,15 @@
 import { uploadMade } from '../api/assets'
 import { type OutpaintDescriptor, type TakenResults, takeResults } from '../api/generations'
 import { RequestError } from '../api/request'
+import { hasSameShape } from '../model/geometry/box'
 import type { Id } from '../model/types'
+import { keepUnselected } from './keep-unselected'
+import type { MaskWork } from './masks'
 import type { OrderFrame } from './order-frame'
 import type { stitchLocalEdit } from './stitch-local-edit'
 import { noticeEnd } from './wait-for-generation'
 
-interface Tools {
+interface Tools extends Pick<MaskWork, 'workOnPicture' | 'measure'> {
   request: typeof fetch
   assetUrl(assetId: Id): string
   stitchLocalEdit: typeof stitchLocalEdit
@@ -42,11 +45,14 @@ export async function collectResults(
   tools: Tools,
   canvasId: Id,
   generationId: Id,
-  { outpaint, localEdit }: OrderFrame,
+  { outpaint, selected, localEdit }: OrderFrame,
   signal: AbortSignal,
 ): Promise<Id[]> {
   const { assets } = await copyResults(tools.request, canvasId, generationId, outpaint, signal)
-  const results = assets.map(({ id }) => id)
+  const painted = assets.map(({ id }) => id)
+  const results = selected
+    ? await Promise.all(painted.map(id => putIntoSource(tools, canvasId, selected, id, signal)))
+    : painted
   if (!localEdit) return results
 
   // Results for a region of a larger picture become that picture again.
@@ -61,4 +67,22 @@ export async function collectResults(
     whole.push(await uploadMade(tools.request, canvasId, file, id, sourceAssetId, place))
   }
   return whole
+}
+
+const usualFeather = 5
+
+/** The source with what was painted where it was selected. A picture of another shape than the source stays as it came. */
+async function putIntoSource(
+  tools: Tools,
+  canvasId: Id,
+  selected: NonNullable<OrderFrame['selected']>,
+  paintedId: Id,
+  signal: AbortSignal,
+): Promise<Id> {
+  const [size, painted] = await Promise.all(
+    [selected.assetId, paintedId].map(id => tools.measure(tools.assetUrl(id))),
+  )
+  if (!size || !painted || !hasSameShape(size, painted)) return paintedId
+  const part = { ...selected, size, featherPercent: usualFeather }
+  return keepUnselected(tools, canvasId, part, paintedId, signal)
 }

@@ -1,4 +1,5 @@
 import type { Margins } from '../model/edits/expand-layout'
+import { givenRegion } from '../model/flow/local-edits'
 import { imageRunInputs, runPrompt, videoRunInputs } from '../model/flow/run-inputs'
 import { capabilityProfile, imageOptionsOf, selectionWay } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
@@ -63,12 +64,13 @@ export async function buildGenerationForm(
 
   const inputs = imageRunInputs(graph, node.id)
   const images = sentImages(inputs)
-  const region = inputs.localEdit?.cropRect
+  const region = inputs.localEdit?.cropRect ?? givenRegion(graph, images)?.crop
   // The result goes back into its place, so it has to have that shape.
   if (region) form.set('aspectRatio', `${region.width}:${region.height}`)
   if (isOutpaint(node)) {
     const address = media.assetUrl(images[0])
     const frame = await media.buildOutpaintFrame(address, outpaintMargins(node))
+    form.set('aspectRatio', frame.aspectRatio)
     form.append('referenceFiles', pngFile(frame.image, 'frame.png'))
     if (capabilityProfile(model).nativeMask) {
       form.append('canvasNodeMask', pngFile(frame.mask, 'mask.png'))
@@ -81,10 +83,13 @@ export async function buildGenerationForm(
   const files = await readImages(read, images)
   const { mask, source, prompt } = inputs
   if (mask && source) {
+    const size = await media.measure(media.assetUrl(source))
+    if (!size) throw new Error('接入图像无法读取，请重新关联')
+    form.set('aspectRatio', `${size.width}:${size.height}`)
     const selected = {
       model,
       way: selectionWay(model, imageOptionsOf(node).editMode),
-      source: { file: files[0], address: media.assetUrl(source) },
+      source: { file: files[0], size },
       mask: await read(mask, '蒙版无法读取'),
       prompt,
     }

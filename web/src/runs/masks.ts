@@ -31,7 +31,7 @@ interface Selected {
   model: ModelEntry
   /** `mask`, `markup` or `instruction`. */
   way: string
-  source: { file: File; address: string }
+  source: { file: File; size: Size }
   mask: Blob
   prompt: string
 }
@@ -46,8 +46,7 @@ export async function selectionOrder(
     const box = await work.findSelected(mask)
     return { picture: source.file, prompt: selectionPrompt(prompt, box) }
   }
-  const size = await work.measure(source.address)
-  if (!size) throw new Error('接入图像无法读取，请重新关联')
+  const { size } = source
   if (way === 'mask') {
     const file = await maskFile(work, model, mask, size, signal)
     return { picture: source.file, mask: file, prompt }

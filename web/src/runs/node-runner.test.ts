@@ -75,8 +75,8 @@ async function openCanvas(graph: Dataflow, script: Script = {}) {
     request,
     isEditable: () => true,
     pixels: {
-      workOnPicture: (() => {}) as never,
-      measure: async () => undefined,
+      workOnPicture: (async (task: string) => new Blob([task])) as never,
+      measure: async () => ({ width: 40, height: 30 }),
       findSelected: async () => ({ x: 0, y: 0, width: 1, height: 1 }),
       async buildOutpaintFrame() {
         return { image: new Blob(), mask: new Blob(), aspectRatio: '1:1', instruction: '扩展' }
@@ -499,6 +499,28 @@ describe('speech', () => {
     speech.defaultModelId = ''
     expect(await runner.run('n')).toEqual({ ok: false, error: '请在模型设置中启用语音模型' })
   })
+})
+
+test('a picture whose part is selected stays as it was everywhere else', async () => {
+  const selection = { id: 's', name: '', assetId: 'm', sourceAssetId: 'p', width: 40, height: 30 }
+  const graph = graphOf(
+    [
+      generator(),
+      node('photo', 'image-display', { assetId: 'p' }),
+      node('mask', 'mask-editor', { selections: [selection], publishedSelectionId: 's' }),
+    ],
+    [
+      ['photo.output', 'n.source'],
+      ['photo.output', 'mask.source'],
+      ['mask.mask', 'n.mask'],
+    ],
+  )
+  const assets = '/api/ai-canvases/c/assets'
+  const canvas = await openCanvas(graph, { [assets]: { asset: { id: 'whole' } } })
+  expect(await canvas.runner.run('n')).toEqual({ ok: true })
+  const [form] = canvas.sent(assets)
+  expect(await form.get('file').text()).toBe('composeErase')
+  expect(canvas.node().assetIds).toEqual(['whole'])
 })
 
 test('results for a region are put back into the picture it was cut from', async () => {

@@ -17,6 +17,8 @@ export interface OrderFrame {
   prompt: string
   /** The results are the picture with more around it. */
   outpaint?: OutpaintDescriptor
+  /** Only what a mask selects of the source may change. */
+  selected?: { assetId: Id; maskAssetId: Id }
   /** The results are a part of a picture, and become that picture again. */
   localEdit?: LocalEditRegion
   /** The same, but a local-edit node puts them back. */
@@ -41,7 +43,9 @@ export function orderFrame(graph: Dataflow, node: DataflowNode): OrderFrame {
   if (isOutpaint(node) && sent[0]) {
     return { prompt, outpaint: { sourceAssetId: sent[0], ...outpaintMargins(node) } }
   }
-  return { prompt, localEdit: inputs.localEdit, region: givenRegion(graph, sent) }
+  const { source, mask, localEdit } = inputs
+  const selected = source && mask ? { assetId: source, maskAssetId: mask } : undefined
+  return { prompt, selected, localEdit, region: givenRegion(graph, sent) }
 }
 
 /** For the order that a node has placed. Older versions noted nothing, or only how a picture is enlarged. */

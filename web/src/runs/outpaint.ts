@@ -6,7 +6,8 @@ export interface DrawnFrame {
   image: Blob
   /** White where the picture stays, transparent where the model may paint. */
   mask: Blob
-  aspectRatio: '1:1' | '3:2' | '2:3'
+  /** Its size, "1536:1024". */
+  aspectRatio: string
   instruction: string
 }
 
@@ -42,11 +43,10 @@ export async function buildOutpaintFrame(
       unreadable,
     ),
   ])
-  const ratio = frame.width / frame.height
   return {
     image: picture,
     mask,
-    aspectRatio: ratio === 1 ? '1:1' : ratio > 1 ? '3:2' : '2:3',
+    aspectRatio: `${frame.width}:${frame.height}`,
     instruction: outpaintInstruction(frame),
   }
 }

@@ -19,7 +19,7 @@ beforeEach(async () => {
   await page.getByRole('heading', { name: '全部画布' }).waitFor()
 })
 
-const canvases = () => listCanvases(program.request)
+const canvases = async () => (await listCanvases(program.request)).canvases
 const titles = () => page.getByRole('listitem').getByRole('button').allTextContents()
 
 test('a new user finds the tutorial with a preview, searches and renames it', async () => {

@@ -99,12 +99,16 @@ test('only what was painted is erased, and the painting is there again', async (
   await button('清空选区').click()
   await page.keyboard.press('Control+z')
   await expect.poll(() => button('清空选区').isEnabled()).toBe(true)
+  // Right after a press the keys still belong to the control, for less than anybody needs to reach them.
+  const keysAreBack = () => page.locator('.room:focus').waitFor()
   await page.getByLabel('画笔大小').click()
+  await keysAreBack()
   await page.keyboard.press('r')
   await draw(stored, [0.1, 0.1], [0.2, 0.2])
   await page.keyboard.press('Control+z')
   // Held after a press on a button, Space moves the picture and paints nothing.
   await button('添加选区').click()
+  await keysAreBack()
   const left = () =>
     page.locator('.picture-surface img').evaluate(img => img.getBoundingClientRect().left)
   const before = await left()

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { DataflowNode } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
@@ -62,6 +62,9 @@ beforeEach(async () => {
   reply = Promise.resolve({ reply: '**一盏**清茶' })
   played = await playCanvas(page, answerTo)
 })
+
+// What one page still waits for must not be counted with the calls of the next.
+afterEach(() => page.context().close())
 
 async function open(...nodes: DataflowNode[]) {
   played.graph = { nodes, links: [] }

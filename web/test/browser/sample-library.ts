@@ -132,7 +132,7 @@ const shared: [author: string, sample: Sample, name?: string][] = [
 /** Fills a library with what a small studio shares. The program publishes under the first name at the end. */
 export async function createSampleLibrary(program: Program): Promise<void> {
   const folder = sharedFolder(program)
-  const canvases = await listCanvases(program.request)
+  const { canvases } = await listCanvases(program.request)
   const canvas = (title: string) => {
     const found = canvases.find(item => item.title === title)
     if (!found) throw new Error(`There is no canvas ${title}`)

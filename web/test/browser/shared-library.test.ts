@@ -97,7 +97,7 @@ test('what is published from a canvas is seen by the other machine', async () =>
 test('a template is looked at, begins a new canvas, or goes into an open one', async () => {
   page = await openPage()
   await page.goto(theirs.startAddress)
-  const before = await listCanvases(theirs.request)
+  const { canvases: before } = await listCanvases(theirs.request)
   const calls: string[] = []
   page.on('request', request => {
     const { pathname } = new URL(request.url())
@@ -118,9 +118,9 @@ test('a template is looked at, begins a new canvas, or goes into an open one', a
   await page.getByRole('button', { name: '用模板新建画布' }).click()
   await page.waitForURL(/id=/)
   await page.locator('.ai-editor .card').nth(3).waitFor()
-  const [made] = await listCanvases(theirs.request)
+  const [made] = (await listCanvases(theirs.request)).canvases
   expect(made).toMatchObject({ title: '岭上白茶春季主视觉' })
-  expect(await listCanvases(theirs.request)).toHaveLength(before.length + 1)
+  expect((await listCanvases(theirs.request)).canvases).toHaveLength(before.length + 1)
 
   await openLibrary()
   await page.getByRole('button', { name: '工作流' }).click()

@@ -35,3 +35,7 @@ export function boxBetween(a: Point, b: Point): Box {
     height: Math.abs(a.y - b.y),
   }
 }
+
+/** Near enough for one picture to be laid over the other. */
+export const hasSameShape = (one: Size, other: Size): boolean =>
+  Math.abs(Math.log((one.width * other.height) / (one.height * other.width))) <= 0.025

@@ -167,9 +167,6 @@ function Making({ node, can, edit, disabled }: OptionProps) {
           onChange={value => edit({ editMode: value, quantity: 1 })}
         />
       )}
-      {hasMask && (!can.nativeMask || editMode === 'instruction') && (
-        <p className="ticket-hint">指令编辑可能影响选区外的内容。</p>
-      )}
       {(can.transparency || isTransparent) && (
         <Choice
           label="背景"

@@ -17,12 +17,19 @@ import './library.css'
 export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
   const { request, settingsHref } = runtime
   const [canvases, setCanvases] = useState<CanvasDocument[]>()
+  const [unreadable, setUnreadable] = useState<string[]>([])
   const [error, setError] = useState('')
   const [search, setSearch] = useState('')
   const [isSharedOpen, setSharedOpen] = useState(false)
 
   useEffect(() => {
-    listCanvases(request).then(setCanvases, failure => setError(messageOf(failure, '画布读取失败')))
+    listCanvases(request).then(
+      list => {
+        setCanvases(list.canvases)
+        setUnreadable(list.unreadable)
+      },
+      failure => setError(messageOf(failure, '画布读取失败')),
+    )
   }, [request])
 
   const wanted = search.trim().toLowerCase()
@@ -58,6 +65,9 @@ export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
         </ButtonLink>
       </header>
       <ErrorLine>{error}</ErrorLine>
+      {unreadable.length > 0 && (
+        <ErrorLine>{`以下画布文件已损坏，无法读取，原文件已保留：${unreadable.join('、')}`}</ErrorLine>
+      )}
       {!canvases && !error && <p className="page-note">正在读取画布…</p>}
       {isEmpty && (
         <Link className="first-canvas" href={addresses.editor}>

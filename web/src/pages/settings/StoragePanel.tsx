@@ -56,13 +56,17 @@ function Folders({ bridge }: { bridge: DesktopBridge }) {
       ))}
       {pending && (
         <div className="setting-row">
-          <p>重启后迁移到新目录，原目录保留备份。</p>
+          <p>
+            {storage.usesPendingData
+              ? '该目录已有画布，重启后改用它们；当前画布不会带过去'
+              : '重启后迁移到新目录，原目录保留备份。'}
+          </p>
           <Button
             kind="seal"
             disabled={isBusy}
             onClick={() => run('restart', () => bridge.restart())}
           >
-            重启并迁移
+            {storage.usesPendingData ? '重启' : '重启并迁移'}
           </Button>
         </div>
       )}

@@ -1,14 +1,13 @@
-import { uploadMade } from '../../api/assets'
 import {
   type GenerationAnswer,
   type OutpaintDescriptor,
   postGeneration,
 } from '../../api/generations'
-import type { EditTask, ExpandTask, ImageEditTask } from '../../model/edits/tasks'
+import type { EditTask, ExpandTask } from '../../model/edits/tasks'
 import type { EditedPicture } from '../../model/graph/edit-results'
 import type { Id } from '../../model/types'
 import { copyResults } from '../collect-results'
-import { pngFile, readFile } from '../picture-files'
+import { keepUnselected } from '../keep-unselected'
 import { RequestOver, waitForGeneration } from '../wait-for-generation'
 import { type EditTools, editForm } from './forms'
 
@@ -76,7 +75,15 @@ export async function takeEdited(
     signal,
   )
   if (assets.length === 0) throw new Error(emptyResults(task))
-  if (task.mode === 'erase') return [await keepUnselected(tools, task, assets[0].id, signal)]
+  if (task.mode === 'erase') {
+    const { canvasId, featherPercent } = task
+    const size = sizeOf(task)
+    const part = { assetId: task.assetId, maskAssetId: task.maskAssetId, size, featherPercent }
+    const pixels = { request, assetUrl: tools.assetUrl, workOnPicture: tools.pixels.workOnPicture }
+    return [
+      { assetId: await keepUnselected(pixels, canvasId, part, assets[0].id, signal), ...size },
+    ]
+  }
   return Promise.all(
     assets.map(async ({ id, width = whole.width, height = whole.height }) => {
       const known =
@@ -97,27 +104,3 @@ const sizeOf = (task: EditTask) =>
   task.mode === 'expand'
     ? { width: task.targetWidth ?? 1, height: task.targetHeight ?? 1 }
     : { width: task.width, height: task.height }
-
-/** Puts what the model painted into the source, softly and only where it was selected. */
-async function keepUnselected(
-  { request, assetUrl, pixels }: EditTools,
-  task: ImageEditTask,
-  editedId: Id,
-  signal: AbortSignal,
-): Promise<EditedPicture> {
-  const { width, height, featherPercent } = task
-  const size = { width, height }
-  const [source, edited, mask] = await Promise.all([
-    readFile(request, assetUrl(task.assetId), '无法读取原图', signal),
-    readFile(request, assetUrl(editedId), '编辑结果无法读取，请查询原任务', signal),
-    readFile(request, assetUrl(task.maskAssetId), '蒙版无法读取', signal),
-  ])
-  const composed = await pixels.workOnPicture(
-    'composeErase',
-    [source, edited, mask, size, featherPercent],
-    signal,
-  )
-  const file = pngFile(composed, 'erase.png')
-  const assetId = await uploadMade(request, task.canvasId, file, task.requestId, editedId)
-  return { assetId, ...size }
-}

@@ -1,8 +1,9 @@
 import type { EditAnnotation, ImageSelection } from '../../model/edits/selection'
-import type { Size } from '../../model/geometry/box'
+import { hasSameShape, type Size } from '../../model/geometry/box'
 import type { Box, Point } from '../../model/types'
 import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
+import { removeDrift } from '../../pixels/drift'
 import { featherMask, featherPreview } from '../../pixels/feather'
 import { greyPixels, type Mask, readMask, resizeMask, tint } from '../../pixels/mask'
 import { decode, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
@@ -100,13 +101,14 @@ export async function composeErase(
   if (original.width !== size.width || original.height !== size.height) {
     throw new Error('原图尺寸已变化，请重新编辑')
   }
-  const ratio = result.width / result.height / (size.width / size.height)
-  if (Math.abs(Math.log(ratio)) > 0.025) {
+  if (!hasSameShape(result, size)) {
     throw new Error('模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成')
   }
-  const feathered = featherMask(await storedMask(mask, size), featherPercent)
+  const selected = await storedMask(mask, size)
   const pixels = readPixels(original, size)
-  blendThroughMask(pixels, readPixels(result, size), feathered)
+  const painted = readPixels(result, size)
+  removeDrift(pixels, painted, selected)
+  blendThroughMask(pixels, painted, featherMask(selected, featherPercent))
   return pixelsToPng(pixels, size)
 }
 

@@ -30,9 +30,9 @@ export const presetOf = (baseUrl: string): ProviderPreset | undefined =>
 
 export const withoutScheme = (address: string): string => address.replace(/^https?:\/\//i, '')
 
-/** An absolute http or https address with nothing in it that a gateway has no use for. */
+/** An absolute http or https address with nothing in it that a gateway has no use for, but for a "#" at its end. */
 export function isGatewayAddress(text: string): boolean {
-  const address = text.trim()
+  const address = text.trim().replace(/#$/, '')
   if (!/^https?:\/\/[^/]/i.test(address) || /[?#\s]/.test(address) || !URL.canParse(address)) {
     return false
   }
@@ -65,6 +65,14 @@ export function providersOf(connections: ApiConnection[]): Provider[] {
 }
 
 export const isUsable = ({ enabled, hasApiKey }: ApiConnection): boolean => enabled && hasApiKey
+
+/** What stands in the place of a key. */
+export const keyText = ({ hasApiKey, apiKeyPreview, isKeyLocked }: ApiConnection): string =>
+  hasApiKey ? apiKeyPreview || '••••••••' : isKeyLocked ? '来自另一台电脑' : '未填写密钥'
+
+/** What to do about keys that only another computer can open. */
+export const lockedKeyNote =
+  '密钥来自另一台电脑，请复制那里的 protection.key，或重新填写（会替换那里的密钥）'
 
 export const authModes: readonly { value: AuthMode; label: string }[] = [
   { value: 'bearer', label: 'Bearer Token' },

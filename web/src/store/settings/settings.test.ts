@@ -26,7 +26,8 @@ describe('gateways', () => {
     ['ark.cn-beijing', false],
     ['https://user:word@a.test', false],
     ['https://a.test/?key=1', false],
-    ['https://a.test/#', false],
+    ['https://a.test/v1/chat/completions#', true],
+    ['https://a.test/#key', false],
     ['ftp://a.test', false],
     ['https://', false],
   ])('%s', (address, valid) => expect(isGatewayAddress(address)).toBe(valid))

@@ -3,10 +3,11 @@ import { useState } from 'react'
 import type { ApiConnection } from '../../../api/settings'
 import { characterCount } from '../../../model/text'
 import { megabytes } from '../../../store/settings/connection-form'
-import { authModes } from '../../../store/settings/gateways'
+import { authModes, keyText, lockedKeyNote } from '../../../store/settings/gateways'
 import { movedTo } from '../../../store/settings/routes'
 import { Button } from '../../../ui/Button'
 import { EditableName } from '../../../ui/EditableName'
+import { ErrorLine } from '../../../ui/Field'
 import { Icon } from '../../../ui/Icon'
 import { Switch } from '../../../ui/Switch'
 import { useSortable } from '../../../ui/sortable'
@@ -57,6 +58,7 @@ export function Connections(props: Props) {
         <span className="num muted">{connections.length}</span>
         <Icon of={isOpen ? ChevronUp : ChevronDown} />
       </button>
+      {connections.some(({ isKeyLocked }) => isKeyLocked) && <ErrorLine>{lockedKeyNote}</ErrorLine>}
       {isOpen && (
         <table className="ledger">
           <thead>
@@ -107,7 +109,7 @@ function ConnectionCells({
   onEdit,
   onDelete,
 }: Props & { connection: ApiConnection }) {
-  const { id, name, baseUrl, enabled, hasApiKey, apiKeyPreview, boundModelCount } = connection
+  const { id, name, baseUrl, enabled, boundModelCount } = connection
   const isBusy = busy.size > 0
   const isReading = busy.has(`models ${id}`)
   const { authMode, authHeaderName, maxImageBytes } = connection
@@ -135,9 +137,7 @@ function ConnectionCells({
       <td className="secondary clip" title={baseUrl}>
         {baseUrl}
       </td>
-      <td className="secondary num clip">
-        {hasApiKey ? apiKeyPreview || '••••••••' : '未填写密钥'}
-      </td>
+      <td className="secondary num clip">{keyText(connection)}</td>
       <td>
         <div className="clip">{authMode === 'custom-header' ? authHeaderName : mode}</div>
         <small className="num">

@@ -65,7 +65,9 @@ function ProviderRow({ provider, view }: { provider: Provider; view: SettingsVie
   const state = connections.some(isUsable)
     ? '已启用'
     : connections.some(({ enabled }) => enabled)
-      ? '未填写密钥'
+      ? connections.some(({ isKeyLocked }) => isKeyLocked)
+        ? '密钥无法打开'
+        : '未填写密钥'
       : '已停用'
   const keys =
     connections.length > 1 ? `${connections.length} 把密钥` : connections[0].apiKeyPreview

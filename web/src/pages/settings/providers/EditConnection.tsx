@@ -1,6 +1,7 @@
 import { type FormEvent, useId, useState } from 'react'
 import { type ApiConnection, settingsPath } from '../../../api/settings'
 import { bodyOf, draftOf, faultOf, leavesKeyBehind } from '../../../store/settings/connection-form'
+import { lockedKeyNote } from '../../../store/settings/gateways'
 import type { Settings } from '../../../store/settings/settings'
 import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
@@ -29,7 +30,9 @@ export function EditConnection({ open, connection, known, settings, actions, onC
     ? '（网关已更换，请重新填写）'
     : connection.hasApiKey
       ? `（已保存 ${connection.apiKeyPreview}，留空保持不变）`
-      : ''
+      : connection.isKeyLocked
+        ? `（${lockedKeyNote}）`
+        : ''
 
   const submit = async (event: FormEvent) => {
     event.preventDefault()

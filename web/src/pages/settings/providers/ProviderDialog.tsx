@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { type ApiConnection, type SettingsView, settingsPath } from '../../../api/settings'
-import { isUsable, type Provider, relayGateway } from '../../../store/settings/gateways'
+import { isUsable, keyText, type Provider, relayGateway } from '../../../store/settings/gateways'
 import { matchModels, suggestedSources } from '../../../store/settings/match-models'
 import { readProvider } from '../../../store/settings/read-provider'
 import { filledLines } from '../../../store/settings/relay-keys'
@@ -115,9 +115,7 @@ export function ProviderDialog(props: Props) {
           {connections.map(connection => (
             <li key={connection.id}>
               <span className="clip">{connection.name}</span>
-              <span className="num secondary">
-                {connection.hasApiKey ? connection.apiKeyPreview : '未填写'}
-              </span>
+              <span className="num secondary">{keyText(connection)}</span>
               <span className="num muted">{keyState(connection, lists?.[connection.id])}</span>
             </li>
           ))}

@@ -1,0 +1,40 @@
+import { uploadMade } from '../api/assets'
+import type { Size } from '../model/geometry/box'
+import type { Id } from '../model/types'
+import { pngFile, readFile } from './picture-files'
+import type { workOnPicture } from './picture-work'
+
+interface Tools {
+  request: typeof fetch
+  assetUrl(assetId: Id): string
+  workOnPicture: typeof workOnPicture
+}
+
+export interface SelectedPart {
+  assetId: Id
+  maskAssetId: Id
+  size: Size
+  featherPercent: number
+}
+
+/** Puts what a model painted into its source, softly and only where that was selected. Gives the id of the picture. */
+export async function keepUnselected(
+  { request, assetUrl, workOnPicture }: Tools,
+  canvasId: Id,
+  { assetId, maskAssetId, size, featherPercent }: SelectedPart,
+  editedId: Id,
+  signal: AbortSignal,
+): Promise<Id> {
+  const [source, edited, mask] = await Promise.all([
+    readFile(request, assetUrl(assetId), '无法读取原图', signal),
+    readFile(request, assetUrl(editedId), '编辑结果无法读取，请查询原任务', signal),
+    readFile(request, assetUrl(maskAssetId), '蒙版无法读取', signal),
+  ])
+  const composed = await workOnPicture(
+    'composeErase',
+    [source, edited, mask, size, featherPercent],
+    signal,
+  )
+  const file = pngFile(composed, 'erase.png')
+  return uploadMade(request, canvasId, file, editedId, assetId, maskAssetId)
+}
