@@ -136,7 +136,7 @@ test('canvases that were left are forgotten', async () => {
   await page.route(/ai-canvases(\/c\d)?$/, route => {
     const id = route.request().url().split('/').at(-1)
     const canvas = canvases.find(item => item.id === id)
-    return route.fulfill({ json: { canvas, canvases, editable: true } })
+    return route.fulfill({ json: { canvas, canvases, unreadable: [], editable: true } })
   })
   const browser = await page.context().newCDPSession(page)
   await browser.send('Performance.enable')

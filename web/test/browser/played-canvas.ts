@@ -80,7 +80,7 @@ export async function playCanvas(
       played.canvas = { ...played.canvas, revision, state: request.postDataJSON().state }
     }
     const { canvas } = played
-    return { canvas, canvases: [canvas], editable: true, models: [], series: [] }
+    return { canvas, canvases: [canvas], unreadable: [], editable: true, models: [], series: [] }
   }
 
   await page.route(
