@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 
 #include "base/error.h"
 #include "base/text.h"
@@ -12,6 +11,7 @@
 #include "providers/call.h"
 #include "records/canvases.h"
 #include "store/data_folder.h"
+#include "store/files.h"
 #include "store/unwritten.h"
 
 namespace {
@@ -34,8 +34,8 @@ void record_subject_call(
     const DataLock lock(state);
     const SharedJson canvas = load_edit_canvas(lock, canvas_id);
     const auto path = data_path(state, data_names::of_canvas(canvas_id, "subject-calls", request_id));
-    std::error_code unknown;
-    if (std::filesystem::exists(path, unknown)) throw ApiError(409, "该识别请求已提交，请勿重复调用");
+    // Only a certain "not found" counts: else the work would be ordered a second time.
+    if (identify_file(path)) throw ApiError(409, "该识别请求已提交，请勿重复调用");
     write_surely(state, path,
         {{"requestId", request_id}, {"ownerId", get_json_member(*canvas, "ownerId")}, {"action", action},
             {"submittedAt", format_now_rfc3339()}});

@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "base/error.h"
-#include "base/ids.h"
 #include "base/text.h"
 #include "image/decode.h"
 #include "records/canvas_assets.h"

@@ -194,7 +194,7 @@ private:
     AppState& state_;
     UpstreamRoute& route_;
     const ProviderProtocol& protocol_;
-    GenerationFiles& files_;
+    const GenerationFiles& files_;
     Json& journal_;
 };
 

@@ -2,6 +2,8 @@
 
 #include <mutex>
 
+#include "http/client.h"
+
 namespace http {
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "http/client.h"
+#include <cstdint>
 
 namespace http {
 

@@ -1,6 +1,5 @@
 #include "library/folder.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <ctime>
 

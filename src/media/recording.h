@@ -10,12 +10,14 @@
 /// Films and sounds as recorders, browsers and phones write them.
 
 /// The file in a form in which players know its length and can jump: for an MP4 in fragments and for a WebM
-/// that names no duration. Nothing is encoded anew. Nothing for every other file, and where it cannot be done.
+/// that names no duration. Nothing is encoded anew. Nothing for every other file, and where it cannot be
+/// done.
 std::optional<std::string> repack_recording(const AppState& state, std::string_view bytes);
 
 /// Whether that does anything to a file which begins like this. So many bytes tell.
 bool needs_repacking(std::string_view beginning);
 inline constexpr std::uint64_t recording_head = 1 << 20;
 
-/// Blanks what an MP4 or MOV file tells about its making, such as the place. Everything else stays where it is.
+/// Blanks what an MP4 or MOV file tells about its making, such as the place. Everything else stays where it
+/// is.
 void hide_origin(std::string& film);

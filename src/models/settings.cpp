@@ -137,8 +137,12 @@ bool repair_api_settings(Json& settings)
 {
     const bool models = normalize_settings_models(settings);
     const bool names = clean_connection_copy_names(settings);
+    bool keys = false;
+    if (get_json_member(settings, "connections").is_array()) {
+        for (Json& connection : settings["connections"]) keys |= clean_connection_key(connection);
+    }
     const bool retired = prune_retired_models(settings);
-    return models || names || retired;
+    return models || names || keys || retired;
 }
 
 bool normalize_settings_models(Json& settings)
@@ -175,6 +179,16 @@ bool clean_connection_copy_names(Json& settings)
         changed = true;
     }
     return changed;
+}
+
+bool clean_connection_key(Json& connection)
+{
+    constexpr std::string_view scheme = "bearer ";
+    const std::string key = get_trimmed_str(connection, "apiKey");
+    const bool has_scheme = equal_ignoring_ascii_case(key.substr(0, scheme.size()), scheme);
+    if (!has_scheme || get_json_str(connection, "authMode") == "custom-header") return false;
+    connection["apiKey"] = trim(std::string_view(key).substr(scheme.size()));
+    return true;
 }
 
 bool prune_retired_models(Json& settings)

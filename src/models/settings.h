@@ -14,7 +14,7 @@
 /// True when `settings` is an object whose version is the integer 2.
 bool is_api_settings_v2(const Json& settings);
 
-/// The three repairs below, in their order. True when one of them changed something.
+/// The repairs below, in their order. True when one of them changed something.
 bool repair_api_settings(Json& settings);
 
 /// Adds missing built-in models, repairs known labels and puts built-in image models into the order
@@ -23,6 +23,10 @@ bool normalize_settings_models(Json& settings);
 
 /// Gives connections with a copy mark in their name a free name without it. True when one was renamed.
 bool clean_connection_copy_names(Json& settings);
+
+/// Takes "Bearer " off the key of a connection: its header has that already. A header of the user's own has
+/// only what was typed. True when the key was changed.
+bool clean_connection_key(Json& connection);
 
 /// Removes the retired tool models and their routes. True when something changed.
 bool prune_retired_models(Json& settings);

@@ -1,7 +1,5 @@
 #include "nodes/empty_clip.h"
 
-#include <cstdint>
-
 #include "image/bytes.h"
 #include "media/mp4_boxes.h"
 

@@ -29,8 +29,8 @@ public:
     /// 404 when the canvas is gone.
     void begin(const std::string& asset_id) const;
 
-    /// The service has refused the work, or said nothing that can be used. Kept in memory where the disk does not
-    /// take it.
+    /// The service has refused the work, or said nothing that can be used. Kept in memory where the disk does
+    /// not take it.
     void fail(const ApiError& error) const;
 
     /// `billing` is what the service says about the charge, or null.

@@ -114,9 +114,10 @@ http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manne
     call.body = order.stream();
     http::Answer answer;
     std::string body;
+    AnswerUnpacker unpacker(most_answer_bytes, [&](std::string_view piece) { body += piece; });
     call.on_head = [&](int status, const http::Headers&) { answer.status = status; };
     call.on_data = [&](std::string_view piece) {
-        body += piece;
+        unpacker.take(piece);
         return true;
     };
     try {
@@ -125,7 +126,7 @@ http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manne
     } catch (const ApiError&) {
         if (answer.status != 200 || !contains_any(body, {"data:"})) throw;
     }
-    answer.body = unpack_answer(std::move(body), most_answer_bytes);
+    answer.body = std::move(body);
     return answer;
 }
 

@@ -22,7 +22,7 @@ struct SubmissionSettings {
 
 /// One submission, as the protocols get it.
 struct Submission {
-    GenerationFiles& files;
+    const GenerationFiles& files;
     const AppState& state;
     const UpstreamRoute& route;
     const Json& journal;
@@ -50,8 +50,8 @@ bool has_dashscope_native_ended(std::string_view status, const Json& reply);
 Json order_seedream(Submission& submission);
 
 Json order_flux2(Submission& submission);
-/// The address at which a task is asked for: the one that the provider gave with it, where the key may go there,
-/// else the connection's own.
+/// The address at which a task is asked for: the one that the provider gave with it, where the key may go
+/// there, else the connection's own.
 std::string resolve_flux2_polling_url(std::string_view base, const Json& task);
 Json ask_flux2(const AppState& state, const UpstreamRoute& route, const Json& task);
 bool has_flux2_ended(std::string_view status, const Json& reply);

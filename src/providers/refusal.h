@@ -8,8 +8,8 @@
 
 /// What services say when they make nothing, each in a form of its own. Relays pass most of it on.
 
-/// Thrown for an order whose words or pictures were refused for what they say or show: the next one of the same
-/// kind would meet the same answer.
+/// Thrown for an order whose words or pictures were refused for what they say or show: the next one of the
+/// same kind would meet the same answer.
 class ContentRefusal : public ApiError {
     using ApiError::ApiError;
 };
@@ -27,5 +27,5 @@ std::optional<std::string> explain_held_back(const Json& reply);
 /// Whether an answer with that status, 500 or above, certainly means that nothing was made or charged.
 bool is_free_failure(int status, const Json& reply);
 
-/// The same of an answer.
+/// Whether an answer refuses the words or pictures of an order, as a ContentRefusal does.
 bool is_content_refusal(const Json& reply);

@@ -31,7 +31,7 @@ SubmissionSettings read_settings(const Json& journal, const UpstreamRoute& route
 }
 
 Json submit_generation_upstream(
-    GenerationFiles& files, const AppState& state, const UpstreamRoute& route, const Json& journal)
+    const GenerationFiles& files, const AppState& state, const UpstreamRoute& route, const Json& journal)
 {
     if (get_json_str(route.extra, "mediaKind") == "video")
         return submit_video_upstream(files, route, journal);

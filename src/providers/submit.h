@@ -14,4 +14,4 @@
 /// "UPSTREAM_REJECTED" means that nothing was started. For ADAI the task's id must already stand in the
 /// journal's last task.
 Json submit_generation_upstream(
-    GenerationFiles& files, const AppState& state, const UpstreamRoute& route, const Json& journal);
+    const GenerationFiles& files, const AppState& state, const UpstreamRoute& route, const Json& journal);

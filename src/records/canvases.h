@@ -60,8 +60,8 @@ struct CanvasSummary {
 /// them: then one file that cannot be read fails the whole list, since it may name what is to go.
 using UnreadableFiles = std::vector<std::string>;
 
-/// The owner's canvases, newest `updatedAt` first. Throws InternalError when the folder, or a canvas without a
-/// place among the `unreadable`, cannot be read.
+/// The owner's canvases, newest `updatedAt` first. Throws InternalError when the folder, or a canvas without
+/// a place among the `unreadable`, cannot be read.
 std::vector<std::shared_ptr<const CanvasSummary>> list_user_canvases(const AppState& state,
     std::string_view owner_id, DeletedCanvases deleted = DeletedCanvases::hidden,
     UnreadableFiles* unreadable = nullptr);

@@ -28,8 +28,8 @@ inline constexpr const char* succeeded = "succeeded"; // outpaint: the result is
 inline constexpr const char* failed = "failed";
 }
 
-/// True for names of letters, digits, "-" and "_" before ".json". Programs that synchronise folders leave others
-/// beside the records, with an older state of them.
+/// True for names of letters, digits, "-" and "_" before ".json". Programs that synchronise folders leave
+/// others beside the records, with an older state of them.
 bool is_job_record_name(std::string_view name);
 
 /// Whether a record itself says that its work has not ended. Two rules, since the first also reads journals

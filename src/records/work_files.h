@@ -9,8 +9,7 @@
 /// The media files of works. None of this wants a lock: a new file has a name that nobody knows yet, a stored
 /// one never changes.
 
-/// Writes a file of a work beside its final place and moves it there. Wants no lock: that takes seconds for a
-/// film, and nobody knows the file yet. Throws InternalError.
+/// Writes a file of a work beside its final place and moves it there. Throws InternalError.
 void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes);
 
 /// Gives a stored file a second name, so that either can be deleted without the other. It never changes, so
@@ -33,5 +32,5 @@ std::filesystem::path resolve_asset_file(const AppState& state, std::string_view
 /// InternalError.
 std::filesystem::path resolve_data_file_path(const AppState& state, std::string_view file_path);
 
-/// The whole file. Wants no lock either: a stored one never changes. Throws InternalError.
+/// The whole file. Throws InternalError.
 std::string read_asset_file(const AppState& state, std::string_view file_path);

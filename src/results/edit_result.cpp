@@ -1,7 +1,6 @@
 #include "results/edit_result.h"
 
 #include "base/error.h"
-#include "base/ids.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/jobs.h"

@@ -1,7 +1,7 @@
 #include "settings/connection_auth.h"
 
-#include "base/text.h"
 #include "base/url.h"
+#include "models/settings.h"
 #include "providers/auth_headers.h"
 #include "providers/route.h"
 
@@ -12,15 +12,6 @@ std::string read_base_url(const Json& record)
     return is_plain_http_url(address) ? std::string(address) : "";
 }
 
-std::string read_api_key(const Json& record)
-{
-    constexpr std::string_view scheme = "bearer ";
-    std::string key = get_trimmed_str(record, "apiKey");
-    if (equal_ignoring_ascii_case(key.substr(0, scheme.size()), scheme))
-        key = trim(std::string_view(key).substr(scheme.size()));
-    return key;
-}
-
 bool is_address_as_key(std::string_view key)
 {
     return key.starts_with("http://") || key.starts_with("https://");
@@ -28,6 +19,7 @@ bool is_address_as_key(std::string_view key)
 
 void normalize_connection_auth(Json& connection)
 {
+    clean_connection_key(connection);
     if (get_json_str(connection, "authMode") == "custom-header") {
         CustomAuthHeader header = validate_custom_auth_header(connection);
         connection["authHeaderName"] = std::move(header.name);

@@ -11,12 +11,10 @@
 /// unless it is a plain http or https address.
 std::string read_base_url(const Json& record);
 
-/// The "apiKey" of a record without white space around it and the "Bearer " that belongs to its header.
-std::string read_api_key(const Json& record);
-
 /// True for an address that was typed where the key belongs.
 bool is_address_as_key(std::string_view key);
 
 /// Checks the header of a connection with the mode "custom-header" and brings it into its one written form;
-/// removes it from all others. Throws ApiError 400 when the header cannot be used.
+/// removes it from all others, and from their keys what it stands for (clean_connection_key). Throws ApiError
+/// 400 when the header cannot be used.
 void normalize_connection_auth(Json& connection);

@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "models/settings.h"
+#include "settings/connection_auth.h"
 #include "settings/edit.h"
 #include "settings/records.h"
 #include "settings/transfer_file.h"
@@ -33,8 +34,8 @@ Json* find_same_connection(Json::array_t& connections, const Json& imported, con
 {
     const auto find = [&](const auto& agrees) -> Json* {
         const auto found = std::ranges::find_if(connections, [&](const Json& local) {
-            return equal_ignoring_ascii_case(get_json_str(local, "baseUrl"), identity.address)
-                && agrees(local) && is_same_auth_settings(identity.auth_mode, imported, local);
+            return equal_ignoring_ascii_case(read_base_url(local), identity.address) && agrees(local)
+                && is_same_auth_settings(identity.auth_mode, imported, local);
         });
         return found == connections.end() ? nullptr : &*found;
     };

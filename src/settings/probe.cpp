@@ -4,16 +4,15 @@
 #include <unordered_set>
 
 #include "base/number.h"
-#include "base/text.h"
 #include "base/time.h"
 #include "base/url.h"
 #include "http/client.h"
 #include "models/catalog.h"
 #include "models/migrate.h"
+#include "models/settings.h"
 #include "providers/auth_headers.h"
 #include "providers/call.h"
 #include "settings/connection_auth.h"
-#include "settings/records.h"
 
 namespace {
 
@@ -46,6 +45,7 @@ bool apply_unsaved_edits(Json& connection, const Json& body)
         connection[field] = body[field];
         edited = true;
     }
+    clean_connection_key(connection);
     return edited;
 }
 
@@ -109,7 +109,7 @@ Json grade_status(int status)
 Json try_connection(const Json& connection)
 {
     const std::string base = read_base_url(connection);
-    const std::string key = read_api_key(connection);
+    const std::string key = get_trimmed_str(connection, "apiKey");
     if (base.empty()) return make_refusal("网关地址无效，请填写完整的 http:// 或 https:// 地址");
     if (key.empty()) return make_refusal("请先填写 API Key");
     if (is_address_as_key(key)) return make_refusal("密钥栏中填写了网址，请改为该站签发的 API Key");

@@ -1,6 +1,5 @@
 #include "settings/transfer_file.h"
 
-#include <algorithm>
 #include <set>
 #include <string>
 
@@ -97,7 +96,7 @@ Json parse_connection(const Json& given)
     const std::string mode = get_trimmed_str(given, "authMode", "bearer");
     require(is_auth_mode(mode), "API 连接包含不支持的鉴权方式");
     connection["authMode"] = mode;
-    const std::string key = read_api_key(given);
+    const std::string key = get_trimmed_str(given, "apiKey");
     require(!is_address_as_key(key), "API Key 不能为网址");
     connection["apiKey"] = key;
 

@@ -190,6 +190,10 @@ TEST_F(AssistantTurn, AStreamThatBreaksOffShowsItsWords)
     EXPECT_EQ(post("assistant", say("写")), half);
     services.answer({{"text", events}, {"breaksOff", true}});
     EXPECT_EQ(post("assistant", say("写")), half);
+    const char* const packed = "H4sIAAAAAAACA0pJLEm0UqhWSs7Iz0xOLVayiq5WSknNKUlUsgIK5ueVpOaVKFkpPdvR+"
+                               "mzmiuezWpRqa2NrubgAAAAA//8="; // without its end
+    services.answer({{"base64", packed}});
+    EXPECT_EQ(post("assistant", say("写")), half);
     services.answer({{"text", events + "data: [DONE]\n"}});
     EXPECT_EQ(post("assistant", say("写")).second, Json({{"reply", "清晨的"}}));
 }

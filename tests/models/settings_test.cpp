@@ -124,6 +124,14 @@ TEST(ApiSettings, CopiesOfConnectionsGetNamesOfTheirOwn)
     EXPECT_EQ(make_unique_connection_name("alpha", taken), "alpha 3");
 }
 
+TEST(ApiSettings, KeysAreWithoutTheWordThatTheirHeaderHas)
+{
+    Json settings = parse_json(R"({"connections": [{"apiKey": "Bearer  a"}, {"apiKey": "bearer"}, {}, 3,
+        {"apiKey": "Bearer own", "authMode": "custom-header"}]})");
+    EXPECT_TRUE(repair_api_settings(settings));
+    EXPECT_THAT(texts(settings["connections"], "apiKey"), ElementsAre("a", "bearer", "", "", "Bearer own"));
+}
+
 TEST(ApiSettings, RetiredToolModelsDisappearWithTheirRoutes)
 {
     Json settings = parse_json(R"({"models": [{"id": "tool", "builtin": true, "series": "image-tools"},

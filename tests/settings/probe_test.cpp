@@ -73,6 +73,12 @@ TEST_F(Probe, TriesWhatIsNotSavedYet)
 {
     EXPECT_EQ(test("c", {{"apiKey", "typed"}, {"authMode", nullptr}})["ok"], true);
     EXPECT_EQ(gateway.headers.get("authorization"), "Bearer typed");
+    EXPECT_EQ(test("c", {{"apiKey", " Bearer copied"}, {"authMode", "bearer"}})["ok"], true);
+    EXPECT_EQ(gateway.headers.get("authorization"), "Bearer copied");
+    const Json own_header{
+        {"apiKey", "Bearer own"}, {"authMode", "custom-header"}, {"authHeaderName", "Authorization"}};
+    EXPECT_EQ(test("c", own_header)["ok"], true);
+    EXPECT_EQ(gateway.headers.get("authorization"), "Bearer own");
     EXPECT_EQ(test("draft", {{"connectionId", " c "}, {"apiKey", " "}})["ok"], true);
     EXPECT_EQ(gateway.headers.get("x-api-key"), "stored-key");
     EXPECT_EQ(settings()["connections"][0], connection);

@@ -55,7 +55,10 @@ TEST_F(Transfer, FileHoldsWhatAnotherMachineNeeds)
 TEST_F(Transfer, OfTheOwnFileChangesNothing)
 {
     put_settings(
-        Json({{"connections", {connection(), connection({{"id", "d"}, {"name", "D"}, {"apiKey", ""}})}},
+        Json({{"connections",
+                  {connection(), connection({{"id", "d"}, {"name", "D"}, {"apiKey", ""}}),
+                      connection({{"id", "e"}, {"name", "E"}, {"apiKey", "key-2"},
+                          {"baseUrl", "https://e.example/v1/chat/completions"}})}},
                  {"models",
                      {image_model({{"series", "flux"}, {"label", "M"}, {"enabled", true},
                          {"upstreamModelId", "m"}, {"description", ""}, {"resolutions", Json::array()},
@@ -65,7 +68,7 @@ TEST_F(Transfer, OfTheOwnFileChangesNothing)
     Json before = settings();
     const Json answer = send("POST", path, send("GET", path));
     EXPECT_EQ(answer,
-        Json({{"ok", true}, {"connections", 2}, {"models", 1}, {"services", 0}, {"needsApiKeys", 1}}));
+        Json({{"ok", true}, {"connections", 3}, {"models", 1}, {"services", 0}, {"needsApiKeys", 1}}));
     Json after = settings();
     before.erase("updatedAt");
     after.erase("updatedAt");

@@ -58,6 +58,8 @@ Process::Process(
     id_ = ::fork();
     if (id_ == 0) {
         ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+        // Tests that a script has put into the background ignore them, and would hand that on.
+        for (const int signal : {SIGINT, SIGHUP}) ::signal(signal, SIG_DFL);
         ::dup2(pipe[1], STDOUT_FILENO);
         ::dup2(errors, STDERR_FILENO);
         ::execve(program.c_str(), argument_list.data(), environment_list.data());
