@@ -146,8 +146,12 @@ bool contains_any(std::string_view text, std::initializer_list<std::string_view>
 
 std::string replace_all(std::string text, std::string_view from, std::string_view to)
 {
-    for (std::size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size())) {
-        text.replace(at, from.size(), to);
+    std::size_t at = text.find(from), kept = 0;
+    if (at == std::string::npos) return text;
+    std::string result;
+    for (; at != std::string::npos; at = text.find(from, kept)) {
+        result.append(text, kept, at - kept).append(to);
+        kept = at + from.size();
     }
-    return text;
+    return result.append(text, kept);
 }

@@ -12,9 +12,11 @@
 
 namespace {
 
-std::string_view phase_of(const JournalFacts& journal)
+std::string_view phase_of(const JournalFacts& journal, bool is_submitting)
 {
     if (journal.state == "finalized") return "completed";
+    // Its first pictures are there while the others are still being made.
+    if (is_submitting && journal.state == "running") return "generating";
     if (journal.has_undelivered) return "download-pending";
     return journal.has_outputs ? "saving" : "generating";
 }
@@ -42,7 +44,7 @@ http::Response handle_generate_progress(AppState& state, const http::Request& re
         const auto message = explain_interrupted_journal(*whole);
         if (message) return http::json(200, {{"phase", "unknown"}, {"message", *message}});
     }
-    Json progress{{"phase", phase_of(*journal)}};
+    Json progress{{"phase", phase_of(*journal, is_submitting)}};
     if (progress["phase"] == "generating" && !journal->recovery_error.empty())
         progress["message"] = journal->recovery_error;
     if (journal->is_unwritten)

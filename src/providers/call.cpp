@@ -131,11 +131,13 @@ bool is_plain_redirect(const http::Answer& answer)
         throw upstream_rejected_error(
             message + "接口地址已变更，请在设置中改为 " + show_upstream_text(target, route));
     }
+    const bool is_content = is_content_refusal(reply);
+    if (is_content) message += "内容未通过审核：";
     const std::string* const text = find_failure_text(reply);
     message += text ? show_upstream_text(*text, route) : "服务暂不可用";
     const bool is_refused = (status >= 400 && status <= 499) || is_free_failure(status, reply);
     if (!is_refused) throw upstream_uncertain_error(message);
-    if (is_content_refusal(reply)) throw ContentRefusal(400, message, error_code::upstream_rejected);
+    if (is_content) throw ContentRefusal(400, message, error_code::upstream_rejected);
 
     const bool own_status
         = route.hosted && (status == 402 || status == 404 || status == 410 || status == 422);

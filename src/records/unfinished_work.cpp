@@ -149,3 +149,13 @@ std::unordered_set<std::string> list_sound_generations(const AppState& state)
     }
     return ids;
 }
+
+std::vector<JournalFacts> list_awaited_generations(const AppState& state)
+{
+    std::vector<JournalFacts> journals = list_journal_facts(state, data_names::journals);
+    std::erase_if(journals, [&](const JournalFacts& journal) {
+        return !journal.valid || !journal.pending_job || !may_still_deliver(state, journal)
+            || is_submission_running(state, journal.path.stem());
+    });
+    return journals;
+}

@@ -4,7 +4,9 @@
 #include <string>
 #include <string_view>
 #include <unordered_set>
+#include <vector>
 
+#include "records/journals.h"
 #include "store/state.h"
 
 /// Who still works? The program asks before it closes, and a canvas before it is deleted or gives back its
@@ -27,3 +29,7 @@ bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id
 /// The ids of the pictures and films of the last day whose order was not cut off: each is being made, or has
 /// ended. Takes no lock. Throws InternalError when the journals cannot be listed.
 std::unordered_set<std::string> list_sound_generations(const AppState& state);
+
+/// The journals of the generations whose results are still to be fetched or saved, and that no request is
+/// ordering right now. Takes no lock. Throws InternalError when the journals cannot be listed.
+std::vector<JournalFacts> list_awaited_generations(const AppState& state);

@@ -11,6 +11,7 @@
 #include "http/server.h"
 #include "media/ffmpeg.h"
 #include "records/journals.h"
+#include "results/collect.h"
 #include "server/end.h"
 #include "server/guard.h"
 #include "server/health.h"
@@ -114,6 +115,7 @@ void open_server(Program& program, std::uint16_t port, std::string session_token
     program.state->background.start([&state = *program.state, exports, before](const std::stop_token& stop) {
         remove_leftovers(state, exports, before, stop);
     });
+    keep_collecting_results(*program.state);
 }
 
 void serve_program(http::Server& server, AppState& state)

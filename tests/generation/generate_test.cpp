@@ -225,6 +225,21 @@ TEST(Generate, ShowsHowFarADownloadIs)
     EXPECT_EQ(body(answer.get(), 200)["deliveredCount"], 1);
 }
 
+TEST(Generate, IsNotSavingWhileFurtherPicturesAreBeingMade)
+{
+    Studio studio;
+    Json slow = picture_answer(picture);
+    slow["delayMs"] = 1000;
+    studio.services.answer(picture_answer(picture));
+    studio.services.answer(slow);
+    const auto answer = std::async(std::launch::async, [&] {
+        return studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}}).status;
+    });
+    wait_until([&] { return studio.services.requests().size() == 2; });
+    EXPECT_EQ(studio.progress("r1"), Json({{"phase", "generating"}}));
+    EXPECT_EQ(answer.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+}
+
 TEST(Generate, FinishesWhatIsUnderWayWhenTheClientLeaves)
 {
     Studio studio;

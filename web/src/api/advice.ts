@@ -12,5 +12,6 @@ const advice: Readonly<Record<string, string>> = {
 export function withAdvice(text: string): string {
   const told = advice[/AI 接口 HTTP (\d{3})/.exec(text)?.[1] ?? '']
   if (!told || text.includes(told)) return text
-  return `${text}${/[。.！!？?]$/.test(text) ? '' : '。'}${told}`
+  const stop = /[。！？]$/.test(text) ? '' : /[.!?]$/.test(text) ? ' ' : '。'
+  return text + stop + told
 }

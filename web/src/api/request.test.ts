@@ -11,6 +11,10 @@ test.each([
     'AI 接口 HTTP 402：余额不足。',
     'AI 接口 HTTP 402：余额不足。账户没有这个模型的权限，或余额不足。',
   ],
+  [
+    'AI 接口 HTTP 429：See https://a.test/keys.',
+    'AI 接口 HTTP 429：See https://a.test/keys. 请求过于频繁或额度用完，请稍后再试。',
+  ],
   ['AI 接口 HTTP 400：太长', 'AI 接口 HTTP 400：太长'],
 ])('a refusal comes with what to do: %s', (message, expected) => {
   const told = messageOf(new Error(message), '失败')

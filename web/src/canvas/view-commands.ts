@@ -41,8 +41,15 @@ export function focusNodes({ viewport, scene, state }: Editor, ids: Iterable<Id>
 /** Below a selected card: what can be done with it. */
 const actionsHeight = 42
 
-/** Moves the view only when the card cannot be seen or read as it is. One that was just added is measured first. */
-export function revealNode({ viewport, scene, state, measures }: Editor, id: Id): void {
+/**
+ * Moves the view only when the card cannot be seen or read as it is. One that was just added, or that `grows` now, is
+ * measured first.
+ */
+export function revealNode(
+  { viewport, scene, state, measures }: Editor,
+  id: Id,
+  { grows = false } = {},
+): void {
   const reveal = () => {
     const box = scene.getState().boxes.get(id)
     if (!box) return
@@ -50,12 +57,13 @@ export function revealNode({ viewport, scene, state, measures }: Editor, id: Id)
     const view = revealCard(whole, viewport.target, viewport.size, state.getState().panel)
     if (view) viewport.move(view)
   }
-  if (measures.state.getState().sizes.has(id)) {
+  const before = measures.state.getState().sizes.get(id)
+  if (before && !grows) {
     reveal()
     return
   }
   const stop = measures.state.subscribe(({ sizes }) => {
-    if (!sizes.has(id)) return
+    if (sizes.get(id) === before) return
     stop()
     reveal()
   })

@@ -2,6 +2,7 @@ import { pickAndImport } from '../canvas/commands/import'
 import { useEditor } from '../canvas/editor'
 import { cutText } from '../model/text'
 import type { DataflowNode } from '../model/types'
+import { useSession } from '../store/use-session'
 import { RegisterMark } from '../ui/RegisterMark'
 import './print.css'
 
@@ -14,16 +15,24 @@ interface Props {
   children: string
 }
 
-/** An empty sheet that asks for its file. */
+/** An empty sheet that asks for its file, or says that a node before it is making one. */
 export function Placeholder({ node, isEditable, children }: Props) {
   const editor = useEditor()
+  const isAwaited = useSession(
+    editor.session,
+    ({ runs, graph }) =>
+      runs.size > 0 &&
+      graph.links.some(({ from, to }) => to.nodeId === node.id && runs.has(from.nodeId)),
+  )
   const words = (
     <>
       <RegisterMark />
-      <span>{node.transcript ? cutText(node.transcript, excerpt) : children}</span>
+      <span>
+        {isAwaited ? '生成中' : node.transcript ? cutText(node.transcript, excerpt) : children}
+      </span>
     </>
   )
-  if (!isEditable) return <div className="placeholder">{words}</div>
+  if (!isEditable || isAwaited) return <div className="placeholder">{words}</div>
   return (
     <div
       className="placeholder"

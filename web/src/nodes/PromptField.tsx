@@ -2,6 +2,7 @@ import { useId } from 'react'
 import { changeNode } from '../canvas/commands/cards'
 import { useEditor } from '../canvas/editor'
 import { wiredPrompt } from '../model/flow/run-inputs'
+import { hasRequest } from '../model/nodes/run-state'
 import { characterCount } from '../model/text'
 import type { DataflowNode } from '../model/types'
 import { useGraph } from '../store/use-session'
@@ -13,6 +14,12 @@ import './ticket.css'
 
 /** The most that services take. */
 const promptLength = 7000
+
+/** What was missing was the prompt: nothing has been ordered without it. */
+const withPrompt = (node: DataflowNode, prompt: string): DataflowNode => {
+  const wasMissing = node.status === 'error' && !node.prompt?.trim() && !hasRequest(node)
+  return { ...node, prompt, ...(wasMissing && { status: 'idle', error: undefined }) }
+}
 
 interface Props {
   node: DataflowNode
@@ -26,7 +33,7 @@ export function PromptField({ node, isEditable, placeholder }: Props) {
   const { session } = editor
   const linked = useGraph(session, graph => wiredPrompt(graph, node))
   const { text, setText, leave } = useDraft(node.prompt ?? '', (prompt, typing) =>
-    changeNode(editor, node.id, item => ({ ...item, prompt }), undefined, { typing }),
+    changeNode(editor, node.id, item => withPrompt(item, prompt), undefined, { typing }),
   )
   const isLinked = linked !== undefined
   const shown = linked ?? text

@@ -5,6 +5,7 @@ import { mediaOfKind } from '../models/series'
 import { isImageKind } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, Id } from '../types'
+import { asksForChange } from './intent'
 import { findOffered, type OfferedModel } from './offered-models'
 import { imageOutputs, nodeImages } from './references'
 import {
@@ -90,9 +91,6 @@ function markedReferences(
     .sort((a, b) => placeOf(a) - placeOf(b))
 }
 
-const changesPicture =
-  /改为|改成|换成|换为|替换|调整|变成|修改|去掉|去除|保留|加上|移除|调亮|调暗|换个|换背景|参考这张图|相似图|再[亮暗冷暖]一点/
-
 /** Makes sure that an edit works on the pictures that the user pointed at. */
 export function adjustForMarkedEdit(
   reply: WorkflowReply,
@@ -133,7 +131,7 @@ export function adjustForMarkedEdit(
 
   const [selected] = selectedNodeIds
   const isOnePicture = selectedNodeIds.length === 1 && assetIds.length === 1
-  if (!edited || !isOnePicture || !changesPicture.test(text)) return { ...reply, links }
+  if (!edited || !isOnePicture || !asksForChange(text)) return { ...reply, links }
   const hasPicture = links.some(
     ({ from, to }) =>
       to.nodeId === edited.id &&

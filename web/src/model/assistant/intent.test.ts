@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { guessMode, isSmallTalk, mentionsImages, wantsComparison } from './intent'
+import {
+  guessMode,
+  isSmallTalk,
+  mentionsImages,
+  mentionsSelection,
+  wantsComparison,
+} from './intent'
 
 /** Each rule hit, and beside it a wish that just misses it. */
 test.each([
@@ -64,3 +70,11 @@ test.each([
   ['给我几个苹果', false],
   ['先别生成', true],
 ])('“%s” is small talk: %s', (text, expected) => expect(isSmallTalk(text)).toBe(expected))
+
+test.each([
+  ['把天空改成紫色', true],
+  ['这张再亮一点', true],
+  ['画一只橘猫', false],
+])('“%s” speaks of the selected picture: %s', (text, expected) =>
+  expect(mentionsSelection(text)).toBe(expected),
+)

@@ -7,6 +7,9 @@ const aboutImages =
 
 const aboutSelection = /图|照片|这张|这个|选中|所选/
 
+const change =
+  /改为|改成|换成|换为|替换|调整|变成|修改|去掉|去除|保留|加上|移除|调亮|调暗|换个|换背景|参考这张图|相似图|再[亮暗冷暖]一点/
+
 const greeting = /^(你好|您好|嗨|hello|hi)[！!。？?\s]*$/i
 
 const ideasOnly =
@@ -18,9 +21,12 @@ export const wantsComparison = (text: string): boolean => comparing.test(text)
 export const mentionsImages = (text: string): boolean =>
   wantsComparison(text) || aboutImages.test(text)
 
+/** Wants something else in a picture, which need not be named: “把天空改成紫色”. */
+export const asksForChange = (text: string): boolean => change.test(text)
+
 /** Speaks of a picture or of what is selected. */
 export const mentionsSelection = (text: string): boolean =>
-  aboutSelection.test(text) || mentionsImages(text)
+  aboutSelection.test(text) || mentionsImages(text) || asksForChange(text)
 
 export const isGreeting = (text: string): boolean => greeting.test(text.trim())
 

@@ -9,6 +9,7 @@ test('a clip keeps a tenth of a second, or all of a shorter film', () => {
   expect(move('end', 0)).toEqual({ start: 1, end: 1.1 })
   expect(move('end', 9)).toEqual({ start: 1, end: 5 })
   expect(clipFrom(4.95, 5)).toEqual({ start: 4.9, end: 5 })
+  expect(clipFrom(5, 5)).toEqual({ start: 0, end: 5 })
   expect(clipFrom(0.04, 0.05)).toEqual({ start: 0, end: 0.05 })
   expect(moveEdge({ start: 0, end: 0.05 }, 'start', 1, 0.05, shortestClip).start).toBe(0)
 })

@@ -43,10 +43,10 @@ export function edgeByKey(
   }
 }
 
-/** The range a clip is first cut to: from what is shown to the end. */
+/** The range a clip is first cut to: from what is shown to the end, or all of a film that has played to its end. */
 export function clipFrom(time: number, duration: number): Range {
   const shortest = Math.min(shortestClip, duration)
-  return { start: clamp(time, 0, duration - shortest), end: duration }
+  return { start: time >= duration ? 0 : clamp(time, 0, duration - shortest), end: duration }
 }
 
 export const shortestClip = 0.1

@@ -1,6 +1,7 @@
 import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { useEditor } from '../../canvas/editor'
+import { revealNode } from '../../canvas/view-commands'
 import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
 import { nodeResolution } from '../../model/models/traits'
@@ -34,7 +35,13 @@ function summary(node: DataflowNode, quantity: number, model?: ModelEntry): stri
 export function Settings({ node, model, children }: Props) {
   const [isOpen, setOpen] = useState(false)
   const id = useId()
-  const quantity = useGraph(useEditor().session, graph => orderedCount(graph, node))
+  const editor = useEditor()
+  const quantity = useGraph(editor.session, graph => orderedCount(graph, node))
+  const toggle = () => {
+    // The button that runs the node must not end up below a bar.
+    if (!isOpen) revealNode(editor, node.id, { grows: true })
+    setOpen(!isOpen)
+  }
   return (
     <>
       <button
@@ -42,7 +49,7 @@ export function Settings({ node, model, children }: Props) {
         className="ticket-more"
         aria-expanded={isOpen}
         aria-controls={id}
-        onClick={() => setOpen(!isOpen)}
+        onClick={toggle}
       >
         <Icon of={ChevronDown} />
         参数与高级设置

@@ -83,6 +83,8 @@ function changeFor(
   const usual = service === 'transcription' ? protocolsOf(view, kind, service)[0]?.id : undefined
   const protocol = existing?.protocol ?? usual ?? series.defaultProtocol
   const route = { connectionId, upstreamModelId, protocol }
+  // How a film is ordered has to be confirmed first.
+  const isReady = kind !== 'video'
   if (!existing) {
     return {
       kind,
@@ -93,12 +95,14 @@ function changeFor(
       resolutions: newResolutions(kind),
       ...(service && { extra: { serviceKind: service } }),
       routes: [route],
-      enabled: kind === 'image',
+      enabled: isReady,
     }
   }
   const routes = view.routes[existing.id] ?? []
   if (routes.some(other => other.connectionId === connectionId)) return null
-  return { id: existing.id, routes: [...routes, route] }
+  // Whoever switched off a model that had a way to a service wants it off.
+  const enabled = isReady && routes.length === 0
+  return { id: existing.id, routes: [...routes, route], ...(enabled && { enabled }) }
 }
 
 /** Turns chosen models of a gateway into models of the program. Answers how many were new to the connection. */

@@ -35,6 +35,7 @@ export const settingsView = (change: Partial<SettingsView> = {}): SettingsView =
     { id: 'other', kind: 'image', label: '其他', defaultProtocol: 'p', hideWhenEmpty: true },
     { id: 'gpt', kind: 'chat', label: 'GPT', defaultProtocol: 'c' },
     { id: 'video-other', kind: 'video', label: '其他', defaultProtocol: 'v' },
+    { id: 'minimax-speech', kind: 'audio', label: 'Speech', defaultProtocol: 's' },
   ],
   protocols: {},
   ...change,

@@ -102,7 +102,11 @@ describe('models of a gateway', () => {
   test('are added in one call, each once', async () => {
     const view = settingsView({
       connections: [connection('a/b')],
-      models: [model('old', { upstreamModelId: 'OLD', protocol: 'own' }), model('bound')],
+      models: [
+        model('old', { upstreamModelId: 'OLD', protocol: 'own' }),
+        model('bound'),
+        model('gpt-5.5', { kind: 'chat', series: 'gpt', protocol: 'talk' }),
+      ],
       routes: { old: [{ connectionId: 'z' }], bound: [{ connectionId: 'a/b' }] },
     })
     const { request, calls } = scriptedFetch(({ method }) =>
@@ -112,7 +116,7 @@ describe('models of a gateway', () => {
       addModels(createSettings(request), view.connections[0], ids, { clip: 'unknown-series' })
 
     expect(await add('bound')).toBe(0)
-    expect(await add('old', 'clip', 'bound', 'Clip')).toBe(2)
+    expect(await add('old', 'clip', 'bound', 'Clip', 'gpt-5.5', 'speech-3')).toBe(4)
     const sent = calls.filter(({ method }) => method !== 'GET')
     expect(sent.map(({ method, url }) => [method, url])).toEqual([
       ['POST', '/api/admin/v2/models/batch-save'],
@@ -122,6 +126,8 @@ describe('models of a gateway', () => {
       models: [
         { id: 'old', routes: [{ connectionId: 'z' }, route] },
         expect.objectContaining({ kind: 'video', series: 'video-other', enabled: false }),
+        expect.objectContaining({ id: 'gpt-5.5', enabled: true }),
+        expect.objectContaining({ kind: 'audio', enabled: true }),
       ],
     })
   })
