@@ -143,9 +143,8 @@ describe('models', () => {
     await panel.getByRole('checkbox', { name: 'SUXI 主账号' }).click()
     await expect.poll(() => sent.at(-1)?.body).toEqual({ routes: [], enabled: false })
     await page.keyboard.press('Escape')
-    expect(
-      await page.getByRole('switch', { name: '启用 Nano Banana', exact: true }).isDisabled(),
-    ).toBe(true)
+    const isOn = page.getByRole('switch', { name: '启用 Nano Banana', exact: true })
+    await expect.poll(() => isOn.isDisabled()).toBe(true)
   })
 
   test('get prices for several lines at once', async () => {
