@@ -17,6 +17,8 @@
 #include "server/health.h"
 #include "server/later.h"
 #include "server/routes.h"
+#include "store/data_folder.h"
+#include "store/data_move.h"
 #include "store/files.h"
 #include "store/last_start.h"
 #include "store/leftovers.h"
@@ -90,6 +92,7 @@ Program prepare_data(const std::filesystem::path& app_dir, const CopyProgress& p
     program.folders.emplace_back(app_dir);
     program.storage = prepare_storage(app_dir, progress, tell);
     const std::filesystem::path data_root = resolve_data_root(program.storage);
+    program.has_data = is_data_folder(data_root);
     std::error_code failure;
     const bool is_same = std::filesystem::equivalent(data_root, app_dir, failure);
     if (failure) throw InternalError(failure);
@@ -105,6 +108,7 @@ void open_server(Program& program, std::uint16_t port, std::string session_token
     note_start(app_dir, {app_dir, get_json_str(program.storage, "dataRoot"), program.server->port()});
     program.state = create_app_state(app_dir, resolve_data_root(program.storage), std::move(session_token),
         "http://127.0.0.1:" + std::to_string(program.server->port()), false);
+    if (program.has_data) note_data_folder(*program.state);
 
     finish_journal_writes(DataLock(*program.state));
     clear_media_work(*program.state);

@@ -32,6 +32,7 @@ struct Program {
     std::filesystem::path app_dir;
     std::vector<FolderLock> folders; // profile and data
     Json storage; // storage.json
+    bool has_data = false; // from earlier runs
     std::unique_ptr<http::Server> server; // this and the state are there after open_server()
     std::unique_ptr<AppState> state;
 };

@@ -44,7 +44,8 @@ std::filesystem::path data_path(const AppState& state, std::string_view name);
 /// again.
 void require_data_folder(const AppState& state);
 
-/// This run has read or written app-data.json. Before that, a folder without it is a new one.
+/// app-data.json was there when this run began, or the run has written it. Before that, a folder without it
+/// is a new one.
 void note_data_folder(const AppState& state);
 
 /// True for "{UUID}.json", the name of nearly all records.
