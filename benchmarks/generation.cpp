@@ -12,7 +12,7 @@
 
 namespace {
 
-double most_megabytes(support::Studio& studio)
+double max_megabytes(support::Studio& studio)
 {
     std::ifstream status("/proc/" + std::to_string(studio.server->process().id()) + "/status");
     for (std::string word; status >> word;) {
@@ -55,9 +55,8 @@ void GenerateFourLargeResults(benchmark::State& state)
         const auto created = studio.server->send("POST", "/api/ai-canvases", Json::object());
         Json canvas = parse_json(created.body)["canvas"];
         Waits polls, saves;
-        auto answer = std::async(std::launch::async, [&] {
-            return studio.generate({{"clientRequestId", "r1"}, {"quantity", "4"}});
-        });
+        auto answer = std::async(std::launch::async,
+            [&] { return studio.generate({{"clientRequestId", "r1"}, {"quantity", "4"}}); });
         while (answer.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready) {
             polls.measure([&] { studio.progress("r1"); });
             saves.measure([&] {
@@ -71,7 +70,7 @@ void GenerateFourLargeResults(benchmark::State& state)
         polls.report(state, "poll");
         saves.report(state, "save");
         state.counters["picture MB"] = double(picture.size()) / 1e6;
-        state.counters["server MB"] = most_megabytes(studio);
+        state.counters["server MB"] = max_megabytes(studio);
     }
 }
 BENCHMARK(GenerateFourLargeResults)->Unit(benchmark::kMillisecond)->Iterations(1)->UseRealTime();
@@ -90,7 +89,7 @@ void SendLargeForm(benchmark::State& state)
         const auto answer = studio.generate({{"clientRequestId", "r1"}}, files);
         if (answer.status != 200) state.SkipWithError(answer.body.c_str());
         state.counters["form MB"] = double(content->size() * files.size()) / 1e6;
-        state.counters["server MB"] = most_megabytes(studio);
+        state.counters["server MB"] = max_megabytes(studio);
     }
 }
 BENCHMARK(SendLargeForm)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond)->Iterations(1)->UseRealTime();

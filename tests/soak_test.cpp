@@ -25,7 +25,7 @@ namespace {
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
-constexpr int most_orders = 2000;
+constexpr int max_orders = 2000;
 constexpr const char* models[] = {"painter", "wan", "film", "speaker"};
 
 struct Order {
@@ -55,7 +55,7 @@ protected:
         put_file(file, document.dump());
 
         Json board = new_canvas_document(user, nullptr);
-        for (int i = 0; i < most_orders; ++i) {
+        for (int i = 0; i < max_orders; ++i) {
             board["state"]["dataflow"]["nodes"].push_back({{"id", mark_of(i)}, {"kind", "ai-tts"},
                 {"prompt", "朗读" + mark_of(i)}, {"modelId", "speaker"}, {"data", Json::object()}});
         }
@@ -114,9 +114,9 @@ protected:
     {
         if (order.model == "speaker") {
             return parse_json(current()
-                                  ->send("POST", "/api/ai-canvases/" + canvas + "/media",
-                                      {{"action", "speech"}, {"nodeId", order.mark}, {"requestId", order.id}})
-                                  .body);
+                    ->send("POST", "/api/ai-canvases/" + canvas + "/media",
+                        {{"action", "speech"}, {"nodeId", order.mark}, {"requestId", order.id}})
+                    .body);
         }
         const std::vector<http::FormField> form{{"modelId", order.model}, {"prompt", "一座雪山" + order.mark},
             {"clientRequestId", order.id}, {"quantity", std::to_string(order.quantity)}};
@@ -129,7 +129,7 @@ protected:
         std::mt19937 random(seed);
         while (steady_clock::now() < end) {
             const int number = last_number++;
-            if (number >= most_orders) return;
+            if (number >= max_orders) return;
             Order order{.model = models[random() % std::size(models)], .mark = mark_of(number)};
             if (order.model != "speaker") order.quantity = 1 + int(random() % 2);
             try {

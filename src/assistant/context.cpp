@@ -14,8 +14,8 @@
 
 namespace {
 
-constexpr std::size_t most_image_references = 8;
-constexpr std::size_t most_prompt_characters = 800;
+constexpr std::size_t max_image_references = 8;
+constexpr std::size_t max_prompt_characters = 800;
 
 std::string_view file_port_type(const Json& node)
 {
@@ -35,7 +35,7 @@ Json summarise_node(const Json& node)
         {"hasResult", has_asset || asset_count > 0},
         {"ports", list_node_ports(node)},
         {"position", {{"x", get_json_member(node, "x")}, {"y", get_json_member(node, "y")}}},
-        {"prompt", first_code_points(get_json_str(node, "prompt"), most_prompt_characters)},
+        {"prompt", first_code_points(get_json_str(node, "prompt"), max_prompt_characters)},
     };
     for (const char* key : {"collapsed", "id", "kind", "modelId", "status", "title"}) {
         summary[key] = get_json_member(node, key);
@@ -102,7 +102,7 @@ Json list_image_references(const Json& dataflow, const Json& options)
         for (std::size_t index = 0; index < images.size(); ++index) {
             if (!seen.insert(images[index]).second) continue;
             references.push_back({{"assetIndex", index}, {"imageIndex", references.size()}, {"nodeId", id}});
-            if (references.size() == most_image_references) return references;
+            if (references.size() == max_image_references) return references;
         }
     }
     return references;

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr double most_pictures = 4;
+constexpr double max_pictures = 4;
 
 /// Width by height of "21:9", "21：9" and "1920x1080".
 std::optional<double> read_shape(std::string text)
@@ -50,7 +50,7 @@ Fitted fit_quantity(Json value)
 {
     if (!make_number(value)) return {nullptr, true};
     const double wanted = value.get<double>();
-    const double fitting = std::clamp(std::round(wanted), 1.0, most_pictures);
+    const double fitting = std::clamp(std::round(wanted), 1.0, max_pictures);
     return {int(fitting), fitting != wanted};
 }
 

@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr std::size_t most_messages = 40;
-constexpr std::size_t most_images = 8;
-constexpr std::size_t most_selected_nodes = 300;
+constexpr std::size_t max_messages = 40;
+constexpr std::size_t max_images = 8;
+constexpr std::size_t max_selected_nodes = 300;
 
 bool is_message(const Json& message)
 {
@@ -46,7 +46,7 @@ bool are_model_defaults(const Json& value)
 bool is_workflow_option(const std::string& key, const Json& value)
 {
     if (key == "selectedNodeIds" || key == "namedNodeIds") {
-        return value.is_array() && value.size() <= most_selected_nodes
+        return value.is_array() && value.size() <= max_selected_nodes
             && std::ranges::all_of(value, is_node_id);
     }
     if (key == "modelDefaults") return are_model_defaults(value);
@@ -65,7 +65,7 @@ std::optional<std::string_view> chosen_model_id(const Json& body)
 const Json& check_messages(const Json& body)
 {
     const Json& messages = get_json_array(body, "messages");
-    if (messages.empty() || messages.size() > most_messages || get_json_str(messages.back(), "role") != "user"
+    if (messages.empty() || messages.size() > max_messages || get_json_str(messages.back(), "role") != "user"
         || !std::ranges::all_of(messages, is_message)) {
         throw ApiError(400, "对话内容无效");
     }
@@ -75,7 +75,7 @@ const Json& check_messages(const Json& body)
 const Json& check_image_ids(const Json& body)
 {
     const Json& ids = get_json_member(body, "imageAssetIds");
-    if (!ids.is_null() && (!ids.is_array() || ids.size() > most_images)) {
+    if (!ids.is_null() && (!ids.is_array() || ids.size() > max_images)) {
         throw ApiError(400, "图像上下文无效");
     }
     return ids;

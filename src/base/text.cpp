@@ -105,7 +105,8 @@ bool has_control_characters(std::string_view text)
         const auto byte = static_cast<unsigned char>(text[i]);
         if (byte < 0x20 || byte == 0x7f) return true;
         // U+0080 to U+009F are C2 80 to C2 9F; no other character has C2 before such a byte.
-        if (byte == 0xc2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xa0) return true;
+        if (byte == 0xc2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xa0)
+            return true;
     }
     return false;
 }

@@ -91,7 +91,7 @@ std::optional<TimePoint> parse_rfc3339(std::string_view text)
         nanoseconds unit = 100ms;
         if (text.empty() || text.front() < '0' || text.front() > '9') return std::nullopt;
         for (; !text.empty() && text.front() >= '0' && text.front() <= '9';
-             text.remove_prefix(1), unit /= 10) {
+            text.remove_prefix(1), unit /= 10) {
             fraction += unit * (text.front() - '0');
         }
     }

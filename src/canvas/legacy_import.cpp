@@ -20,8 +20,8 @@
 namespace {
 
 constexpr std::size_t longest_regions_text = 200'000;
-constexpr std::size_t most_regions = 12;
-constexpr std::size_t most_items = 200;
+constexpr std::size_t max_regions = 12;
+constexpr std::size_t max_items = 200;
 constexpr std::size_t longest_title = 100;
 constexpr std::uint64_t smallest_selection = 16;
 
@@ -145,7 +145,7 @@ Json read_regions(const Source& source)
     } else {
         regions = legacy_regions_from_generation(source.generation, source.files);
     }
-    if (!regions.is_array() || regions.size() > most_regions) throw invalid;
+    if (!regions.is_array() || regions.size() > max_regions) throw invalid;
     return regions;
 }
 
@@ -286,7 +286,7 @@ http::Response import_legacy_work(AppState& state, const http::Request& request)
     std::size_t number = 0;
     for (const Json& region : read_regions(source)) add_region(items, region, ++number, base, pictures);
     if (generation) add_results(items, source, pictures);
-    if (items.size() > most_items) throw bad_request_error("旧草稿版本过多，请分区域导入");
+    if (items.size() > max_items) throw bad_request_error("旧草稿版本过多，请分区域导入");
 
     canvas["title"] = first_code_points(base_image.name.substr(0, base_image.name.rfind('.')), longest_title);
     canvas["revision"] = 1;

@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr std::uint64_t most_decoded_bytes = 512u << 20;
-constexpr std::size_t most_kept_bytes = 128u << 20; // a canvas full of pictures takes some 80 MB
+constexpr std::uint64_t max_decoded_bytes = 512u << 20;
+constexpr std::size_t max_kept_bytes = 128u << 20; // a canvas full of pictures takes some 80 MB
 
 class ThumbnailCache {
 public:
@@ -51,7 +51,7 @@ public:
         const std::lock_guard lock(mutex_);
         if (!entries_.try_emplace(key, Entry{thumbnail, ++uses_}).second) return;
         bytes_ += thumbnail.webp->size();
-        while (bytes_ > most_kept_bytes) {
+        while (bytes_ > max_kept_bytes) {
             const auto oldest = std::ranges::min_element(
                 entries_, {}, [](const auto& entry) { return entry.second.last_use; });
             bytes_ -= oldest->second.thumbnail.webp->size();
@@ -88,7 +88,7 @@ std::string cache_key(const std::filesystem::path& file, std::uint32_t size)
 Image shrink(std::string_view picture, std::uint32_t size)
 {
     try {
-        return draw_thumbnail(picture, most_decoded_bytes / 4, size);
+        return draw_thumbnail(picture, max_decoded_bytes / 4, size);
     } catch (const InternalError&) {
         throw ApiError(422, "缩略图无法读取");
     }

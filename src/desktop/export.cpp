@@ -118,15 +118,15 @@ bool decode(std::string_view base64, const std::function<void(std::string_view b
 }
 
 void export_content(NativeState& native, const Json& request, std::string_view base64,
-    const std::optional<std::string>& name, std::uint64_t most_bytes)
+    const std::optional<std::string>& name, std::uint64_t max_bytes)
 {
     if (!request["base64"].is_string()) throw InternalError("导出文件内容无效");
-    if (base64.size() > (most_bytes + 2) / 3 * 4) throw InternalError("导出文件不能超过 256 MiB");
+    if (base64.size() > (max_bytes + 2) / 3 * 4) throw InternalError("导出文件不能超过 256 MiB");
     std::uint64_t size = 0;
     if (!decode(base64, [&](std::string_view bytes) { size += bytes.size(); })) {
         throw InternalError("导出文件内容无效");
     }
-    if (size == 0 || size > most_bytes) throw InternalError("导出文件为空或超过 256 MiB");
+    if (size == 0 || size > max_bytes) throw InternalError("导出文件为空或超过 256 MiB");
 
     std::string type = get_json_str(request, "mimeType");
     if (type.empty()) type = "application/octet-stream";
@@ -190,15 +190,14 @@ void export_address(NativeState& native, const Json& request, const std::optiona
 
 }
 
-Json export_file(
-    NativeState& native, const Json& request, const SharedText& content, std::uint64_t most_bytes)
+Json export_file(NativeState& native, const Json& request, const SharedText& content, std::uint64_t max_bytes)
 {
     const ActiveRequest counted(native.app);
     const Json& filename = get_json_member(request, "filename");
     const auto name = filename.is_string() ? std::optional(filename.get<std::string>()) : std::nullopt;
     try {
         if (request.is_object() && request.contains("base64")) {
-            export_content(native, request, content.text, name, most_bytes);
+            export_content(native, request, content.text, name, max_bytes);
         } else {
             export_address(native, request, name);
         }

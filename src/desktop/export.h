@@ -6,5 +6,5 @@
 /// `base64`, else what the program's own server answers at `url`, whatever its size. It lands in the export
 /// folder under a free name, or where the user says. Returns {"saved": true} or {"canceled": true}. Throws
 /// InternalError; nothing is left behind then.
-Json export_file(NativeState& native, const Json& request, const SharedText& content,
-    std::uint64_t most_bytes = 256 << 20);
+Json export_file(
+    NativeState& native, const Json& request, const SharedText& content, std::uint64_t max_bytes = 256 << 20);

@@ -23,7 +23,7 @@ fs::path runtime_folder()
 
     const std::string folder = "/tmp/lumetra-" + std::to_string(::getuid());
     ::mkdir(folder.c_str(), 0700);
-    struct stat found { };
+    struct stat found{};
     if (::lstat(folder.c_str(), &found) != 0) throw_last_error();
     // Somebody else's folder, or a link to one, would let them see or stop our messages.
     const bool is_ours = S_ISDIR(found.st_mode) && found.st_uid == ::getuid() && (found.st_mode & 077) == 0;

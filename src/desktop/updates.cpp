@@ -22,8 +22,8 @@ namespace fs = std::filesystem;
 
 constexpr std::chrono::seconds check_patience{30};
 constexpr std::chrono::hours download_patience{6};
-constexpr std::uint64_t most_manifest_bytes = 1 << 20;
-constexpr std::uint64_t most_package_bytes = 1 << 30;
+constexpr std::uint64_t max_manifest_bytes = 1 << 20;
+constexpr std::uint64_t max_package_bytes = 1 << 30;
 
 /// The state with its notes goes to the page each time, so not every received piece is worth an event.
 constexpr std::uint64_t bytes_between_events = 512 << 10;
@@ -88,7 +88,7 @@ std::optional<Release> ask_feed(const std::string& feed)
 {
     if (!feed.starts_with("https://")) throw InternalError("更新地址必须使用 HTTPS");
     const http::Answer answer
-        = http::send({.url = feed, .timeout = check_patience, .most_bytes = most_manifest_bytes});
+        = http::send({.url = feed, .timeout = check_patience, .max_bytes = max_manifest_bytes});
     if (answer.status != 200) throw InternalError("更新服务返回状态 " + std::to_string(answer.status));
     const Json manifest = parse_json(answer.body);
     const std::string& version = require_str_field(manifest, "version");
@@ -143,7 +143,7 @@ std::string fetch_package(NativeState& native, const std::string& url)
         .url = url,
         .headers = {{"accept", "application/octet-stream"}},
         .timeout = download_patience,
-        .most_bytes = most_package_bytes,
+        .max_bytes = max_package_bytes,
         .on_data =
             [&](std::string_view piece) {
                 if (status / 100 != 2) return true;
@@ -155,7 +155,7 @@ std::string fetch_package(NativeState& native, const std::string& url)
             [&](int code, const http::Headers& headers) {
                 status = code;
                 total = parse_u64(headers.get("content-length").value_or("")).value_or(0);
-                package.reserve(std::min(total, most_package_bytes));
+                package.reserve(std::min(total, max_package_bytes));
             },
     });
     if (status / 100 != 2) {

@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr std::size_t most_regions = 20;
+constexpr std::size_t max_regions = 20;
 constexpr std::size_t longest_name = 80;
 
 bool is_public(const Json& generation)
@@ -48,7 +48,7 @@ Json read_entries(const Json& body, const Json& edit)
         return Json::array({std::move(entry)});
     }
     const Json& regions = body["regions"];
-    if (!regions.is_array() || regions.empty() || regions.size() > most_regions)
+    if (!regions.is_array() || regions.empty() || regions.size() > max_regions)
         throw ApiError(400, "请选择 1–20 个已生成的区域");
     return regions;
 }

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr std::uint64_t most_references = 14;
+constexpr std::uint64_t max_references = 14;
 
 ApiError invalid_job()
 {
@@ -75,7 +75,7 @@ void check_kind(const Json& body, const UpstreamRoute& route)
 void check_references(const Json& body, const Json& source, const Json& model)
 {
     const std::uint64_t limit = std::min(
-        as_unsigned(get_json_member(model, "maxReferenceImages")).value_or(most_references), most_references);
+        as_unsigned(get_json_member(model, "maxReferenceImages")).value_or(max_references), max_references);
     const Json& references = get_json_array(body, "referenceAssetIds");
     const Json& known = get_json_member(source, "referenceImageAssetIds");
     if (references.size() > limit || !std::ranges::all_of(references, [&](const Json& id) {

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::uint64_t most_bytes = 64 * 1024 * 1024;
+constexpr std::uint64_t max_bytes = 64 * 1024 * 1024;
 
 }
 
@@ -17,5 +17,5 @@ PictureTask ask_for_picture(const AppState& state, const UpstreamRoute& route, c
     if (is_upstream_task_failed(reply)) return {"", extract_upstream_error_text(reply, route)};
     const auto pictures = extract_output_refs(reply, "image", route.base);
     if (pictures.empty()) return {};
-    return {fetch_result_bytes(pictures.front(), most_bytes, &route), ""};
+    return {fetch_result_bytes(pictures.front(), max_bytes, &route), ""};
 }

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::size_t most_layers = 200;
+constexpr std::size_t max_layers = 200;
 constexpr double gap = 60; // between a layer and the new one at its right
 constexpr double smallest_gap = 30; // layers that stand closer are in the way
 
@@ -108,7 +108,7 @@ SharedJson place_result(AppState& state, const Json& job, const std::string& ass
         changed.push_back(get_json_member(job, "source"));
         changed.back()["visible"] = false;
     }
-    if (changed.size() >= most_layers) throw ApiError(400, "画布已达到 200 个图层，请移除无用图层后重试");
+    if (changed.size() >= max_layers) throw ApiError(400, "画布已达到 200 个图层，请移除无用图层后重试");
     push_right(layer, changed);
     canvas["state"]["selectedId"] = layer["id"];
     changed.push_back(std::move(layer));

@@ -16,9 +16,9 @@ namespace {
 
 constexpr std::size_t longest_region_id = 80;
 constexpr std::size_t longest_version_id = 200;
-constexpr std::size_t most_versions = 200; // of one region
-constexpr std::size_t most_versions_together = 500;
-constexpr std::uint64_t most_bytes = 256u << 20;
+constexpr std::size_t max_versions = 200; // of one region
+constexpr std::size_t max_versions_together = 500;
+constexpr std::uint64_t max_bytes = 256u << 20;
 
 const Json nothing;
 
@@ -37,7 +37,7 @@ const Json& find_selected_version(const Json& entry)
 {
     const ApiError invalid(400, "区域版本无效");
     const Json& versions = entry["versions"];
-    if (!versions.is_array() || versions.size() > most_versions) throw invalid;
+    if (!versions.is_array() || versions.size() > max_versions) throw invalid;
     const Json* selected = nullptr;
     std::set<std::string_view> ids;
     for (const Json& version : versions) {
@@ -171,7 +171,7 @@ RegionPatch RegionReader::read(const Json& entry, const Json& settings)
     const Json listed = lists_versions ? entry["versions"]
                                        : list_stored_versions(selected.region, selected.generation, entry);
     versions_ += listed.size();
-    if (listed.size() > most_versions || versions_ > most_versions_together) {
+    if (listed.size() > max_versions || versions_ > max_versions_together) {
         throw ApiError(400, "版本记录过多，原图和已有版本仍已保留");
     }
     const Json& selected_id = find_selected_id(selected_entry, entry, selected.region);
@@ -182,8 +182,8 @@ RegionPatch RegionReader::read(const Json& entry, const Json& settings)
         const bool is_selected = selected_id.is_null() ? !id.is_string() : id == selected_id;
         const Version version = is_selected ? selected : resolve(item);
         if (!patches
-                 .emplace(require_str_field(version.generation, "id"), require_str_field(version.patch, "id"))
-                 .second) {
+                .emplace(require_str_field(version.generation, "id"), require_str_field(version.patch, "id"))
+                .second) {
             throw ApiError(400, "同一个区域版本不能重复保存");
         }
         Json record = is_selected ? describe(version, version.stored, place)
@@ -293,7 +293,7 @@ void RegionReader::count(const Json& file)
     const auto found = identify_file(resolve_asset_file(state_, require_str_field(file, "filePath")));
     if (!found) throw ApiError(400, "生成素材无法读取");
     bytes_ += found->size;
-    if (bytes_ > most_bytes) throw ApiError(413, "本次版本素材过大，未保存；原图和已有版本仍已保留");
+    if (bytes_ > max_bytes) throw ApiError(413, "本次版本素材过大，未保存；原图和已有版本仍已保留");
 }
 
 /// Read as a stream and known afterwards, so it does not count: each generation has a copy of the same large

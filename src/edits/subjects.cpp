@@ -16,7 +16,7 @@
 namespace {
 
 constexpr std::uint32_t smallest_side = 16;
-constexpr std::uint64_t most_mask_bytes = 64 * 1024 * 1024;
+constexpr std::uint64_t max_mask_bytes = 64 * 1024 * 1024;
 
 /// Which of the two routes was asked: they tell the service about a click in different words and read its
 /// mask differently.
@@ -88,7 +88,7 @@ SelectionMask fetch_mask(const Json& answer, const ImageSize& size, std::optiona
 {
     const std::optional<std::string> url = find_mask_url(answer);
     if (!url) throw ApiError(502, "主体服务未返回蒙版");
-    return interpret_sam_mask(fetch_only_result(*url, most_mask_bytes), size.width, size.height, click);
+    return interpret_sam_mask(fetch_only_result(*url, max_mask_bytes), size.width, size.height, click);
 }
 
 /// An edit region of its own, apart from the picture's selection.

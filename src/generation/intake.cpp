@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::uint64_t most_text_bytes = 128 * 1024;
+constexpr std::uint64_t max_text_bytes = 128 * 1024;
 
 /// The text in UTF-8, whatever character set its part declares.
 std::string decode_text(std::string bytes, const std::string& content_type)
@@ -105,7 +105,7 @@ GenerationForm read_generation_form(const http::Request& request, const Generati
             read_file_part(*part, limits, result.files);
             continue;
         }
-        auto text = read_part(*part, most_text_bytes, "生成参数无效");
+        auto text = read_part(*part, max_text_bytes, "生成参数无效");
         if (!text) throw ApiError(400, "生成参数过长");
         result.texts[part->name] = decode_text(std::move(*text), part->content_type.value_or(""));
     }

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr std::size_t most_descriptors = 20;
+constexpr std::size_t max_descriptors = 20;
 
 FormFilePart make_part(std::string field, std::string file_name, std::string type, std::string bytes)
 {
@@ -49,7 +49,7 @@ std::vector<FormFilePart> read_described(
     AppState& state, const Json& descriptors, const std::vector<FormFilePart>& files)
 {
     const ApiError invalid(400, "参考图参数无效");
-    if (!descriptors.is_array() || descriptors.size() > most_descriptors) throw invalid;
+    if (!descriptors.is_array() || descriptors.size() > max_descriptors) throw invalid;
     std::vector<FormFilePart> references;
     for (const Json& descriptor : descriptors) {
         const std::string& kind = get_json_str(descriptor, "kind");

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint64_t most_places = 100;
+constexpr std::uint64_t max_places = 100;
 
 /// The results of a journal that the history does not have yet, in their order.
 std::vector<Json> collect_pending_outputs(const Json& journal)
@@ -54,7 +54,7 @@ Json build_outputs(const Json& generation, const std::vector<std::string>& urls)
         outputs.push_back({{"index", place}, {"savedAsset", asset}});
     }
     const std::uint64_t quantity = as_unsigned(get_json_member(generation, "quantity")).value_or(1);
-    const auto free = list_free_output_positions(taken, std::min(quantity, most_places));
+    const auto free = list_free_output_positions(taken, std::min(quantity, max_places));
     if (free.size() < urls.size()) {
         throw ApiError(409, "待下载图片数量与历史记录不一致，原地址已保留");
     }

@@ -18,7 +18,7 @@ std::size_t LimitedBody::read(char* target, std::size_t size)
     return count;
 }
 
-std::uint64_t LimitedBody::most_left() const
+std::uint64_t LimitedBody::max_left() const
 {
     const auto length = source_.length();
     return length ? std::min(left_, *length - std::min(*length, taken_)) : left_;

@@ -44,7 +44,7 @@ public:
     std::size_t read(char* target, std::size_t size);
 
     /// The most that can still come.
-    std::uint64_t most_left() const;
+    std::uint64_t max_left() const;
 
 private:
     BodySource& source_;

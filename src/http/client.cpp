@@ -40,9 +40,9 @@ std::string describe(Failure failure)
     return "连接中断";
 }
 
-constexpr int most_redirects = 10;
-constexpr std::size_t most_idle_handles = 32;
-constexpr std::uint64_t most_reserved_bytes = 256 << 20;
+constexpr int max_redirects = 10;
+constexpr std::size_t max_idle_handles = 32;
+constexpr std::uint64_t max_reserved_bytes = 256 << 20;
 
 /// Headers that may follow a redirect to another server. Any other one may hold a key: its name is
 /// the user's own choice.
@@ -100,7 +100,7 @@ public:
     {
         curl_easy_reset(handle.get());
         const std::lock_guard lock(mutex_);
-        if (handles_.size() == most_idle_handles) handles_.erase(handles_.begin());
+        if (handles_.size() == max_idle_handles) handles_.erase(handles_.begin());
         handles_.emplace(server, std::move(handle));
     }
 
@@ -340,7 +340,7 @@ private:
             && (status == 301 || status == 302 || status == 303 || status == 307 || status == 308);
         if (const auto size = parse_u64(answer_->headers.get("content-length").value_or(""));
             size && !call_.on_data) {
-            answer_->body.reserve(std::min({*size, call_.most_bytes, most_reserved_bytes}));
+            answer_->body.reserve(std::min({*size, call_.max_bytes, max_reserved_bytes}));
         }
         if (call_.on_head && !redirects_) call_.on_head(status, answer_->headers);
     }
@@ -354,7 +354,7 @@ private:
     {
         if (!head_arrived_) take_file_head();
         received_ += piece.size();
-        if (received_ > call_.most_bytes) {
+        if (received_ > call_.max_bytes) {
             stopped_ = Failure::too_large;
             return false;
         }
@@ -475,7 +475,7 @@ Answer send(Call call)
     std::optional<OrderUnderWay> order;
     if (call.paid) order.emplace();
     const auto end = Clock::now() + call.timeout;
-    for (int hop = 0; hop <= most_redirects; ++hop) {
+    for (int hop = 0; hop <= max_redirects; ++hop) {
         Answer answer;
         std::optional<std::string> target;
         try {

@@ -49,7 +49,7 @@ struct Call {
     /// Redirects are followed within http and https; authentication headers stay with the first host.
     bool follow_redirects = true;
 
-    std::uint64_t most_bytes = UINT64_MAX; // a longer answer fails with Failure::too_large
+    std::uint64_t max_bytes = UINT64_MAX; // a longer answer fails with Failure::too_large
     /// Gets the body piece by piece instead of Answer::body; false ends the call.
     std::function<bool(std::string_view piece)> on_data;
     /// Called when the head of the answer is there: status and headers.

@@ -10,7 +10,7 @@ namespace http {
 namespace {
 
 constexpr std::size_t piece_size = 64 * 1024;
-constexpr std::size_t most_header_bytes = 16 * 1024;
+constexpr std::size_t max_header_bytes = 16 * 1024;
 
 std::optional<std::string> media_type(std::string_view value)
 {
@@ -74,7 +74,7 @@ std::string Form::next_line()
             begin_ = end + 2;
             return line;
         }
-        if (buffer_.size() - begin_ > most_header_bytes) throw Refusal{400, "Malformed form"};
+        if (buffer_.size() - begin_ > max_header_bytes) throw Refusal{400, "Malformed form"};
         fill();
     }
 }
@@ -87,7 +87,7 @@ void Form::read_part_headers()
     std::size_t total = 0;
     for (std::string line = next_line(); !line.empty(); line = next_line()) {
         total += line.size();
-        if (total > most_header_bytes) throw Refusal{400, "Malformed form"};
+        if (total > max_header_bytes) throw Refusal{400, "Malformed form"};
         const std::size_t colon = line.find(':');
         if (colon == std::string::npos) throw Refusal{400, "Malformed form"};
         const auto name = std::string_view(line).substr(0, colon);
@@ -119,7 +119,7 @@ std::optional<std::string> FormPart::read(std::uint64_t limit)
         if (content.size() + piece.size() > limit) return std::nullopt;
         // A large file gets room for all that may come, once. Only what is written takes memory.
         if (content.size() + piece.size() > content.capacity() && content.size() > 4 * piece_size) {
-            content.reserve(std::min(limit, content.size() + piece.size() + form_.body_.most_left()));
+            content.reserve(std::min(limit, content.size() + piece.size() + form_.body_.max_left()));
         }
         content += piece;
     }

@@ -84,7 +84,7 @@ std::string Request::body() const
 {
     LimitedBody limited(*body_, body_limit_);
     std::string content;
-    if (body_->length()) content.reserve(limited.most_left());
+    if (body_->length()) content.reserve(limited.max_left());
     char piece[16 * 1024];
     while (const std::size_t count = limited.read(piece, sizeof piece)) content.append(piece, count);
     return content;

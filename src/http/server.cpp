@@ -28,14 +28,14 @@ namespace net = Poco::Net;
 namespace {
 
 /// Every connection has a thread, and a generation holds its own for minutes.
-constexpr int most_connections = 500;
+constexpr int max_connections = 500;
 
 /// How long a new connection may be silent, and one that has sent a request. So connections that say nothing
 /// do not keep others out.
 const Poco::Timespan first_patience(5, 0), patience(60, 0);
 
 /// An unread body is read on and discarded up to here; after a longer one the connection is closed.
-constexpr std::uint64_t most_discarded = 1u << 30;
+constexpr std::uint64_t max_discarded = 1u << 30;
 
 /// Programs that are started later must not hold the port or a connection open.
 void close_on_exec(const net::Socket& socket)
@@ -84,7 +84,7 @@ public:
         try {
             while (const std::size_t count = read(piece, sizeof piece)) {
                 discarded += count;
-                if (discarded > most_discarded) return false;
+                if (discarded > max_discarded) return false;
             }
             return true;
         } catch (const Refusal&) {
@@ -101,9 +101,9 @@ private:
 
 void send_all(net::StreamSocket& socket, std::string_view bytes, int flags = 0)
 {
-    constexpr std::size_t most_at_once = 1u << 30;
+    constexpr std::size_t max_at_once = 1u << 30;
     while (!bytes.empty()) {
-        const std::size_t size = std::min(bytes.size(), most_at_once);
+        const std::size_t size = std::min(bytes.size(), max_at_once);
         bytes.remove_prefix(socket.sendBytes(bytes.data(), static_cast<int>(size), flags));
     }
 }
@@ -265,11 +265,11 @@ std::uint16_t Server::port() const
 void Server::serve(Answer answer)
 {
     net::HTTPServerParams::Ptr settings = new net::HTTPServerParams;
-    settings->setMaxQueued(most_connections);
+    settings->setMaxQueued(max_connections);
     settings->setTimeout(first_patience);
     settings->setKeepAliveTimeout(patience);
 
-    Poco::ThreadPool threads(2, most_connections, 60);
+    Poco::ThreadPool threads(2, max_connections, 60);
     net::HTTPServer server(new HandlerFactory(std::move(answer)), threads, parts_->listener, settings);
     server.setConnectionFilter(new ConnectionFilter);
     server.start();

@@ -77,9 +77,9 @@ public:
 
     void add(const std::string& key)
     {
-        constexpr std::size_t most_keys = 100, longest_key = 10'000;
+        constexpr std::size_t max_keys = 100, longest_key = 10'000;
         const std::lock_guard lock(mutex_);
-        if (keys_.size() < most_keys && key.size() <= longest_key) keys_.insert(key);
+        if (keys_.size() < max_keys && key.size() <= longest_key) keys_.insert(key);
     }
 
 private:

@@ -5,7 +5,7 @@
 
 #include "image/image.h"
 
-/// An encoder that gets `most_bytes` stops as soon as its output is longer, and returns an empty text.
+/// An encoder that gets `max_bytes` stops as soon as its output is longer, and returns an empty text.
 
 /// Levels of compression for PNG. Stored pictures take the fast one: more effort makes them a little
 /// smaller and takes many times as long.
@@ -13,7 +13,7 @@ inline constexpr int fast_png_level = 1;
 inline constexpr int smallest_png_level = 9;
 
 /// 8-bit RGBA PNG without metadata. Large pictures are compressed in strips, side by side.
-std::string encode_png(const Image& image, int level = fast_png_level, std::size_t most_bytes = SIZE_MAX);
+std::string encode_png(const Image& image, int level = fast_png_level, std::size_t max_bytes = SIZE_MAX);
 /// One grey channel of 8 bits.
 std::string encode_grey_png(const GreyImage& image);
 
@@ -22,4 +22,4 @@ std::string encode_webp_lossless(const Image& image);
 std::string encode_webp(const Image& image, int quality);
 
 /// Alpha is dropped, colours keep their full resolution. Quality 1 to 100.
-std::string encode_jpeg(const Image& image, int quality, std::size_t most_bytes = SIZE_MAX);
+std::string encode_jpeg(const Image& image, int quality, std::size_t max_bytes = SIZE_MAX);

@@ -29,7 +29,7 @@ struct Encoder {
 
 }
 
-std::string encode_jpeg(const Image& image, int quality, std::size_t most_bytes)
+std::string encode_jpeg(const Image& image, int quality, std::size_t max_bytes)
 {
     const auto encoder = std::make_unique<Encoder>();
     jpeg_compress_struct& info = encoder->info;
@@ -46,13 +46,13 @@ std::string encode_jpeg(const Image& image, int quality, std::size_t most_bytes)
     }
 
     jpeg_create_compress(&info);
-    if (most_bytes != SIZE_MAX) {
-        encoder->size = most_bytes + 1;
+    if (max_bytes != SIZE_MAX) {
+        encoder->size = max_bytes + 1;
         encoder->output = static_cast<unsigned char*>(std::malloc(encoder->size));
         if (!encoder->output) throw std::bad_alloc();
     }
     jpeg_mem_dest(&info, &encoder->output, &encoder->size);
-    if (most_bytes != SIZE_MAX) {
+    if (max_bytes != SIZE_MAX) {
         // Instead of getting more room when its buffer is full.
         info.dest->empty_output_buffer = [](j_compress_ptr full) -> boolean {
             auto* const encoder = static_cast<Encoder*>(full->client_data);

@@ -10,12 +10,12 @@
 
 namespace {
 
-constexpr std::uint64_t most_pixels = 160'000'000;
+constexpr std::uint64_t max_pixels = 160'000'000;
 
 std::uint64_t count_pixels(std::string_view picture)
 {
     try {
-        const ImageSize size = read_image_size(picture, most_pixels);
+        const ImageSize size = read_image_size(picture, max_pixels);
         return std::uint64_t(size.width) * size.height;
     } catch (const InternalError&) {
         return 0; // nor will it be decoded
@@ -31,7 +31,7 @@ public:
         const std::uint64_t ticket = tickets_++;
         changed_.wait(lock, [&] {
             return ticket == admitted_
-                && (jobs_ == 0 || (jobs_ < most_jobs_ && pixels_ + pixels <= most_pixels));
+                && (jobs_ == 0 || (jobs_ < max_jobs_ && pixels_ + pixels <= max_pixels));
         });
         ++admitted_;
         add(pixels);
@@ -59,7 +59,7 @@ private:
         changed_.notify_all();
     }
 
-    const std::uint64_t most_jobs_ = std::max(1u, std::thread::hardware_concurrency());
+    const std::uint64_t max_jobs_ = std::max(1u, std::thread::hardware_concurrency());
     std::mutex mutex_;
     std::condition_variable changed_;
     std::uint64_t tickets_ = 0;

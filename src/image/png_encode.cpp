@@ -127,7 +127,7 @@ struct Strip {
 
 template <int pixel_size>
 std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_t height, int level,
-    std::size_t most_bytes = SIZE_MAX)
+    std::size_t max_bytes = SIZE_MAX)
 {
     if (width == 0 || height == 0) throw InternalError("PNG: no pixels");
     const std::size_t row_size = std::size_t(width) * pixel_size;
@@ -140,7 +140,7 @@ std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_
         RowFilter<pixel_size> filter(row_size);
         std::vector<std::uint8_t> filtered;
         filtered.reserve(strip_height * (row_size + 1));
-        for (std::size_t i = begin; i < end && size <= most_bytes; ++i) {
+        for (std::size_t i = begin; i < end && size <= max_bytes; ++i) {
             filtered.clear();
             const std::size_t top = i * strip_height;
             for (std::size_t y = top; y < std::min<std::size_t>(top + strip_height, height); ++y) {
@@ -155,7 +155,7 @@ std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_
         }
     });
 
-    if (size > most_bytes) return {};
+    if (size > max_bytes) return {};
 
     uLong checksum = adler32(0, nullptr, 0);
     for (const Strip& strip : strips) {
@@ -182,9 +182,9 @@ std::string encode(const std::uint8_t* pixels, std::uint32_t width, std::uint32_
 
 }
 
-std::string encode_png(const Image& image, int level, std::size_t most_bytes)
+std::string encode_png(const Image& image, int level, std::size_t max_bytes)
 {
-    return encode<4>(image.bytes().data(), image.width(), image.height(), level, most_bytes);
+    return encode<4>(image.bytes().data(), image.width(), image.height(), level, max_bytes);
 }
 
 std::string encode_grey_png(const GreyImage& image)

@@ -82,7 +82,7 @@ File open(Source& source)
     const auto write = [](thandle_t, void*, tmsize_t) -> tmsize_t { return 0; };
     const auto close = [](thandle_t) { return 0; };
     const auto size = [](thandle_t handle) -> toff_t { return Source::of(handle).bytes.size(); };
-    const auto unmap = [](thandle_t, void*, toff_t) {};
+    const auto unmap = [](thandle_t, void*, toff_t) { };
     File file(
         TIFFClientOpenExt("", "r", &source, read_bytes, write, seek, close, size, map, unmap, options.get()));
     if (!file) fail(source);

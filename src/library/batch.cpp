@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::size_t most_entries = 100;
+constexpr std::size_t max_entries = 100;
 
 struct BatchEntry {
     std::string id;
@@ -78,11 +78,11 @@ void check_batch(BatchRequest& batch)
 {
     std::set<std::string_view> ids;
     for (const BatchEntry& entry : batch.entries) ids.insert(entry.id);
-    if (ids.empty() || ids.size() != batch.entries.size() || ids.size() > most_entries) {
+    if (ids.empty() || ids.size() != batch.entries.size() || ids.size() > max_entries) {
         throw bad_request_error("请选择 1 至 100 个不同的资源");
     }
     if (!batch.is_about_tags()) return;
-    if (batch.tags.empty() || batch.tags.size() > most_tags) {
+    if (batch.tags.empty() || batch.tags.size() > max_tags) {
         throw bad_request_error("请输入 1 至 12 个标签");
     }
     for (std::string& tag : batch.tags) tag = std::string(check_share_text(tag, longest_tag));
@@ -111,7 +111,7 @@ std::vector<std::string> change_tags(const Item& item, const BatchRequest& batch
 void tag_item(const SharedFolder& items, Item item, const BatchRequest& batch)
 {
     std::vector<std::string> tags = change_tags(item, batch);
-    if (tags.size() > most_tags) throw refusal("tagLimit", "每项最多 12 个标签");
+    if (tags.size() > max_tags) throw refusal("tagLimit", "每项最多 12 个标签");
     if (tags == item.tags) return;
     item.tags = std::move(tags);
     bump_item_updated_at(item);

@@ -59,7 +59,7 @@ std::vector<std::string> SharedFolder::names() const
     std::vector<std::string> names;
     std::error_code failure;
     for (fs::directory_iterator entry("/proc/self/fd/" + std::to_string(*folder_), failure), end;
-         !failure && entry != end; entry.increment(failure)) {
+        !failure && entry != end; entry.increment(failure)) {
         progress_->moved();
         names.push_back(entry->path().filename());
     }
@@ -87,7 +87,7 @@ Descriptor SharedFolder::open_file(const std::string& name) const
     return file;
 }
 
-std::string SharedFolder::read(const std::string& name, std::uint64_t most_bytes) const
+std::string SharedFolder::read(const std::string& name, std::uint64_t max_bytes) const
 {
     const Descriptor file = open_file(name);
     std::string bytes;
@@ -98,7 +98,7 @@ std::string SharedFolder::read(const std::string& name, std::uint64_t most_bytes
         if (count < 0) throw_last_error();
         progress_->moved();
         size += count;
-        if (size > most_bytes) throw damaged_resource();
+        if (size > max_bytes) throw damaged_resource();
         if (count > 0) continue;
         bytes.resize(size);
         return bytes;

@@ -35,7 +35,7 @@ public:
     Descriptor open_file(const std::string& name) const;
 
     /// Throws damaged_resource() for a file that is larger, too.
-    std::string read(const std::string& name, std::uint64_t most_bytes) const;
+    std::string read(const std::string& name, std::uint64_t max_bytes) const;
 
     /// Readers see the old or the new content, never a part.
     void write(const std::string& name, std::string_view bytes) const;

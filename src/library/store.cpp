@@ -32,10 +32,10 @@ bool is_shared(std::string_view mime_type)
 }
 
 /// `name` has the form of an asset's name.
-std::string read_unchanged(const SharedFolder& library, std::string_view name, std::uint64_t most_bytes)
+std::string read_unchanged(const SharedFolder& library, std::string_view name, std::uint64_t max_bytes)
 {
     std::string bytes
-        = need_library_file([&] { return library.below("assets").read(std::string(name), most_bytes); });
+        = need_library_file([&] { return library.below("assets").read(std::string(name), max_bytes); });
     if (sha256_hex(bytes) != name.substr(0, hash_length)) throw damaged_resource();
     return bytes;
 }

@@ -11,11 +11,11 @@
 
 namespace {
 
-constexpr std::size_t most_nodes = 300;
-constexpr std::size_t most_links = 1000;
-constexpr std::size_t most_notes = 200;
-constexpr std::size_t most_groups = 250;
-constexpr std::size_t most_assets = 600;
+constexpr std::size_t max_nodes = 300;
+constexpr std::size_t max_links = 1000;
+constexpr std::size_t max_notes = 200;
+constexpr std::size_t max_groups = 250;
+constexpr std::size_t max_assets = 600;
 
 constexpr std::size_t longest_id = 100; // in characters
 
@@ -149,8 +149,8 @@ Json sanitize_template_graph(const Json& graph)
     const Json& links = get_json_array(graph, "links");
     const Json& notes = get_json_array(graph, "notes");
     const Json& groups = get_json_array(graph, "groups");
-    if (nodes.size() > most_nodes || links.size() > most_links || notes.size() > most_notes
-        || groups.size() > most_groups) {
+    if (nodes.size() > max_nodes || links.size() > max_links || notes.size() > max_notes
+        || groups.size() > max_groups) {
         throw damaged_resource();
     }
     Json clean;
@@ -168,7 +168,7 @@ std::set<std::string> collect_template_asset_refs(const Json& graph)
 {
     std::set<std::string> names;
     collect_referenced_asset_ids(graph, names);
-    if (names.size() > most_assets) throw bad_request_error("模板素材过多，请分批分享");
+    if (names.size() > max_assets) throw bad_request_error("模板素材过多，请分批分享");
     return names;
 }
 

@@ -13,7 +13,7 @@ constexpr std::string_view key_prefix = "sk-";
 bool holds_key(std::string_view text)
 {
     for (std::size_t at = text.find(key_prefix); at != std::string_view::npos;
-         at = text.find(key_prefix, at + 1)) {
+        at = text.find(key_prefix, at + 1)) {
         if (at == 0 || !is_alphanumeric(text[at - 1])) return true;
     }
     return false;
@@ -30,10 +30,10 @@ bool seems_private(std::string_view text)
 
 }
 
-std::string_view check_share_text(std::string_view text, std::size_t most_characters)
+std::string_view check_share_text(std::string_view text, std::size_t max_characters)
 {
     const std::string_view trimmed = trim(text);
-    if (trimmed.empty() || count_code_points(trimmed) > most_characters) {
+    if (trimmed.empty() || count_code_points(trimmed) > max_characters) {
         throw bad_request_error("请检查名称或内容长度");
     }
     if (seems_private(trimmed)) {
@@ -46,7 +46,7 @@ TitleAndTags read_share_title_and_tags(const Json& body)
 {
     TitleAndTags texts{std::string(check_share_text(get_json_str(body, "title"), longest_title)), {}};
     const Json& tags = get_json_array(body, "tags");
-    for (std::size_t i = 0; i < std::min(tags.size(), most_tags); ++i) {
+    for (std::size_t i = 0; i < std::min(tags.size(), max_tags); ++i) {
         texts.tags.emplace_back(check_share_text(get_trimmed_str(tags[i]), longest_tag));
     }
     return texts;

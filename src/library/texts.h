@@ -14,11 +14,11 @@ inline constexpr std::size_t longest_author_name = 40;
 inline constexpr std::size_t longest_title = 120;
 inline constexpr std::size_t longest_tag = 32;
 inline constexpr std::size_t longest_prompt = 7000;
-inline constexpr std::size_t most_tags = 12;
+inline constexpr std::size_t max_tags = 12;
 
 /// The text without white space around it, a view into `text`. Throws ApiError 400 when nothing is left of
 /// it, when it is too long, or when it seems to hold a key, an address or a local path.
-std::string_view check_share_text(std::string_view text, std::size_t most_characters);
+std::string_view check_share_text(std::string_view text, std::size_t max_characters);
 
 /// `title` and the first tags of `tags`, checked. Throws ApiError 400.
 struct TitleAndTags {

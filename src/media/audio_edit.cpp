@@ -23,7 +23,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t wav_header_bytes = 44;
-constexpr std::size_t most_states = 3; // of one sound; each can have 512 MB
+constexpr std::size_t max_states = 3; // of one sound; each can have 512 MB
 constexpr std::size_t missing_frames_allowed = 4; // and one where each segment begins
 
 const Json& require_edit(const Json& canvas, const AudioEditRequest& request)
@@ -69,7 +69,7 @@ void forget_older_states(const fs::path& cache, const std::string& asset_id, con
     if (fs::exists(list_path, ignored)) {
         for (const Json& key : read_json_guarded(list_path)) {
             if (key == newest) continue;
-            if (kept.size() < most_states)
+            if (kept.size() < max_states)
                 kept.push_back(key);
             else
                 fs::remove(cache / (key.get<std::string>() + ".wav"), ignored);
@@ -123,7 +123,7 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
     arguments.insert(arguments.end(),
         {"-i", input, "-filter_complex", graph, "-map", "[out]", "-vn", "-ar",
             std::to_string(edited_frames_per_second), "-ac", "2", "-c:a", "pcm_s16le", "-fs",
-            std::to_string(most_media_bytes), "-y", output});
+            std::to_string(max_media_bytes), "-y", output});
     run_ffmpeg(tool, arguments, cancelled);
     const auto size = describe_failure("无法读取音频输出", [&] { return finish_output(output); });
     const std::size_t missing = missing_frames_allowed + edit["segments"].size();

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr std::size_t most_segments = 64;
+constexpr std::size_t max_segments = 64;
 constexpr double longest_source = 86'400;
 constexpr double shortest_output = 0.01;
 constexpr double shortest_segment = 1e-8;
@@ -117,7 +117,7 @@ std::string audio_edit_revision(const Json& edit)
 double validate_audio_edit(const Json& edit, std::string_view asset_id)
 {
     const Json& segments = get_json_array(edit, "segments");
-    if (segments.empty() || segments.size() > most_segments) throw InternalError("音频片段无效");
+    if (segments.empty() || segments.size() > max_segments) throw InternalError("音频片段无效");
     const double source_duration = find_number(edit, "sourceDuration").value_or(0);
     if (!(source_duration >= shortest_output && source_duration <= longest_source)) {
         throw InternalError("音频时长无效");
@@ -132,7 +132,7 @@ double validate_audio_edit(const Json& edit, std::string_view asset_id)
         total += segment.out_point - segment.in_point;
     }
     if (total < shortest_output) throw InternalError("保留区间过短，至少需要 0.01 秒");
-    if (total * edited_frames_per_second * edited_frame_bytes > most_media_bytes) {
+    if (total * edited_frames_per_second * edited_frame_bytes > max_media_bytes) {
         throw InternalError("输出音频超过 512 MB，请缩短保留区间");
     }
     return total;

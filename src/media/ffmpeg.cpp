@@ -25,8 +25,8 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t most_shown_characters = 1000;
-constexpr std::size_t most_kept_text = 64 * 1024;
+constexpr std::size_t max_shown_characters = 1000;
+constexpr std::size_t max_kept_text = 64 * 1024;
 
 struct Pipe {
     Descriptor reader;
@@ -110,7 +110,7 @@ std::string watch(int output, int errors, int process, const std::function<bool(
             const ssize_t size = one.fd == process ? 0 : ::read(one.fd, piece, sizeof piece);
             if (size < 0) throw_last_error();
             if (one.fd == errors)
-                text.append(piece, std::min(std::size_t(size), most_kept_text - text.size()));
+                text.append(piece, std::min(std::size_t(size), max_kept_text - text.size()));
             if (size == 0) one.fd = -1;
         }
     }
@@ -205,5 +205,5 @@ void run_ffmpeg(const std::filesystem::path& executable, const std::vector<std::
     const Outcome outcome = run(executable, arguments, cancelled, limit);
     if (outcome.is_done) return;
     throw InternalError(
-        "音视频处理失败：" + std::string(first_code_points(outcome.text, most_shown_characters)));
+        "音视频处理失败：" + std::string(first_code_points(outcome.text, max_shown_characters)));
 }

@@ -12,7 +12,7 @@
 #include "store/state.h"
 
 /// The most that ffmpeg may write, for its option "-fs".
-inline constexpr std::uint64_t most_media_bytes = 512u << 20;
+inline constexpr std::uint64_t max_media_bytes = 512u << 20;
 
 /// A new folder for one operation, removed at the end with all that is in it.
 class MediaWorkDir {

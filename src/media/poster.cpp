@@ -33,8 +33,8 @@ constexpr Attempt attempts[]
 /// Where a film that fades in shows something.
 constexpr Attempt later_attempts[] = {{"3", true}, {"10", true}};
 constexpr int darkest_visible = 40; // of 255
-constexpr int most_at_once = 3; // ffmpeg uses several processors itself
-constexpr const char* most_poster_bytes = "33554432";
+constexpr int max_at_once = 3; // ffmpeg uses several processors itself
+constexpr const char* max_poster_bytes = "33554432";
 
 /// One lock for each poster, so that it is made once.
 class PosterLocks {
@@ -68,7 +68,7 @@ public:
         std::unique_lock lock(slots_.mutex);
         do {
             stop_if_cancelled(cancelled);
-        } while (!slots_.left.wait_for(lock, 100ms, [&] { return slots_.taken < most_at_once; }));
+        } while (!slots_.left.wait_for(lock, 100ms, [&] { return slots_.taken < max_at_once; }));
         ++slots_.taken;
     }
     ~FrameSlot()
@@ -142,7 +142,7 @@ private:
         // With square pixels and the colours of JPEG. Without "-update" a "%d" in the path is taken for the
         // number of a picture.
         add({"-an", "-frames:v", "1", "-vf", colours_ + "scale=iw*sar:ih:out_color_matrix=bt601", "-q:v", "5",
-            "-fs", most_poster_bytes, "-update", "1", "-y", output_});
+            "-fs", max_poster_bytes, "-update", "1", "-y", output_});
         std::optional<std::string> frame;
         try {
             run_ffmpeg(tool_, arguments, cancelled_);

@@ -37,8 +37,7 @@ bool is_minimax_h3_native_video_model(const Json& record)
 
     std::string name
         = ascii_lower(get_json_str(record, "id") + ' ' + get_json_str(record, "upstreamModelId"));
-    std::ranges::replace_if(
-        name, [](char c) { return c == ' ' || c == '_'; }, '-');
+    std::ranges::replace_if(name, [](char c) { return c == ' ' || c == '_'; }, '-');
     if (contains_any(name, {"h3-max"})) return false;
 
     const std::string& path = get_json_str(record, "upstreamPath");

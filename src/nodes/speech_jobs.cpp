@@ -28,8 +28,8 @@ namespace {
 
 constexpr const char* default_voice = "Chinese (Mandarin)_Warm_Bestie";
 constexpr std::size_t longest_spoken_text = 7'000;
-constexpr std::uint64_t most_sent_bytes = 25 * 1024 * 1024;
-constexpr std::size_t most_received_bytes = 100 * 1024 * 1024;
+constexpr std::uint64_t max_sent_bytes = 25 * 1024 * 1024;
+constexpr std::size_t max_received_bytes = 100 * 1024 * 1024;
 
 /// One request of the page.
 struct Job {
@@ -101,7 +101,7 @@ Order order_speech(const Job& job)
 FormFilePart compress(const Job& job, const std::filesystem::path& sound, const char* file_name)
 {
     std::string bytes = compress_audio(job.state, sound, job.client_gone);
-    if (bytes.size() > most_sent_bytes) throw ApiError(400, "音频过长，压缩后仍超过 25 MB，请先截取后再转写");
+    if (bytes.size() > max_sent_bytes) throw ApiError(400, "音频过长，压缩后仍超过 25 MB，请先截取后再转写");
     return {.file_name = file_name,
         .content_type = "audio/mp4",
         .bytes = std::make_shared<const std::string>(std::move(bytes))};
@@ -118,7 +118,7 @@ FormFilePart read_edited_audio(const Job& job, const std::string& asset_id, cons
     std::error_code failure;
     const std::uint64_t size = std::filesystem::file_size(wav, failure);
     if (failure) throw InternalError(failure);
-    if (size > most_sent_bytes) return compress(job, wav, "edited-audio.m4a");
+    if (size > max_sent_bytes) return compress(job, wav, "edited-audio.m4a");
     return {.file_name = "edited-audio.wav",
         .content_type = "audio/wav",
         .bytes = std::make_shared<const std::string>(read_file(wav))};
@@ -133,7 +133,7 @@ http::FormField read_audio(const Job& job)
     if (const std::string* const node_id = find_json_text(job.body, {"/nodeId"})) {
         return make_audio_field(read_edited_audio(job, asset_id, *node_id));
     }
-    if (asset.size > most_sent_bytes) return make_audio_field(compress(job, asset.path, "audio.m4a"));
+    if (asset.size > max_sent_bytes) return make_audio_field(compress(job, asset.path, "audio.m4a"));
     std::string bytes = read_file(asset.path);
     hide_origin(bytes);
     return make_audio_field({
@@ -186,7 +186,7 @@ std::string read_speech(Json reply, const SpeechJobRecord& record)
     // A long text gives 100 MB of digits, so they are moved and not copied.
     require_str_field(get_json_member(reply, "data"), "audio");
     auto audio = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
-    if (!audio || audio->size() > most_received_bytes) {
+    if (!audio || audio->size() > max_received_bytes) {
         throw ApiError(502, "语音服务没有返回有效音频");
     }
     return std::move(*audio);

@@ -28,7 +28,7 @@ std::string read_clip(const std::filesystem::path& path)
 {
     const auto file = identify_file(path);
     // ffmpeg stops there without a complaint.
-    if (file && file->size >= most_media_bytes) {
+    if (file && file->size >= max_media_bytes) {
         throw InternalError("截取结果超过 512 MB，请缩短截取范围");
     }
     std::string clip = describe_failure("无法读取截取结果", [&] { return read_file(path); });
@@ -66,7 +66,7 @@ Json trim_media(AppState& state, const Json& canvas, const EditAssetFile& source
             "-preset", "veryfast", "-c:a", "aac", "-map_metadata", "-1", "-movflags", "+faststart"});
         if (is_converted) add({"-colorspace", "bt709"});
     }
-    add({"-fs", std::to_string(most_media_bytes), "-y", output});
+    add({"-fs", std::to_string(max_media_bytes), "-y", output});
     run_ffmpeg(tool, arguments, cancelled, longest_cut);
     return save_edit_asset(state, canvas, read_clip(output), is_sound ? "audio/wav" : "video/mp4");
 }

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr std::uint64_t most_sample_bytes = 20 * 1024 * 1024;
-constexpr std::uint64_t most_text_bytes = 1024 * 1024;
+constexpr std::uint64_t max_sample_bytes = 20 * 1024 * 1024;
+constexpr std::uint64_t max_text_bytes = 1024 * 1024;
 
 struct VoiceList {
     const char* key;
@@ -31,7 +31,7 @@ struct CloneForm {
 
 FormFilePart read_sample(http::FormPart& part)
 {
-    auto bytes = http::with_form_message("音频样本读取失败", [&] { return part.read(most_sample_bytes); });
+    auto bytes = http::with_form_message("音频样本读取失败", [&] { return part.read(max_sample_bytes); });
     if (!bytes || bytes->empty()) throw ApiError(400, "音频样本不能超过 20 MB");
     FormFilePart sample{.file_name = part.file_name.value_or("sample.wav"),
         .content_type = part.content_type.value_or("application/octet-stream"),
@@ -45,7 +45,7 @@ FormFilePart read_sample(http::FormPart& part)
 
 std::string read_text(http::FormPart& part, const char* failure)
 {
-    auto text = http::with_form_message(failure, [&] { return part.read(most_text_bytes); });
+    auto text = http::with_form_message(failure, [&] { return part.read(max_text_bytes); });
     if (!text) throw ApiError(400, failure);
     return make_valid_utf8(std::move(*text));
 }

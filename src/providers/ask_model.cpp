@@ -1,12 +1,11 @@
 #include "providers/ask_model.h"
 
 #include <iostream>
-#include <map>
-#include <mutex>
 
 #include "base/text.h"
 #include "image/decode.h"
 #include "providers/call.h"
+#include "providers/learned.h"
 #include "providers/reply_text.h"
 #include "providers/unpack.h"
 #include "records/canvas_text.h"
@@ -14,7 +13,7 @@
 
 namespace {
 
-constexpr std::uint64_t most_answer_bytes = 128 * 1024 * 1024;
+constexpr std::uint64_t max_answer_bytes = 128 * 1024 * 1024;
 
 /// How a connection wants to be asked.
 struct Manner {
@@ -23,26 +22,6 @@ struct Manner {
     bool is_free_form = false; // without `text.format`
 
     bool operator==(const Manner&) const = default;
-};
-
-/// The manners in which models have answered in this run of the program, by connection and model.
-class KnownManners {
-public:
-    Manner find(const UpstreamRoute& route)
-    {
-        const std::lock_guard lock(mutex_);
-        const auto found = manners_.find({route.base, route.upstream_model_id});
-        return found == manners_.end() ? Manner() : found->second;
-    }
-    void keep(const UpstreamRoute& route, Manner manner)
-    {
-        const std::lock_guard lock(mutex_);
-        manners_[{route.base, route.upstream_model_id}] = manner;
-    }
-
-private:
-    std::mutex mutex_;
-    std::map<std::pair<std::string, std::string>, Manner> manners_;
 };
 
 /// "stream", but not as a part of "upstream".
@@ -114,7 +93,7 @@ http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manne
     call.body = order.stream();
     http::Answer answer;
     std::string body;
-    AnswerUnpacker unpacker(most_answer_bytes, [&](std::string_view piece) { body += piece; });
+    AnswerUnpacker unpacker(max_answer_bytes, [&](std::string_view piece) { body += piece; });
     call.on_head = [&](int status, const http::Headers&) { answer.status = status; };
     call.on_data = [&](std::string_view piece) {
         unpacker.take(piece);
@@ -169,7 +148,7 @@ std::string read_words(const Json& answer, const UpstreamRoute& route, bool has_
 std::string ask_model(AppState& state, const Json& canvas, const UpstreamRoute& route, JsonBody order,
     std::chrono::steady_clock::time_point started)
 {
-    KnownManners& manners = state.shared<KnownManners>();
+    auto& manners = state.shared<Learned<Manner>>();
     Manner manner = manners.find(route);
     http::Answer arrived = send_order(order, route, manner);
     while (!route.hosted) {

@@ -11,8 +11,8 @@
 
 namespace {
 
-constexpr std::uint64_t most_answer_bytes = 128 * 1024 * 1024;
-constexpr std::size_t most_shown_characters = 500;
+constexpr std::uint64_t max_answer_bytes = 128 * 1024 * 1024;
+constexpr std::size_t max_shown_characters = 500;
 constexpr std::chrono::hours longest_order{24};
 constexpr std::chrono::minutes longest_silence{10};
 
@@ -81,8 +81,8 @@ std::optional<Json> read_event_stream(std::string body)
 /// A value takes some 30 times the memory of its text. Pictures in Base64 have none of these characters.
 bool has_too_many_values(std::string_view body)
 {
-    constexpr std::ptrdiff_t most_values = 1'000'000;
-    return std::ranges::count_if(body, [](char c) { return c == ',' || c == '{' || c == '['; }) > most_values;
+    constexpr std::ptrdiff_t max_values = 1'000'000;
+    return std::ranges::count_if(body, [](char c) { return c == ',' || c == '{' || c == '['; }) > max_values;
 }
 
 /// Some relays keep the connection open with lines like ": PING", also before plain JSON.
@@ -138,6 +138,9 @@ bool is_plain_redirect(const http::Answer& answer)
     const bool is_refused = (status >= 400 && status <= 499) || is_free_failure(status, reply);
     if (!is_refused) throw upstream_uncertain_error(message);
     if (is_content) throw ContentRefusal(400, message, error_code::upstream_rejected);
+    // A maker's own 404, say for an unknown model, has other words.
+    if (status == 404 && text && text->starts_with("Invalid URL"))
+        throw MissingPath(400, message, error_code::upstream_rejected);
 
     const bool own_status
         = route.hosted && (status == 402 || status == 404 || status == 410 || status == 422);
@@ -213,7 +216,7 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
 {
     // Addresses are kept as the user typed them; the client wants them encoded.
     if (const auto url = parse_http_url(call.url)) call.url = url->text();
-    call.most_bytes = most_answer_bytes;
+    call.max_bytes = max_answer_bytes;
     if (call.paid && call.silence.count() == 0) {
         call.timeout = std::max<std::chrono::milliseconds>(call.timeout, longest_order);
         call.silence = longest_silence;
@@ -221,7 +224,7 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     const bool is_order = call.paid && unanswered.code() != error_code::upstream_rejected;
     try {
         http::Answer answer = send_whole(std::move(call));
-        answer.body = unpack_answer(std::move(answer.body), most_answer_bytes);
+        answer.body = unpack_answer(std::move(answer.body), max_answer_bytes);
         return answer;
     } catch (const http::CallError& error) {
         using Failure = http::CallError::Failure;
@@ -261,7 +264,7 @@ std::string show_upstream_text(std::string text, const UpstreamRoute& route)
 {
     text = redact_api_key(std::move(text), route.api_key);
     for (const std::string& key : route.former_keys) text = redact_api_key(std::move(text), key);
-    return std::string(first_code_points(text, most_shown_characters));
+    return std::string(first_code_points(text, max_shown_characters));
 }
 
 ApiError upstream_rejected_error(std::string message)

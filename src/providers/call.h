@@ -10,7 +10,7 @@
 #include "providers/json_body.h"
 #include "providers/route.h"
 
-/// Calls to outside services. Every failure is a ApiError that says what became of the work:
+/// Calls to outside services. Every failure is an ApiError that says what became of the work:
 ///   400 "UPSTREAM_REJECTED"   refused: nothing was started, nothing is charged (also as a ContentRefusal)
 ///   502 "UPSTREAM_UNCERTAIN"  perhaps accepted: keep the work for recovery, never send it again
 ///   502 without a code        a query or the reading of an answer failed; after an order it is as uncertain

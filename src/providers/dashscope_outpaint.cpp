@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr std::uint64_t most_sent_bytes = 10'000'000;
+constexpr std::uint64_t max_sent_bytes = 10'000'000;
 
 /// The picture in the size that the service works in.
 FormFilePart make_file(std::string_view picture, const Json& geometry)
@@ -25,7 +25,7 @@ FormFilePart make_file(std::string_view picture, const Json& geometry)
     Image sent
         = resample(decode_image_limited(picture, large_pixel_cap), require_u32_field(geometry, "sourceWidth"),
             require_u32_field(geometry, "sourceHeight"), Filter::lanczos3);
-    const FileRules rules{.bytes = most_sent_bytes, .types = "png|jpeg", .least_pixels = sent.pixel_count()};
+    const FileRules rules{.bytes = max_sent_bytes, .types = "png|jpeg", .least_pixels = sent.pixel_count()};
     return encode_reference({.file_name = new_uuid()}, std::move(sent), rules);
 }
 

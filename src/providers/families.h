@@ -16,7 +16,7 @@ struct OutputSize {
 struct SizeRange {
     std::uint32_t multiple = 16; // of both sides
     std::uint64_t least_pixels = 1;
-    std::uint64_t most_pixels = 0; // 0: the family has no such sizes
+    std::uint64_t max_pixels = 0; // 0: the family has no such sizes
     std::uint32_t shortest_side = 1;
     std::uint32_t longest_side = 16'384;
     double longest_shape = 16; // the most that one side may be of the other

@@ -81,7 +81,7 @@ void fetch_result(std::string_view ref, std::uint64_t limit, const UpstreamRoute
     std::optional<std::uint64_t> total;
     AnswerUnpacker unpacker(limit, take);
     // A film on a slow line takes as long as it takes.
-    http::Call call{.url = url->text(), .timeout = 24h, .silence = 60s, .most_bytes = limit};
+    http::Call call{.url = url->text(), .timeout = 24h, .silence = 60s, .max_bytes = limit};
     if (route && is_on_server_of(*route, *url)) apply_route_headers(call, *route);
     call.on_head = [&](int status, const http::Headers& headers) {
         if (status < 200 || status > 299) throw PassingFailure(download_failed);
@@ -108,8 +108,7 @@ std::string fetch_result_bytes(
     std::string_view ref, std::uint64_t limit, const UpstreamRoute* route, const FetchProgress& progress)
 {
     std::string bytes;
-    fetch_result(
-        ref, limit, route, [&](std::string_view piece) { bytes += piece; }, progress);
+    fetch_result(ref, limit, route, [&](std::string_view piece) { bytes += piece; }, progress);
     return bytes;
 }
 

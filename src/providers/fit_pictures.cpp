@@ -23,7 +23,7 @@ namespace {
 constexpr double largest_difference = 0.03; // between the shape of a source and of what is made of it
 constexpr std::uint32_t margin_colour = 0xF0F0F0FF;
 constexpr std::uint32_t kept_by_mask = 0xFFFFFFFF;
-constexpr std::size_t most_mask_bytes = 3'900'000;
+constexpr std::size_t max_mask_bytes = 3'900'000;
 
 double ratio_of(const ImageSize& size)
 {
@@ -89,7 +89,7 @@ bool is_edit(
     if (journal_media_kind(journal) != "image" || operation == "layers") return false;
     const std::string& shape = get_json_str(journal, "aspectRatio");
     const bool may_choose_shape = family.may_choose_shape(get_json_str(journal, "resolution"));
-    if (shape == "auto" && !may_choose_shape && family.range.most_pixels > 0) return true;
+    if (shape == "auto" && !may_choose_shape && family.range.max_pixels > 0) return true;
     return files.mask || get_json_member(journal, "nativeOutputSize").is_string()
         || get_json_member(journal, "localEdit").is_object() || operation == "cutout-mask"
         || shape == std::to_string(source.width) + ":" + std::to_string(source.height);
@@ -149,7 +149,7 @@ FormFilePart fit_mask(const FormFilePart& mask, const Frame& frame, const ImageS
 {
     const ImageSize size = read_image_size(*mask.bytes, large_pixel_cap);
     if (size.width == sent.width && size.height == sent.height && !frame.has_margins()
-        && mask.bytes->size() <= most_mask_bytes) {
+        && mask.bytes->size() <= max_mask_bytes) {
         return mask;
     }
     const PictureSlot slot({*mask.bytes});
@@ -157,7 +157,7 @@ FormFilePart fit_mask(const FormFilePart& mask, const Frame& frame, const ImageS
         = draw(decode_image_limited(*mask.bytes, large_pixel_cap), frame, kept_by_mask, Filter::nearest);
     if (drawn.width() != sent.width || drawn.height() != sent.height)
         drawn = resample(drawn, sent.width, sent.height, Filter::nearest);
-    std::string png = encode_png(drawn, fast_png_level, most_mask_bytes);
+    std::string png = encode_png(drawn, fast_png_level, max_mask_bytes);
     if (png.empty()) {
         // Soft edges take most of the bytes, and count for little.
         for (std::size_t i = 3; i < drawn.bytes().size(); i += 4)

@@ -31,10 +31,10 @@ Json order_flux2(Submission& submission)
     if (settings.resolution == "4K" && !settings.follows_source) {
         throw upstream_rejected_error("FLUX.2 最多支持约 400 万像素，请选择 1K 或 2K");
     }
-    const std::size_t most_references = route.upstream_model_id.starts_with("flux-2-klein") ? 4 : 8;
-    if (files.references.size() > most_references) {
+    const std::size_t max_references = route.upstream_model_id.starts_with("flux-2-klein") ? 4 : 8;
+    if (files.references.size() > max_references) {
         throw upstream_rejected_error(
-            "该 FLUX.2 模型最多支持 " + std::to_string(most_references) + " 张参考图");
+            "该 FLUX.2 模型最多支持 " + std::to_string(max_references) + " 张参考图");
     }
     const OutputSize size = parse_output_size(settings.size_text, settings.resolution);
     JsonBody body;

@@ -86,7 +86,7 @@ public:
 private:
     bool next_block()
     {
-        constexpr std::size_t most_bytes = 48 * 1024; // a multiple of 3: only the last block is padded
+        constexpr std::size_t max_bytes = 48 * 1024; // a multiple of 3: only the last block is padded
         at_ = 0;
         block_.clear();
         while (block_.empty() && piece_ < pieces_.size()) {
@@ -94,8 +94,8 @@ private:
             if (!piece.text.empty()) {
                 block_ = std::exchange(piece.text, {});
             } else if (piece.file && file_at_ < piece.file->size()) {
-                block_ = base64_encode(std::string_view(*piece.file).substr(file_at_, most_bytes));
-                file_at_ += most_bytes;
+                block_ = base64_encode(std::string_view(*piece.file).substr(file_at_, max_bytes));
+                file_at_ += max_bytes;
             } else {
                 ++piece_;
                 file_at_ = 0;

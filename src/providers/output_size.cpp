@@ -75,7 +75,7 @@ OutputSize find_in_range(const SizeRange& range, double ratio, double pixels)
 {
     ratio = std::clamp(ratio, 1 / range.longest_shape, range.longest_shape);
     // Near its smallest size a family needs some room to meet a shape.
-    pixels = std::clamp(pixels, double(range.least_pixels) * 1.1, double(range.most_pixels));
+    pixels = std::clamp(pixels, double(range.least_pixels) * 1.1, double(range.max_pixels));
     const auto is_made = [&](double width, double height) {
         const auto [shorter, longer] = std::minmax(width, height);
         return shorter >= range.shortest_side && longer <= range.longest_side
@@ -150,7 +150,7 @@ OrderedSize choose_ordered_size(const UpstreamRoute& route, const Json& journal)
         if (wish.ratio == 0) return {"auto", "auto"};
         return {"auto", size_text(find_nearest(family.shapes, wish.ratio), ':')};
     }
-    if (!family.sizes.empty() || family.range.most_pixels > 0) {
+    if (!family.sizes.empty() || family.range.max_pixels > 0) {
         if (wish.ratio == 0) return {"auto", "auto"};
         const OutputSize size = family.sizes.empty() ? find_in_range(family.range, wish.ratio, wish.pixels)
                                                      : find_nearest(family.sizes, wish.ratio);

@@ -14,6 +14,12 @@ class ContentRefusal : public ApiError {
     using ApiError::ApiError;
 };
 
+/// Thrown for an order to a path that the relay does not have, such as that of a model's maker. Nobody was
+/// asked, and the relay may sell the same model in another form.
+class MissingPath : public ApiError {
+    using ApiError::ApiError;
+};
+
 /// The service's own words; null when it has none.
 const std::string* find_failure_text(const Json& reply);
 

@@ -18,7 +18,7 @@ Json order_seedream(Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const ModelFamily& family = find_model_family(route);
-    const bool makes_4k = family.range.most_pixels >= 4096 * 4096;
+    const bool makes_4k = family.range.max_pixels >= 4096 * 4096;
     if ((settings.resolution == "4K" && !makes_4k) || files.references.size() > (makes_4k ? 14 : 10)) {
         throw upstream_rejected_error("当前 Seedream 支持 1K / 2K，参考图最多 10 张");
     }
@@ -40,8 +40,8 @@ Json order_seedream(Submission& submission)
         const std::string names
             = ascii_lower(route.upstream_model_id + " " + get_json_str(route.extra, "id"));
         if (contains_any(names, {"seedream-5-5", "seedream-5.5"})) {
-            const auto most_layers = parse_u32_text(get_json_str(options, "layerMaxImages"));
-            body.value["layer_decomposition_options"] = {{"max_images", most_layers.value_or(30)}};
+            const auto max_layers = parse_u32_text(get_json_str(options, "layerMaxImages"));
+            body.value["layer_decomposition_options"] = {{"max_images", max_layers.value_or(30)}};
         }
     }
     if (settings.transparent_background) {

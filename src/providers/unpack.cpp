@@ -28,8 +28,8 @@ struct AnswerUnpacker::Inflater {
     std::string unpacked = std::string(256 << 10, '\0');
 };
 
-AnswerUnpacker::AnswerUnpacker(std::uint64_t most_bytes, std::function<void(std::string_view)> give)
-    : bytes_left_(most_bytes)
+AnswerUnpacker::AnswerUnpacker(std::uint64_t max_bytes, std::function<void(std::string_view)> give)
+    : bytes_left_(max_bytes)
     , give_(std::move(give))
 {
 }
@@ -82,11 +82,11 @@ void AnswerUnpacker::inflate(std::string_view piece)
     }
 }
 
-std::string unpack_answer(std::string bytes, std::uint64_t most_bytes)
+std::string unpack_answer(std::string bytes, std::uint64_t max_bytes)
 {
     if (!bytes.starts_with(gzip_mark)) return bytes;
     std::string unpacked;
-    AnswerUnpacker unpacker(most_bytes, [&](std::string_view piece) { unpacked += piece; });
+    AnswerUnpacker unpacker(max_bytes, [&](std::string_view piece) { unpacked += piece; });
     unpacker.take(bytes);
     unpacker.finish();
     return unpacked;

@@ -8,10 +8,10 @@
 
 /// Takes an answer piece by piece. One that begins as gzip is unpacked, any other one passes as it is: some
 /// servers compress unasked, with or without saying so. Throws CallError as http::send does: `too_large`
-/// beyond `most_bytes`, `broken_off` for a damaged one.
+/// beyond `max_bytes`, `broken_off` for a damaged one.
 class AnswerUnpacker {
 public:
-    AnswerUnpacker(std::uint64_t most_bytes, std::function<void(std::string_view piece)> give);
+    AnswerUnpacker(std::uint64_t max_bytes, std::function<void(std::string_view piece)> give);
     ~AnswerUnpacker();
 
     void take(std::string_view piece);
@@ -32,4 +32,4 @@ private:
 };
 
 /// The same for a whole answer.
-std::string unpack_answer(std::string bytes, std::uint64_t most_bytes);
+std::string unpack_answer(std::string bytes, std::uint64_t max_bytes);

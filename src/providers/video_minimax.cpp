@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::uint64_t most_body_bytes = 64 * 1024 * 1024;
+constexpr std::uint64_t max_body_bytes = 64 * 1024 * 1024;
 
 constexpr std::string_view reserved_fields[] = {"model", "content", "resolution", "duration", "ratio"};
 
@@ -65,7 +65,7 @@ Json send_minimax_video(const VideoOrder& order)
         {"resolution", order.quality.empty() ? "768P" : order.quality}, {"duration", order.seconds},
         {"ratio", follows_image || order.aspect_ratio == "auto" ? free_ratio : order.aspect_ratio}};
     add_extra_fields(body.value, order.route, reserved_fields);
-    if (body.size() > most_body_bytes) throw upstream_rejected_error("MiniMax H3 单次请求不能超过 64 MB");
+    if (body.size() > max_body_bytes) throw upstream_rejected_error("MiniMax H3 单次请求不能超过 64 MB");
     return post_upstream_json(order.url, std::move(body), order.route);
 }
 

@@ -6,9 +6,9 @@
 
 namespace {
 
-constexpr std::size_t most_items = 200;
-constexpr std::size_t most_nodes = 500;
-constexpr std::size_t most_links = 2000;
+constexpr std::size_t max_items = 200;
+constexpr std::size_t max_nodes = 500;
+constexpr std::size_t max_links = 2000;
 constexpr double longest_side = 100'000;
 
 bool is_length(const Json& value)
@@ -53,7 +53,7 @@ void validate_canvas_state(const Json& canvas_state)
 {
     const ApiError invalid = bad_request_error("画布数据无效");
     const Json& items = get_json_member(canvas_state, "items");
-    if (!items.is_array() || items.size() > most_items
+    if (!items.is_array() || items.size() > max_items
         || !is_valid_view(get_json_member(canvas_state, "view"))) {
         throw invalid;
     }
@@ -62,8 +62,8 @@ void validate_canvas_state(const Json& canvas_state)
         if (!is_valid_item(item) || !ids.insert(get_json_str(item, "id")).second) throw invalid;
     }
     const Json& dataflow = get_json_member(canvas_state, "dataflow");
-    if (get_json_array(dataflow, "nodes").size() > most_nodes
-        || get_json_array(dataflow, "links").size() > most_links) {
+    if (get_json_array(dataflow, "nodes").size() > max_nodes
+        || get_json_array(dataflow, "links").size() > max_links) {
         throw bad_request_error("画布节点或连线过多");
     }
 }

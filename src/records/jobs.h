@@ -43,7 +43,7 @@ bool does_job_record_hold_canvas(const Json& record);
 std::filesystem::path resolve_canvas_job_path(
     const AppState& state, std::string_view canvas_id, std::string_view kind, std::string_view request_id);
 
-/// The file of that id as it is, for who is about to make one; nothing when there is none. Throws
+/// The file of that id as it is, for whoever is about to make one; nothing when there is none. Throws
 /// InternalError.
 std::optional<Json> find_job_record(
     const DataLock& lock, std::string_view canvas_id, std::string_view kind, std::string_view request_id);

@@ -424,7 +424,7 @@ void finish_journal_writes(const DataLock& lock)
     const auto folder = lock.state().data_root / data_names::journals;
     std::error_code failure;
     for (std::filesystem::directory_iterator entry(folder, failure), end; !failure && entry != end;
-         entry.increment(failure)) {
+        entry.increment(failure)) {
         const std::string name = entry->path().filename();
         const std::string_view target = find_final_name(name);
         if (!target.ends_with(".json")) continue;

@@ -60,9 +60,8 @@
 ///         provisionalPath     the fetched file, beside the journal until the history has the result
 ///         savedAsset, savedPoster     its file in the history, and the still picture of a film
 ///         cutoutRejected      true when it was ordered as a cut-out and is none
-///         isCover             true when a picture came in place of a film; it has no address any more once
-///         the
-///                             film beside it is there
+///         isCover             true when a picture came in place of a film; once the film beside it is
+///                             there, it has no address any more
 ///     historySaved        true when the history has the work
 ///     lastRecoveryError   why the provider could not be asked the last time
 ///

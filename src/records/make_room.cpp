@@ -31,7 +31,7 @@ void make_room_for_deletion(const AppState& state)
     if (failure || room.available >= enough_room) return;
     fs::remove_all(state.data_root / data_names::posters, failure);
     for (fs::directory_iterator canvas(state.data_root / data_names::canvases, failure), end;
-         !failure && canvas != end; canvas.increment(failure)) {
+        !failure && canvas != end; canvas.increment(failure)) {
         std::error_code ignored;
         fs::remove_all(canvas->path() / "audio-cache", ignored);
     }

@@ -28,7 +28,7 @@ constexpr MediaType media_types[] = {
     {"application/octet-stream", "bin", false, true},
 };
 
-const MediaType* find(std::string_view MediaType::*member, std::string_view value)
+const MediaType* find(std::string_view MediaType::* member, std::string_view value)
 {
     const auto type = std::ranges::find(media_types, value, member);
     return type == std::end(media_types) ? nullptr : type;

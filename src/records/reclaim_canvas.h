@@ -13,8 +13,8 @@
 void reclaim_deleted_canvas_storage(
     AppState& state, ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id);
 
-/// Adds to a list of texts what lies beside the journals of generations, then their stored files, in the order
-/// of their records and each once. Throws InternalError.
+/// Adds to a list of texts what lies beside the journals of generations, then their stored files, in the
+/// order of their records and each once. Throws InternalError.
 void add_generation_asset_paths(const DataLock& lock, const GenerationIds& ids, Json& paths);
 
 /// Takes the records of generations out of the application data, with all that belongs to them. Throws

@@ -22,8 +22,7 @@ class RunningSubmission {
 public:
     /// `entered()` is false when another request already holds the key; this one has asked for it then.
     /// `on_question` is called on other threads while the key is in the set, and must not wait for anything.
-    RunningSubmission(
-        const AppState& state, std::string key, std::function<void()> on_question = [] {});
+    RunningSubmission(const AppState& state, std::string key, std::function<void()> on_question = [] { });
     ~RunningSubmission();
     RunningSubmission(const RunningSubmission&) = delete;
     RunningSubmission& operator=(const RunningSubmission&) = delete;

@@ -17,9 +17,9 @@
 
 namespace {
 
-constexpr std::uint64_t most_image_bytes = 64u << 20;
-constexpr std::uint64_t most_video_bytes = 512u << 20;
-constexpr std::size_t most_message_bytes = 1u << 20;
+constexpr std::uint64_t max_image_bytes = 64u << 20;
+constexpr std::uint64_t max_video_bytes = 512u << 20;
+constexpr std::size_t max_message_bytes = 1u << 20;
 constexpr const char* no_film_but_picture = "收到的是图片，不是视频";
 
 /// The entry of a result; a new one when it was not noted before.
@@ -67,7 +67,7 @@ public:
     std::string fetch_picture(const std::string& reference) const
     {
         std::string bytes;
-        fetch(reference, most_image_bytes, [&](std::string_view piece) { bytes += piece; });
+        fetch(reference, max_image_bytes, [&](std::string_view piece) { bytes += piece; });
         return bytes;
     }
 
@@ -75,8 +75,8 @@ public:
     std::string fetch_film(const std::string& reference, StagedFile& file) const
     {
         std::string beginning;
-        fetch(reference, most_video_bytes, [&](std::string_view piece) {
-            beginning += piece.substr(0, most_message_bytes - beginning.size());
+        fetch(reference, max_video_bytes, [&](std::string_view piece) {
+            beginning += piece.substr(0, max_message_bytes - beginning.size());
             file.add(piece);
         });
         return beginning;

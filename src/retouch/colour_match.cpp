@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint64_t most_samples = 4096;
+constexpr std::uint64_t max_samples = 4096;
 constexpr double red_share = 0.2126, green_share = 0.7152, blue_share = 0.0722;
 
 double brightness_of(const std::uint8_t* pixel)
@@ -31,7 +31,7 @@ Sample sample_color_points(const Image& image, std::span<const EditRect> rectang
 {
     std::uint64_t total = 0;
     for (const EditRect& rect : rectangles) total += std::uint64_t(rect.width) * rect.height;
-    const std::uint64_t count = std::min(total, most_samples);
+    const std::uint64_t count = std::min(total, max_samples);
     Sample sample;
     sample.reserve(count);
     auto rect = rectangles.begin();
@@ -55,7 +55,7 @@ Sample sample_color_points(const Image& image, std::span<const EditRect> rectang
 }
 
 /// The mean without the lowest and the highest tenth.
-double trimmed_mean(const Sample& sample, double Colour::*part)
+double trimmed_mean(const Sample& sample, double Colour::* part)
 {
     std::vector<double> values;
     values.reserve(sample.size());

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::uint32_t most_blocks = 384; // along the longer side
+constexpr std::uint32_t max_blocks = 384; // along the longer side
 constexpr std::uint64_t least_pixels = 1024;
 constexpr int opaque_enough = 250;
 
@@ -39,7 +39,7 @@ struct Grid {
     std::vector<Block> blocks;
 
     Grid(const Image& frame, const Image& source, std::uint32_t left, std::uint32_t top)
-        : block_size((std::max(frame.width(), frame.height()) + most_blocks - 1) / most_blocks)
+        : block_size((std::max(frame.width(), frame.height()) + max_blocks - 1) / max_blocks)
         , width((frame.width() + block_size - 1) / block_size)
         , height((frame.height() + block_size - 1) / block_size)
         , blocks(std::size_t(width) * height)

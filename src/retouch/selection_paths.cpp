@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr std::size_t most_paths = 100;
-constexpr std::size_t most_points = 3000;
+constexpr std::size_t max_paths = 100;
+constexpr std::size_t max_points = 3000;
 constexpr double largest_brush = 500;
 
 struct Point {
@@ -42,7 +42,7 @@ Point parse_selection_point(const Json& point)
 Path parse_path(const Json& value)
 {
     const Json& points = get_json_member(value, "points");
-    if (!points.is_array() || points.empty() || points.size() > most_points) {
+    if (!points.is_array() || points.empty() || points.size() > max_points) {
         throw InternalError("选区路径无效");
     }
     Path path;
@@ -226,7 +226,7 @@ void paint_stroke(const Path& path, const Band& band)
 void paint_mask_paths(const Json& values, SelectionMask& mask)
 {
     if (!values.is_array()) return;
-    if (values.size() > most_paths) throw InternalError("选区路径过多");
+    if (values.size() > max_paths) throw InternalError("选区路径过多");
     std::vector<Path> paths;
     for (const Json& value : values) paths.push_back(parse_path(value));
     if (paths.empty()) return;

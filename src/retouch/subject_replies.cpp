@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr std::size_t most_subjects = 32;
+constexpr std::size_t max_subjects = 32;
 constexpr std::size_t longest_caption = 500;
 constexpr std::size_t longest_label = 48;
 
@@ -136,7 +136,7 @@ Json parse_detected_subjects(const Json& answer, std::uint32_t sent_width, std::
     if (!boxes.is_array()) throw ApiError(502, "主体服务未返回有效列表");
 
     Json subjects = Json::array();
-    for (std::size_t i = 0; i < boxes.size() && subjects.size() < most_subjects; ++i) {
+    for (std::size_t i = 0; i < boxes.size() && subjects.size() < max_subjects; ++i) {
         const Json& element = boxes[i];
         const bool has_own_label = !element.is_array();
         const Json& text = has_own_label ? get_json_member(element, "label")

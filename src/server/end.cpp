@@ -50,7 +50,7 @@ void end_on_signals(AppState& state, std::function<void()> on_begin)
         std::_Exit(0); // requests may still run; all data survives a kill
     }).detach();
     for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
-        struct sigaction action { };
+        struct sigaction action{};
         ::sigaction(signal, nullptr, &action);
         if (action.sa_handler == SIG_IGN) continue; // as nohup wants it
         action = {};

@@ -7,5 +7,4 @@
 /// From now on SIGTERM, SIGINT and SIGHUP end the program in good order: nothing more is ordered, paid
 /// answers that are under way get 20 seconds to arrive, and what the disk did not take yet is written. A
 /// second signal ends it at once. Signals that were ignored at the start stay so. `on_begin` is called first.
-void end_on_signals(
-    AppState& state, std::function<void()> on_begin = [] {});
+void end_on_signals(AppState& state, std::function<void()> on_begin = [] { });

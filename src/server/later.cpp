@@ -14,7 +14,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 /// More of a body than that is left to its handler.
-constexpr std::size_t most_kept = 1 << 20;
+constexpr std::size_t max_kept = 1 << 20;
 
 /// A request that is worked on apart from its connection.
 class Work {
@@ -127,7 +127,7 @@ public:
         char piece[16 * 1024];
         try {
             for (std::size_t count = 1; count > 0; kept_.append(piece, count)) {
-                if (kept_.size() > most_kept) return false;
+                if (kept_.size() > max_kept) return false;
                 count = connection_->read(piece, sizeof piece);
             }
         } catch (const http::Refusal& refusal) {

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr std::size_t most_routes = 20;
-constexpr std::size_t most_resolutions = 16;
+constexpr std::size_t max_routes = 20;
+constexpr std::size_t max_resolutions = 16;
 constexpr std::size_t longest_upstream_id = 200;
 constexpr double highest_price = 1'000'000;
 
@@ -57,7 +57,7 @@ Json parse_route(const std::set<std::string>& connections, std::string_view kind
 Json parse_model_routes(const Json& settings, std::string_view kind, const Json& value)
 {
     if (!value.is_array()) throw bad_request_error("线路配置必须是数组");
-    if (value.size() > most_routes) throw bad_request_error("单个模型最多绑定 20 条线路");
+    if (value.size() > max_routes) throw bad_request_error("单个模型最多绑定 20 条线路");
     std::set<std::string> connections;
     for (const Json& connection : get_json_array(settings, "connections")) {
         connections.insert(get_json_str(connection, "id"));
@@ -74,7 +74,7 @@ Json parse_resolution_list(const Json& value)
     for (const Json& element : value) {
         std::string resolution = get_trimmed_str(element);
         if (!resolution.empty()) resolutions.push_back(std::move(resolution));
-        if (resolutions.size() == most_resolutions) break;
+        if (resolutions.size() == max_resolutions) break;
     }
     return resolutions;
 }

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::size_t longest_label = 120;
 constexpr std::size_t longest_upstream_id = 200;
-constexpr std::uint64_t most_reference_images = 32;
+constexpr std::uint64_t max_reference_images = 32;
 
 std::string read_label(const Json& body, const char* missing)
 {
@@ -53,7 +53,7 @@ void apply_optional_fields(Json& model, const Json& body)
     const Json& local_edits = get_json_member(body, "localEditEnabled");
     if (local_edits.is_boolean()) model["localEditEnabled"] = local_edits;
     const auto images = as_unsigned(get_json_member(body, "maxReferenceImages"));
-    if (images && *images <= most_reference_images) model["maxReferenceImages"] = *images;
+    if (images && *images <= max_reference_images) model["maxReferenceImages"] = *images;
 }
 
 Json read_extra(const Json& body, std::string_view kind)

@@ -21,8 +21,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr auto test_limit = 8s;
 constexpr auto catalog_limit = 15s;
-constexpr std::uint64_t most_catalog_bytes = 2 << 20;
-constexpr std::size_t most_models = 500;
+constexpr std::uint64_t max_catalog_bytes = 2 << 20;
+constexpr std::size_t max_models = 500;
 constexpr std::size_t longest_model_id = 200;
 constexpr std::string_view google_prefix = "models/";
 
@@ -135,12 +135,12 @@ ApiError make_catalog_error(const http::CallError& error)
 
 std::string fetch_catalog(http::Call call)
 {
-    call.most_bytes = most_catalog_bytes;
+    call.max_bytes = max_catalog_bytes;
     call.on_head = [](int status, const http::Headers& headers) {
         if (status < 200 || status > 299) {
             throw bad_request_error("网关获取模型失败（HTTP " + std::to_string(status) + "）");
         }
-        if (parse_u64(headers.get("content-length").value_or("")).value_or(0) > most_catalog_bytes) {
+        if (parse_u64(headers.get("content-length").value_or("")).value_or(0) > max_catalog_bytes) {
             throw http::CallError(http::CallError::Failure::too_large, true, "content-length");
         }
     };
@@ -169,7 +169,7 @@ std::vector<std::string> read_model_ids(const Json& list)
         if (id.starts_with(google_prefix)) id.erase(0, google_prefix.size()); // orders want them without
         if (id.empty() || id.size() > longest_model_id || !known.insert(id).second) continue;
         ids.push_back(std::move(id));
-        if (ids.size() == most_models) break;
+        if (ids.size() == max_models) break;
     }
     return ids;
 }

@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr std::size_t most_keys = 20;
-constexpr std::size_t most_reads = 4;
+constexpr std::size_t max_keys = 20;
+constexpr std::size_t max_reads = 4;
 constexpr std::size_t shortest_key = 19;
 constexpr std::size_t longest_key = 131;
 constexpr std::size_t longest_name = 64;
@@ -87,7 +87,7 @@ std::map<std::string, Catalog> read_catalogs(const RelayProvider& relay, const s
             rows[i]->second = read_catalog(relay, rows[i]->first);
     };
     std::vector<std::future<void>> readers;
-    for (std::size_t i = 0; i < std::min(most_reads, rows.size()); ++i) {
+    for (std::size_t i = 0; i < std::min(max_reads, rows.size()); ++i) {
         readers.push_back(std::async(std::launch::async, read_next));
     }
     for (auto& reader : readers) reader.get();
@@ -142,7 +142,7 @@ http::Response add_relay_keys(AppState& state, const http::Request& request, con
 {
     const Json body = request.json();
     const Json& keys = get_json_array(body, "keys");
-    if (keys.empty() || keys.size() > most_keys) throw bad_request_error("请一次添加 1 至 20 个 API Key");
+    if (keys.empty() || keys.size() > max_keys) throw bad_request_error("请一次添加 1 至 20 个 API Key");
     std::vector<Entry> entries;
     for (const Json& key : keys) entries.push_back(read_entry(relay, key));
     const auto catalogs = read_catalogs(relay, entries);

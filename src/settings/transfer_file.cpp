@@ -14,9 +14,9 @@
 
 namespace {
 
-constexpr std::size_t most_connections = 500;
-constexpr std::size_t most_profiles = 200;
-constexpr std::size_t most_models = 2000;
+constexpr std::size_t max_connections = 500;
+constexpr std::size_t max_profiles = 200;
+constexpr std::size_t max_models = 2000;
 
 void require(bool valid, const char* message)
 {
@@ -71,7 +71,7 @@ SettingsTransfer parse_version_1(const Json& file)
     const Json& configs = get_json_member(file, "modelConfigs");
     require(profiles.is_array(), "旧版配置文件缺少有效的 API 连接列表");
     require(configs.is_array(), "旧版配置文件缺少有效的模型配置列表");
-    require(profiles.size() <= most_profiles && configs.size() <= most_models, "配置文件条目数量超出限制");
+    require(profiles.size() <= max_profiles && configs.size() <= max_models, "配置文件条目数量超出限制");
     parse_each(profiles, [](const Json& profile) {
         require(!read_base_url(profile).empty(), "旧版配置文件中存在无效的 API 地址");
     });
@@ -166,8 +166,8 @@ SettingsTransfer parse_version_2(const Json& file)
     require(connections.is_array(), "配置文件缺少有效的 connections 字段");
     require(models.is_array(), "配置文件缺少有效的 models 字段");
     require(routes.is_object(), "配置文件缺少有效的 routes 字段");
-    require(connections.size() <= most_connections && models.size() <= most_models
-            && routes.size() <= most_models,
+    require(
+        connections.size() <= max_connections && models.size() <= max_models && routes.size() <= max_models,
         "配置文件条目数量超出限制");
 
     SettingsTransfer parsed{Json::array(), Json::array(), Json::object()};

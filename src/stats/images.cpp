@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr std::size_t most_models = 5; // in the list, "其他模型" included
+constexpr std::size_t max_models = 5; // in the list, "其他模型" included
 
 struct Call {
     const Json* log;
@@ -96,10 +96,10 @@ std::vector<ModelRow> count_models(const std::vector<Call>& calls)
 /// The rarest models share the last row.
 void join_rare_models(std::vector<ModelRow>& rows)
 {
-    if (rows.size() <= most_models) return;
+    if (rows.size() <= max_models) return;
     ModelRow rest{"", "其他模型", "不同提供方"};
-    for (std::size_t i = most_models - 1; i < rows.size(); ++i) rest.count += rows[i].count;
-    rows.resize(most_models - 1);
+    for (std::size_t i = max_models - 1; i < rows.size(); ++i) rest.count += rows[i].count;
+    rows.resize(max_models - 1);
     rows.push_back(rest);
 }
 

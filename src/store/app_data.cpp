@@ -27,7 +27,7 @@ constexpr const char* files_key = "assets";
 constexpr const char* other_lists[] = {"users", "projects"};
 
 /// The works lie where they were read and written. More pieces than these are put together again.
-constexpr std::size_t most_pieces = 2000;
+constexpr std::size_t max_pieces = 2000;
 
 /// The file, used under the data lock only.
 struct KeptAppData {
@@ -229,7 +229,7 @@ void save(const DataLock& lock, std::optional<Json> document, const WorksChange&
     next.identity = file.commit();
     note_data_folder(state);
     write_backup(state, pieces);
-    if (pieces.size() > most_pieces) next.works = nullptr;
+    if (pieces.size() > max_pieces) next.works = nullptr;
     state.shared<KeptAppData>() = std::move(next);
 }
 

@@ -26,8 +26,8 @@ SharedWorks load_works(const DataLock& lock);
 SharedJson load_app_data(AppState& state);
 SharedWorks load_works(AppState& state);
 
-/// A copy in which keys that another user has protected are not empty, but as they are stored: for who moves
-/// keys to other places. Saving it keeps them there.
+/// A copy in which keys that another user has protected are not empty, but as they are stored: for whoever
+/// moves keys to other places. Saving it keeps them there.
 Json load_app_data_with_locked_keys(const DataLock& lock);
 
 using WorksChange = std::function<void(Works& works)>;

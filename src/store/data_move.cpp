@@ -62,7 +62,7 @@ std::uint64_t count_bytes(const fs::path& folder)
     SharedFiles shared;
     std::error_code failure;
     for (fs::recursive_directory_iterator entry(folder, failure), end; !failure && entry != end;
-         entry.increment(failure)) {
+        entry.increment(failure)) {
         if (entry.depth() == 0 && is_system_folder(entry->path().filename())) {
             entry.disable_recursion_pending();
             continue;
@@ -113,7 +113,7 @@ void remove_copy(const fs::path& source, const fs::path& target)
 {
     std::error_code ignored;
     for (fs::directory_iterator entry(source, ignored), end; !ignored && entry != end;
-         entry.increment(ignored)) {
+        entry.increment(ignored)) {
         const fs::path name = entry->path().filename();
         std::error_code failure; // what cannot be removed stays, and the start goes on
         if (!is_system_folder(name)) fs::remove_all(target / name, failure);
@@ -183,7 +183,7 @@ void validate_new_data_root(const fs::path& current, const fs::path& chosen)
     if (is_data_folder(chosen)) return;
     std::error_code failure;
     for (fs::directory_iterator entry(chosen, failure), end; !failure && entry != end;
-         entry.increment(failure)) {
+        entry.increment(failure)) {
         if (!is_system_folder(entry->path().filename()))
             throw InternalError("请选择空目录，避免覆盖已有文件");
     }

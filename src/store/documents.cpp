@@ -39,6 +39,6 @@ StoredDocument DocumentCache::keep(Entry entry)
     bytes_ += entry.document.text->size();
     entries_.push_front(std::move(entry));
     by_path_.emplace(entries_.front().path, entries_.begin());
-    while (bytes_ > most_bytes_) drop(std::prev(entries_.end()));
+    while (bytes_ > max_bytes_) drop(std::prev(entries_.end()));
     return document;
 }

@@ -25,8 +25,8 @@ struct StoredDocument {
 /// are dropped beyond a total length of their texts; a parsed value takes some six times its text.
 class DocumentCache {
 public:
-    explicit DocumentCache(std::uint64_t most_bytes = 16u << 20)
-        : most_bytes_(most_bytes)
+    explicit DocumentCache(std::uint64_t max_bytes = 16u << 20)
+        : max_bytes_(max_bytes)
     {
     }
 
@@ -44,7 +44,7 @@ private:
 
     StoredDocument keep(Entry entry);
 
-    std::uint64_t most_bytes_;
+    std::uint64_t max_bytes_;
     std::uint64_t bytes_ = 0;
     std::mutex mutex_;
     std::list<Entry> entries_; // most recently used first

@@ -156,11 +156,11 @@ std::optional<FileIdentity> identify_file(const fs::path& path)
     throw_last_error();
 }
 
-std::string read_file(const fs::path& path, std::uint64_t most_bytes)
+std::string read_file(const fs::path& path, std::uint64_t max_bytes)
 {
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     std::string bytes;
-    append_all(file, std::min(identify(file).size, most_bytes), bytes);
+    append_all(file, std::min(identify(file).size, max_bytes), bytes);
     return bytes;
 }
 

@@ -36,7 +36,7 @@ struct FileIdentity {
 std::optional<FileIdentity> identify_file(const std::filesystem::path& path);
 
 /// The whole file, or no more than its first bytes.
-std::string read_file(const std::filesystem::path& path, std::uint64_t most_bytes = UINT64_MAX);
+std::string read_file(const std::filesystem::path& path, std::uint64_t max_bytes = UINT64_MAX);
 
 /// Reads a large file piece by piece. Returns the state that was read.
 FileIdentity read_file_pieces(

@@ -51,16 +51,16 @@ void remove_leftovers(
     std::error_code failure;
     for (const fs::path& folder : {state.app_dir, exports}) {
         for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
-             entry.increment(failure)) {
+            entry.increment(failure)) {
             remove_old(*entry, start);
         }
     }
     for (fs::directory_iterator entry(state.data_root / data_names::canvases, failure), end;
-         !failure && entry != end; entry.increment(failure)) {
+        !failure && entry != end; entry.increment(failure)) {
         remove_unfinished_canvas(entry->path(), start);
     }
     for (fs::recursive_directory_iterator entry(state.data_root, failure), end; !failure && entry != end;
-         entry.increment(failure)) {
+        entry.increment(failure)) {
         if (stop.stop_requested()) return;
         remove_old(*entry, start);
     }

@@ -11,7 +11,7 @@ constexpr std::uint32_t row_is_gone = UINT32_MAX;
 
 /// Finds the rows of a list by one of their texts. Rows without that text are not in it. Takes 16 bytes a
 /// row, and copying it is copying these.
-template <class Row, std::string_view Row::*text>
+template <class Row, std::string_view Row::* text>
 class TextIndex {
 public:
     /// Takes in the rows from `first` on, which are new at the end of the list.

@@ -137,9 +137,8 @@ struct HostedAccount : Account {
     /// Another account takes the place of the one that a call to the gateway is under way for.
     void switch_account_meanwhile()
     {
-        gateway.before_next_answer = [this] {
-            put_wallet({{"token", "other"}, {"account", "you"}, {"origin", gateway.address()}});
-        };
+        gateway.before_next_answer
+            = [this] { put_wallet({{"token", "other"}, {"account", "you"}, {"origin", gateway.address()}}); };
     }
 
     Gateway gateway;

@@ -106,9 +106,8 @@ TEST_F(CanvasLibrary, ASaveNeedsTheCurrentRevision)
     EXPECT_EQ(send("PATCH", path, {{"revision", 2}}), (Answer{409, {{"status", 409}, {"canvas", canvas}}}));
     EXPECT_EQ(stored(canvas), canvas);
 
-    auto other = std::async(std::launch::async, [&] {
-        return send("PATCH", path, {{"revision", 3}}).status;
-    });
+    auto other
+        = std::async(std::launch::async, [&] { return send("PATCH", path, {{"revision", 3}}).status; });
     const int status = send("PATCH", path, {{"revision", 3}}).status;
     EXPECT_EQ(status + other.get(), 200 + 409);
 

@@ -113,9 +113,8 @@ TEST_F(LegacyImport, BadRequestsAreRefusedWithTheirReason)
 
     const FormPart file{"file", png(100, 100), "a.png", "image/png"};
     const char* outside = "旧草稿选区超出原图范围，请先在旧编辑器确认图片尺寸";
-    const auto regions = [&](const std::string& text) -> std::vector<FormPart> {
-        return {file, {"legacyRegions", text}};
-    };
+    const auto regions
+        = [&](const std::string& text) -> std::vector<FormPart> { return {file, {"legacyRegions", text}}; };
     std::string many = "[{}";
     for (int i = 0; i < 12; ++i) many += ",{}";
     const struct {

@@ -54,9 +54,9 @@ TEST(ExportName, ComesFromTheNameAndTheHeaders)
 struct ExportTest : support::Desktop, testing::Test {
     const fs::path exports = app.folder / "exports";
 
-    Json save(const Json& request, std::string_view base64 = {}, std::uint64_t most_bytes = 5 << 20)
+    Json save(const Json& request, std::string_view base64 = {}, std::uint64_t max_bytes = 5 << 20)
     {
-        return export_file(native, request, {.text = base64, .owner = nullptr}, most_bytes);
+        return export_file(native, request, {.text = base64, .owner = nullptr}, max_bytes);
     }
     std::vector<std::string> saved_names() const
     {

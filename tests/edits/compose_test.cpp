@@ -249,13 +249,11 @@ TEST_F(Composing, RefusalsStoreNothing)
     add_file(unreadable, "input", 3, "uploads/a.pdf", "application/pdf");
     store();
 
-    const auto single = [&](const std::string& id) {
-        return Json{{"generationId", id}, {"featherPercent", 5}};
-    };
+    const auto single
+        = [&](const std::string& id) { return Json{{"generationId", id}, {"featherPercent", 5}}; };
     using List = std::vector<Json>;
-    const auto several = [&](const List& regions) {
-        return Json{{"generationId", base}, {"regions", regions}};
-    };
+    const auto several
+        = [&](const List& regions) { return Json{{"generationId", base}, {"regions", regions}}; };
     const auto versions = [&](const Json& list) {
         return several({region("r", base, {{"versions", list}, {"selectedVersionId", "a"}})});
     };
@@ -306,9 +304,8 @@ TEST_F(Composing, OneOfTwoAtOnceIsRefused)
     {
         std::vector<std::jthread> threads;
         for (std::size_t i = 0; i < answers.size(); ++i) {
-            threads.emplace_back([&, i] {
-                answers[i] = post({{"generationId", id}, {"featherPercent", double(i)}});
-            });
+            threads.emplace_back(
+                [&, i] { answers[i] = post({{"generationId", id}, {"featherPercent", double(i)}}); });
         }
     }
     const Json edit = stored(id)["localEdit"];

@@ -33,9 +33,8 @@ TEST(Generate, PutsAPictureIntoTheHistoryOnce)
     Json slow = picture_answer(picture);
     slow["delayMs"] = 800;
     studio.services.answer(slow);
-    auto answer = std::async(std::launch::async, [&] {
-        return studio.generate({{"clientRequestId", "r1"}, {"resolution", "1K"}});
-    });
+    auto answer = std::async(std::launch::async,
+        [&] { return studio.generate({{"clientRequestId", "r1"}, {"resolution", "1K"}}); });
 
     wait_until([&] { return studio.services.requests().size() == 1; });
     EXPECT_EQ(studio.journal("r1")["nativeSubmissionIndices"], Json({0}));
@@ -64,9 +63,8 @@ TEST(Generate, NeverOrdersAgainAfterTheProgramWasKilled)
 {
     Studio studio;
     studio.services.answer({{"delayMs", 60'000}});
-    auto lost = std::async(std::launch::async, [&] {
-        EXPECT_THROW(studio.generate({{"clientRequestId", "r1"}}), http::CallError);
-    });
+    auto lost = std::async(std::launch::async,
+        [&] { EXPECT_THROW(studio.generate({{"clientRequestId", "r1"}}), http::CallError); });
     wait_until([&] { return studio.services.requests().size() == 1; });
     studio.restart();
     lost.get();
@@ -213,9 +211,8 @@ TEST(Generate, ShowsHowFarADownloadIs)
     Studio studio;
     support::SlowDownload file(picture.size());
     studio.services.answer({{"json", {{"data", {{{"url", file.url}}}}}}});
-    auto answer = std::async(std::launch::async, [&] {
-        return studio.generate({{"clientRequestId", "r1"}});
-    });
+    auto answer
+        = std::async(std::launch::async, [&] { return studio.generate({{"clientRequestId", "r1"}}); });
     file.send(picture.substr(0, 20));
     wait_until([&] { return studio.progress("r1").value("receivedBytes", 0) == 20; });
     const Json progress = studio.progress("r1");
@@ -232,9 +229,8 @@ TEST(Generate, IsNotSavingWhileFurtherPicturesAreBeingMade)
     slow["delayMs"] = 1000;
     studio.services.answer(picture_answer(picture));
     studio.services.answer(slow);
-    const auto answer = std::async(std::launch::async, [&] {
-        return studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}}).status;
-    });
+    const auto answer = std::async(std::launch::async,
+        [&] { return studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}}).status; });
     wait_until([&] { return studio.services.requests().size() == 2; });
     EXPECT_EQ(studio.progress("r1"), Json({{"phase", "generating"}}));
     EXPECT_EQ(answer.wait_for(std::chrono::seconds(0)), std::future_status::timeout);

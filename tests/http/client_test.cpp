@@ -98,7 +98,7 @@ TEST(Client, TellsHowACallFailed)
         {{.url = closed_port}, Failure::unreachable, false},
         {{.url = server.url("/slow"), .timeout = 100ms}, Failure::timeout, false},
         {{.url = server.url("/cut")}, Failure::broken_off, true},
-        {{.url = server.url("/"), .most_bytes = 9}, Failure::too_large, true},
+        {{.url = server.url("/"), .max_bytes = 9}, Failure::too_large, true},
         {{.url = server.url("/"), .on_data = [](auto) { return false; }}, Failure::cancelled, true},
         {{.url = server.url("/slow"), .cancelled = [] { return true; }}, Failure::cancelled, false},
     };
@@ -108,7 +108,7 @@ TEST(Client, TellsHowACallFailed)
         EXPECT_EQ(error->failure, c.failure) << c.call.url << ": " << error->full_text();
         EXPECT_EQ(error->head_arrived, c.head_arrived) << c.call.url;
     }
-    EXPECT_EQ(http::send({.url = server.url("/"), .most_bytes = 10}).body, "0123456789");
+    EXPECT_EQ(http::send({.url = server.url("/"), .max_bytes = 10}).body, "0123456789");
     EXPECT_THROW(
         http::send({.url = server.url("/"), .on_data = [](auto) -> bool { throw std::logic_error("mine"); }}),
         std::logic_error);

@@ -19,14 +19,14 @@ std::string picture(std::uint32_t width, std::uint32_t height)
 
 TEST(PictureSlot, LargeJobsWaitForEachOther)
 {
-    constexpr int most_megapixels = 160;
+    constexpr int max_megapixels = 160;
     const std::string large = picture(10'000, 8'000), medium = picture(10'000, 5'000);
-    std::atomic<int> megapixels = 0, jobs = 0, most_jobs = 0, failures = 0;
+    std::atomic<int> megapixels = 0, jobs = 0, max_jobs = 0, failures = 0;
     const auto work = [&](int size) {
         const int together = megapixels += size;
         const int beside = ++jobs;
-        if (together > most_megapixels && beside > 1) ++failures;
-        for (int most = most_jobs; beside > most && !most_jobs.compare_exchange_weak(most, beside);) { }
+        if (together > max_megapixels && beside > 1) ++failures;
+        for (int most = max_jobs; beside > most && !max_jobs.compare_exchange_weak(most, beside);) { }
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
         --jobs;
         megapixels -= size;
@@ -47,7 +47,7 @@ TEST(PictureSlot, LargeJobsWaitForEachOther)
         }
     }
     EXPECT_EQ(failures, 0);
-    EXPECT_GT(most_jobs, 1);
+    EXPECT_GT(max_jobs, 1);
 }
 
 }

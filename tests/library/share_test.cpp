@@ -115,7 +115,7 @@ TEST(ShareWorker, AStepIsGivenUpOnlyWhenNothingMoves)
     EXPECT_EQ(refusal_of([&] { worker.run([](const auto&) { FAIL(); }); }), unreachable);
     share_is_back.set_value();
     EXPECT_FALSE(answer.get());
-    EXPECT_TRUE(comes_true([&] { return refusal_of([&] { worker.run([](const auto&) {}); }).empty(); }));
+    EXPECT_TRUE(comes_true([&] { return refusal_of([&] { worker.run([](const auto&) { }); }).empty(); }));
 }
 
 TEST_F(LibraryShare, AShareThatStopsAnsweringHoldsNobodyUp)

@@ -97,9 +97,7 @@ TEST(TemplateGraph, MediaGetTheirNewNamesEverywhere)
     for (int i = 0; i < 600; ++i) ids.push_back(std::to_string(i));
     EXPECT_EQ(collect_template_asset_refs({{"assetIds", ids}}).size(), 600u);
     ids.push_back("x");
-    EXPECT_EQ(refusal_of([&] {
-        collect_template_asset_refs({{"assetIds", ids}});
-    }),
+    EXPECT_EQ(refusal_of([&] { collect_template_asset_refs({{"assetIds", ids}}); }),
         "400  模板素材过多，请分批分享");
 }
 

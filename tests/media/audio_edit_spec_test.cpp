@@ -30,9 +30,7 @@ TEST(AudioEdit, HasTheRevisionOfThePage)
     const Json odd = changed({{"sourceAssetId", "声𠮷\""}, {"inPoint", 1.5e-7}, {"outPoint", 12.50},
         {"gain", 1.0}, {"fadeIn", 1e-7}, {"fadeOut", -0.0}, {"fadeInStart", 0.000001}, {"other", 1}});
     EXPECT_EQ(audio_edit_revision(edit({odd, segment}, 3600.0)), "d0ea545d");
-    EXPECT_EQ(error_of([] {
-        audio_edit_revision(edit({changed({{"fadeInStart", nullptr}})}));
-    }),
+    EXPECT_EQ(error_of([] { audio_edit_revision(edit({changed({{"fadeInStart", nullptr}})})); }),
         "音频片段参数无效");
     EXPECT_EQ(error_of([] { audio_edit_revision(edit(nullptr)); }), "音频片段无效");
 }

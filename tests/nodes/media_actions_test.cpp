@@ -162,9 +162,8 @@ TEST_F(MediaActions, RefusalsStoreNothing)
 {
     const Json picture = put(encode_png(Image(20, 20, 0xFF)), "image/png"), video = put("mp4", "video/mp4"),
                sound = put("mp3", "audio/mpeg");
-    const auto range = [](const Json& start, const Json& end) {
-        return Json{{"start", start}, {"end", end}};
-    };
+    const auto range
+        = [](const Json& start, const Json& end) { return Json{{"start", start}, {"end", end}}; };
     const char *bad_rect = "裁切范围无效", *bad_range = "截取范围无效", *bad_action = "素材操作参数无效";
     const struct {
         const char* action;

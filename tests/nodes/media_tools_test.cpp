@@ -51,7 +51,7 @@ struct EndlessTool : testing::Test {
     {
         const std::string id = std::to_string(std::stoi(file_text(id_file)));
         for (const auto end = std::chrono::steady_clock::now() + 10s;
-             std::chrono::steady_clock::now() < end;) {
+            std::chrono::steady_clock::now() < end;) {
             if (file_text("/proc/" + id + "/cmdline").empty()) return true;
             std::this_thread::sleep_for(10ms);
         }

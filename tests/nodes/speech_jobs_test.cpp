@@ -130,7 +130,7 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
         const Json again = recorded == std::string("failed")
             ? Json{{"code", "UPSTREAM_REJECTED"}, {"error", error}}
             : Json{{"code", "UPSTREAM_UNCERTAIN"},
-                {"error", "此语音任务已提交，请勿重复调用；上游状态需要核对"}};
+                  {"error", "此语音任务已提交，请勿重复调用；上游状态需要核对"}};
         EXPECT_EQ(act(canvas, body), (Answer{409, again}));
     }
     EXPECT_EQ(services.requests().size(), std::size(cases));

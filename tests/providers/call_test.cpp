@@ -146,9 +146,7 @@ TEST(UpstreamCall, OnlyHostedServicesReportCharges)
                   {"X-Lumetra-Cost-Points", "0"}}),
         Json({{"ledgerTxId", "7"}, {"costPoints", 0}}));
     EXPECT_EQ(billing_of({{"X-Lumetra-Ledger-Id", "-7"}, {"X-Lumetra-Cost-Cents", "3"}}), nullptr);
-    EXPECT_EQ(refusal_of([&] {
-        read_upstream_response({402, {}, "{}", ""}, route);
-    }),
+    EXPECT_EQ(refusal_of([&] { read_upstream_response({402, {}, "{}", ""}, route); }),
         "402 UPSTREAM_REJECTED AI 接口 HTTP 402：服务暂不可用");
 }
 

@@ -62,14 +62,12 @@ TEST(ReplyText, LeavesThoughtsOut)
 
 TEST(ReplyText, IsJoinedFromAStreamWhoseLastEventHasNone)
 {
-    const auto delta = [](const char* text) {
-        return Json{{"type", "response.output_text.delta"}, {"delta", text}};
-    };
+    const auto delta
+        = [](const char* text) { return Json{{"type", "response.output_text.delta"}, {"delta", text}}; };
     const Json last{{"type", "response.completed"}, {"response", {{"output", Json::array()}}}};
     EXPECT_EQ(extract_model_reply_text({{"events", {delta("清晨"), delta("的港口"), last}}}), "清晨的港口");
-    const auto item = [](const Json& value) {
-        return Json{{"type", "response.output_item.done"}, {"item", value}};
-    };
+    const auto item
+        = [](const Json& value) { return Json{{"type", "response.output_item.done"}, {"item", value}}; };
     EXPECT_EQ(extract_model_reply_text({{"events",
                   {delta("想"), item(message("想", "commentary")), delta("好"), item(message("好")), last}}}),
         "好");

@@ -48,9 +48,8 @@ TEST_F(Tasks, AreAskedForWhereEachProtocolHasThem)
 
 TEST_F(Tasks, OfAdaiStandInItsLists)
 {
-    const auto ask_for = [&](const char* id) {
-        return ask({{"protocol", "adai-v3-async-image"}}, {{"taskId", id}});
-    };
+    const auto ask_for
+        = [&](const char* id) { return ask({{"protocol", "adai-v3-async-image"}}, {{"taskId", id}}); };
     services.answer({{"path", "/v1/token"}, {"json", {{"success", true}, {"data", {{"token", "t"}}}}}});
     const Json done = {{"taskId", "done"},
         {"TaskProgressInfo",

@@ -57,20 +57,14 @@ TEST_F(Uploads, ApimartOrdersNothingWhenAnUploadFails)
 {
     files.references = {make_file("A")};
     services.answer({{"json", Json::object()}});
-    EXPECT_EQ(refusal_of([&] {
-        submit({{"protocol", "apimart-v1-async-image"}}, Json::object());
-    }),
+    EXPECT_EQ(refusal_of([&] { submit({{"protocol", "apimart-v1-async-image"}}, Json::object()); }),
         "400 UPSTREAM_REJECTED 参数 url 无效");
     files.references = {make_file("A", "image/")};
-    EXPECT_EQ(refusal_of([&] {
-        submit({{"protocol", "apimart-v1-async-image"}}, Json::object());
-    }),
+    EXPECT_EQ(refusal_of([&] { submit({{"protocol", "apimart-v1-async-image"}}, Json::object()); }),
         "400 UPSTREAM_REJECTED 文件类型无效：image/");
     files.references = {make_file("A")};
     services.answer({{"status", 500}, {"json", {{"message", "busy"}}}});
-    EXPECT_EQ(refusal_of([&] {
-        submit({{"protocol", "apimart-v1-async-image"}}, Json::object());
-    }),
+    EXPECT_EQ(refusal_of([&] { submit({{"protocol", "apimart-v1-async-image"}}, Json::object()); }),
         "400 UPSTREAM_REJECTED AI 接口 HTTP 500：busy");
     EXPECT_EQ(steps(), "POST /v1/uploads/images\nPOST /v1/uploads/images\n");
 }
@@ -222,7 +216,7 @@ TEST(AdaiModes, FollowTheModelOrThePrompt)
         EXPECT_EQ(mode.busi_tree_codes.front(), "ada");
         std::vector<std::string> last_codes;
         for (auto code = mode.busi_tree_codes.end() - std::ptrdiff_t(a.last_codes.size());
-             code != mode.busi_tree_codes.end(); ++code) {
+            code != mode.busi_tree_codes.end(); ++code) {
             last_codes.push_back(code->substr(0, 8));
         }
         EXPECT_EQ(last_codes, a.last_codes) << a.model;

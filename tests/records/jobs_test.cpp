@@ -60,10 +60,8 @@ TEST_F(JobRecords, ForeignOnesDoNotExist)
         EXPECT_EQ(refusal_of([&] { load(record); }), "404  任务不存在") << record;
     }
     EXPECT_EQ(refusal_of([&] { load(moved, "outpaint"); }), "404  扩图任务不存在");
-    EXPECT_EQ(refusal_of([&] {
-        change_job_record(state, "jobs", foreign[0], {{"a", 1}});
-    }),
-        "404  任务不存在");
+    EXPECT_EQ(
+        refusal_of([&] { change_job_record(state, "jobs", foreign[0], {{"a", 1}}); }), "404  任务不存在");
     EXPECT_EQ(read_json_guarded(path(foreign[0]["requestId"])), foreign[0]);
 }
 

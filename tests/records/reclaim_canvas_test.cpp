@@ -126,9 +126,7 @@ TEST_F(ReclaimCanvas, ADoubtStopsItAndKeepsEverything)
                 fs::create_directories(folder(canvas) / "assets" / (new_uuid() + ".png"));
             }},
         {"画布资产回收记录无效，已保留等待核对",
-            [&](const Json& canvas) {
-                write_json_file(folder(canvas) / "storage-cleanup.json", {"a", 1});
-            }},
+            [&](const Json& canvas) { write_json_file(folder(canvas) / "storage-cleanup.json", {"a", 1}); }},
         {"画布生成回执无效，已保留等待核对",
             [&](const Json& canvas) {
                 Json journal = state.make_journal("r", {{"version", 1.0}, {"state", "finalized"}});

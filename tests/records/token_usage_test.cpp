@@ -92,9 +92,8 @@ TEST_F(TokenUsage, RecordsWhoPaysAndWhenTheCallBegan)
 TEST_F(TokenUsage, SaysWhenItCannotBeWritten)
 {
     put_file(state.data_root / "token-usage", "in the way");
-    const std::string refusal = refusal_of([&] {
-        record_token_usage(state, nullptr, {"gpt"}, {{"usage", Json::object()}});
-    });
+    const std::string refusal
+        = refusal_of([&] { record_token_usage(state, nullptr, {"gpt"}, {{"usage", Json::object()}}); });
     EXPECT_TRUE(refusal.starts_with("400  ")) << refusal;
 }
 

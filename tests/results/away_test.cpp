@@ -24,9 +24,8 @@ struct AwayFolder : testing::Test {
 
     auto order(const std::string& id)
     {
-        return std::async(std::launch::async, [this, id] {
-            return parse_json(studio.generate({{"clientRequestId", id}}).body);
-        });
+        return std::async(std::launch::async,
+            [this, id] { return parse_json(studio.generate({{"clientRequestId", id}}).body); });
     }
     std::size_t count_orders() { return studio.services.requests().size(); }
 

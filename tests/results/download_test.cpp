@@ -156,9 +156,8 @@ TEST(OutputNumbers, NeverMeet)
 TEST(HostedBilling, CountsEachTransactionOnce)
 {
     Json journal = Json::object();
-    const auto merge = [&](Json billing) {
-        merge_hosted_billing(journal, {{"_billing", std::move(billing)}});
-    };
+    const auto merge
+        = [&](Json billing) { merge_hosted_billing(journal, {{"_billing", std::move(billing)}}); };
     merge({{"ledgerTxId", "7"}, {"costCents", 3}});
     merge({{"ledgerTxId", "7"}, {"costCents", 3}});
     merge({{"ledgerTxId", "8"}, {"costCents", UINT64_MAX}, {"costPoints", 2}});

@@ -24,9 +24,8 @@ TEST(FullDisk, KeepsWhatWasPaidUntilItCanBeWritten)
     Json slow = support::picture_answer(encode_png(Image(40, 30, 0x336699FF)));
     slow["delayMs"] = 3000;
     studio.services.answer(slow);
-    auto answer = std::async(std::launch::async, [&] {
-        return studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}});
-    });
+    auto answer = std::async(
+        std::launch::async, [&] { return studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}}); });
     wait_until([&] { return count_orders() == 1; });
     disk.fill();
 

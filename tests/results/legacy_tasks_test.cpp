@@ -16,7 +16,8 @@ protected:
         Json entry{{"id", "old-1"}, {"userId", state.user}, {"taskIds", {"a", "", 5, "b"}}, {"modelId", "h3"},
             {"submittedAt", "2025-01-01T00:00:00.000Z"}, {"generationId", generation}};
         entry.update(changes);
-        write_json_file(state.data_root / "minimax-h3-recovery-tasks.json", {{"tasks", Json::array({entry})}});
+        write_json_file(
+            state.data_root / "minimax-h3-recovery-tasks.json", {{"tasks", Json::array({entry})}});
     }
 
     JournalState state;

@@ -208,10 +208,7 @@ TEST(LocalEdit, SettingsKeepWhatWasGiven)
     const auto colours = [](Json value) { return [value] { normalize_color_adjustments(value); }; };
     const auto align = [](Json value) { return [value] { normalize_patch_alignment(value); }; };
     const Case cases[] = {
-        {[] {
-             normalize_patch_settings({{"featherPercent", 26}});
-         },
-            "柔化比例必须介于 0 和 25"},
+        {[] { normalize_patch_settings({{"featherPercent", 26}}); }, "柔化比例必须介于 0 和 25"},
         {[] { normalize_patch_settings(nullptr); }, "柔化比例必须介于 0 和 25"},
         {colours({{"hue", 181}}), "亮度、对比度、饱和度或色相范围无效"},
         {colours({{"brightness", nullptr}}), "亮度、对比度、饱和度或色相范围无效"},

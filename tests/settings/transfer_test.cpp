@@ -104,7 +104,7 @@ TEST_F(Transfer, FindsConnectionsByKeyThenByName)
     put_settings(Json({{"connections",
                           {connection({{"maxImageBytes", 300000}}),
                               connection({{"id", "empty"}, {"name", "Empty"}, {"apiKey", ""}})}}})
-                     .dump());
+            .dump());
     const std::vector<Json> connections = {
         connection(
             {{"id", "1"}, {"name", "Empty"}, {"baseUrl", "https://C.example/"}, {"maxImageBytes", 1000}}),
@@ -136,7 +136,7 @@ TEST_F(Transfer, MergesModelsOfTheSameKindOnly)
                               {image_model({{"label", "mine"}, {"enabled", true}, {"extra", {{"a", 1}}}}),
                                   image_model({{"id", "film"}, {"kind", "video"}, {"series", "video-other"},
                                       {"enabled", false}})}}})
-                     .dump());
+            .dump());
     const Json film = find(settings()["models"], "film");
     const std::string builtin_label = find(settings()["models"], "gpt-image-2")["label"];
     const std::vector<Json> models = {image_model({{"label", "theirs"}, {"enabled", false}}),
@@ -168,7 +168,7 @@ TEST_F(Transfer, BringsPricesThatAreMissingHere)
     };
     put_settings(Json({{"connections", {connection()}}, {"models", {image_model(Json::object())}},
                           {"routes", routes({{"1K", 0.5}, {"2K", nullptr}})}})
-                     .dump());
+            .dump());
     const Json theirs = routes({{"1K", 0.1}, {"2K", 0.2}});
     send("POST", path, file({connection()}, {}, theirs));
     EXPECT_EQ(settings()["routes"], routes({{"1K", 0.5}, {"2K", 0.2}}));

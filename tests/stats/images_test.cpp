@@ -129,9 +129,8 @@ TEST(ImageUsage, RareModelsShareARow)
 
 TEST(ImageUsage, OnlySoundCostsAreSummedUp)
 {
-    const auto cost = [](const char* id, const Json& yuan) {
-        return log(id, 0, {{"estimatedCostYuan", yuan}});
-    };
+    const auto cost
+        = [](const char* id, const Json& yuan) { return log(id, 0, {{"estimatedCostYuan", yuan}}); };
     const Json stats = count({cost("a", 0.1), cost("b", 0.2), cost("c", -1), cost("d", "0.5"), log("e")});
     EXPECT_EQ(stats["estimatedCostYuan"], 0.3);
     EXPECT_EQ(stats["pricedCalls"], 2);

@@ -13,7 +13,7 @@ class TemporaryFolder {
 public:
     TemporaryFolder()
         : path_(
-            std::filesystem::canonical(std::filesystem::temp_directory_path()) / ("lumetra-" + new_uuid()))
+              std::filesystem::canonical(std::filesystem::temp_directory_path()) / ("lumetra-" + new_uuid()))
     {
         std::filesystem::create_directories(path_);
     }

@@ -16,7 +16,7 @@ public:
     explicit SmallDisk(int megabytes)
         : is_there(::mount("tmpfs", folder.path().c_str(), "tmpfs", 0,
                        ("size=" + std::to_string(megabytes) + "m").c_str())
-            == 0)
+              == 0)
     {
     }
     ~SmallDisk()

@@ -18,7 +18,7 @@ bool may_use_graphics_card()
 {
     std::error_code none;
     for (fs::directory_iterator device("/dev/dri", none), end; !none && device != end;
-         device.increment(none)) {
+        device.increment(none)) {
         const bool draws = device->path().filename().string().starts_with("renderD");
         if (draws && ::access(device->path().c_str(), R_OK | W_OK) == 0) return true;
     }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { batchLibraryItems } from '../api/library'
 import { type BatchAction, type BatchOutcome, batchOutcome } from '../model/library/batch'
-import { mostSelected, type SharedItem } from '../model/library/items'
+import { maxSelected, type SharedItem } from '../model/library/items'
 import type { Actions } from '../ui/use-actions'
 
 /** What the user is asked about before several items are changed. */
@@ -53,7 +53,7 @@ export function useManaging(request: typeof fetch, actions: Actions): Managing {
   }
   return {
     ...{ isOn, isDeletedView, selected, failures, question, clear },
-    isFull: selected.size >= mostSelected,
+    isFull: selected.size >= maxSelected,
     begin: () => show(true, false),
     end: () => show(false, false),
     toggleDeletedView: () => show(true, !isDeletedView),
@@ -62,7 +62,7 @@ export function useManaging(request: typeof fetch, actions: Actions): Managing {
         const next = new Map(last)
         for (const item of items) {
           if (!isPicked) next.delete(item.id)
-          else if (next.size < mostSelected) next.set(item.id, item)
+          else if (next.size < maxSelected) next.set(item.id, item)
         }
         return next
       })

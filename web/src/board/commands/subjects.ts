@@ -2,7 +2,7 @@ import { describeRegion, selectSubject } from '../../api/board'
 import { messageOf, RequestError } from '../../api/request'
 import { itemOfBoard, updateItem } from '../../model/board/board'
 import { maskProtocol } from '../../model/board/modules'
-import { type EditRegion, isUnnamed, mostRegions } from '../../model/board/regions'
+import { type EditRegion, isUnnamed, maxRegions } from '../../model/board/regions'
 import { selectMask } from '../../model/board/selection'
 import type { BoardItem } from '../../model/document/board-schema'
 import { newId } from '../../model/new-id'
@@ -42,8 +42,8 @@ export async function pickSubject(
   if (isRegion && modelOf(board.state.getState()).model?.protocol === maskProtocol) {
     return board.notify('当前模型使用手绘选区，请选择框选、画笔或切换编辑模型')
   }
-  if (isRegion && (item.editRegions?.length ?? 0) >= mostRegions) {
-    return board.notify(`最多添加 ${mostRegions} 个修改对象`)
+  if (isRegion && (item.editRegions?.length ?? 0) >= maxRegions) {
+    return board.notify(`最多添加 ${maxRegions} 个修改对象`)
   }
   board.notify('正在提取主体轮廓…')
   await board.run(

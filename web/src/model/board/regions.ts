@@ -5,7 +5,7 @@ import { fitArea, pictureSize } from './selection'
 
 export type EditRegion = NonNullable<BoardItem['editRegions']>[number]
 
-export const mostRegions = 12
+export const maxRegions = 12
 export const unknownLabel = '未识别内容'
 
 /** Of the numbers on the picture and in the list, in turn. */

@@ -7,7 +7,7 @@ export type MaskPath = NonNullable<BoardItem['maskPaths']>[number]
 
 /** Smaller areas are no use to a model, and smaller pictures take no selection. */
 export const leastSide = 16
-const mostPoints = 3000
+const maxPoints = 3000
 const nearest = 2
 export const featherSteps = [0, 2, 4, 8, 16, 32, 64]
 
@@ -23,7 +23,7 @@ export const canSelect = (item: BoardItem): boolean =>
 export function extendPath(points: readonly Point[], point: Point): readonly Point[] {
   const last = points.at(-1)
   const isNear = last && Math.hypot(point.x - last.x, point.y - last.y) < nearest
-  return isNear || points.length >= mostPoints ? points : [...points, point]
+  return isNear || points.length >= maxPoints ? points : [...points, point]
 }
 
 /** Whole pixels inside the picture, at least 16 each way. */

@@ -24,7 +24,7 @@ export interface SharedItem {
   legacy?: boolean
 }
 
-export const mostSelected = 100
+export const maxSelected = 100
 
 const kindLabels: Readonly<Record<SharedItem['kind'], string>> = {
   image: '图片',

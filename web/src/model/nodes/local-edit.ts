@@ -120,7 +120,7 @@ const placedResults = (node: DataflowNode): PlacedResult[] =>
 export const placeOfResult = (node: DataflowNode, assetId: Id): RegionPlace | undefined =>
   placedResults(node).find(result => result.assetId === assetId)
 
-const mostPlacedResults = 50
+const maxPlacedResults = 50
 
 /** Remembers which region these pictures were made from: by now the node may frame another one. */
 export function withPlacedResults(
@@ -129,7 +129,7 @@ export function withPlacedResults(
   assetIds: readonly Id[],
 ): DataflowNode {
   const results = assetIds.map(assetId => ({ assetId, sourceAssetId, crop }))
-  const all = [...results, ...placedResults(node)].slice(0, mostPlacedResults)
+  const all = [...results, ...placedResults(node)].slice(0, maxPlacedResults)
   return withData(node, { localEditResults: JSON.stringify(all) })
 }
 

@@ -10,7 +10,7 @@ interface Props {
   onMissing: () => void
 }
 
-const mostFailures = 12
+const maxFailures = 12
 const longestRest = 60
 
 /**
@@ -21,7 +21,7 @@ export function Poster({ address, title, isAlone, onLoad, onMissing }: Props) {
   const [failures, setFailures] = useState(0)
   const [isMissing, setMissing] = useState(false)
   useEffect(() => {
-    if (!isMissing || !isAlone || failures >= mostFailures) return
+    if (!isMissing || !isAlone || failures >= maxFailures) return
     const seconds = Math.min(longestRest, 2 ** failures)
     const timer = setTimeout(() => setMissing(false), seconds * 1000)
     return () => clearTimeout(timer)

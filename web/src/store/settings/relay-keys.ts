@@ -5,7 +5,7 @@ export interface RelayKey {
   apiKey: string
 }
 
-const mostKeys = 20
+const maxKeys = 20
 const { keyPrefix, tokenPrefix, reservedKeyWords } = relay
 const keyForm = new RegExp(`^${keyPrefix}[\\w-]{16,128}$`)
 const reservedKey = new RegExp(`^${keyPrefix}(?:${reservedKeyWords.join('|')})[-_]`, 'i')
@@ -20,8 +20,8 @@ export const filledLines = (text: string): string[] =>
 /** The keys as the relay's own page copies them: one a line, a name and a tab before it if it has one. */
 export function readRelayKeys(text: string): RelayKey[] {
   const lines = filledLines(text)
-  if (lines.length === 0 || lines.length > mostKeys) {
-    throw new Error(`请一次粘贴 1 至 ${mostKeys} 个 SUXI 密钥`)
+  if (lines.length === 0 || lines.length > maxKeys) {
+    throw new Error(`请一次粘贴 1 至 ${maxKeys} 个 SUXI 密钥`)
   }
   const keys = new Map<string, RelayKey>()
   lines.forEach((line, index) => {

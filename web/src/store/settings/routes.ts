@@ -7,7 +7,7 @@ import type {
 } from '../../api/settings'
 import { gatewayOf, providersOf, relayGateway, suitsKind, withoutScheme } from './gateways'
 
-export const mostRoutes = 20
+export const maxRoutes = 20
 
 export const routesOf = (view: SettingsView, modelId: string): ModelRoute[] =>
   view.routes[modelId] ?? []

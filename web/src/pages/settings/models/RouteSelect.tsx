@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import type { ModelRoute, ServiceModel, SettingsView } from '../../../api/settings'
 import {
   connectionName,
-  mostRoutes,
+  maxRoutes,
   movedTo,
   refusalOf,
   routesOf,
@@ -140,7 +140,7 @@ function Routes({ model, view, error, isSaving, onChange }: Props) {
           <div key={connection.id} className="route is-free">
             <Checkbox
               checked={false}
-              disabled={refusal !== '' || routes.length >= mostRoutes}
+              disabled={refusal !== '' || routes.length >= maxRoutes}
               onChange={() => change(toggledRoute(routes, connection.id))}
             >
               <span className="clip">{connection.name}</span>
