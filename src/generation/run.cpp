@@ -6,6 +6,7 @@
 #include "base/ids.h"
 #include "generation/edit_inputs.h"
 #include "generation/references.h"
+#include "http/orders.h"
 #include "models/prices.h"
 #include "providers/fit_pictures.h"
 #include "providers/outputs.h"
@@ -233,7 +234,7 @@ void run_generation(AppState& state, GenerationOrder order, const std::function<
 
     Run run(state, order, journal);
     for (std::uint64_t index = 0; index < order.quantity; ++index) {
-        if (index > 0 && is_stopped()) break;
+        if (index > 0 && (is_stopped() || http::are_orders_stopped())) break;
         if (!run.submit(index)) break;
     }
     journal["state"] = "ready";
