@@ -306,3 +306,32 @@ test('what a model paints anew gets the colours that its surroundings have in th
   expect(paint(106, 101, 97)).toEqual([44, 59, 73, 255, 106, 101, 97, 255])
   expect(paint(130, 101, 97), 'another light').toEqual([50, 60, 70, 255, 130, 101, 97, 255])
 })
+
+test('an edited region meets the colours around it, and keeps its own in the middle', () => {
+  const size = { width: 200, height: 100 }
+  const rect = { x: 0, y: 0, ...size }
+  const inside = rasterizeSelection(size, {
+    tool: 'rectangle',
+    rect: { x: 20, y: 20, width: 160, height: 60 },
+    strokes: [],
+  })
+  const kept = featherMask(rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] }), 0)
+  for (let x = 0; x < 20; x++) for (let y = 0; y < 100; y++) kept.data[y * 200 + x] = 0
+  /** By how much the edited picture differs from the source: near its edge, in the middle. */
+  const left = (levelsAt: (x: number) => number) => {
+    const source = new Uint8ClampedArray(200 * 100 * 4).fill(100)
+    for (let i = 3; i < source.length; i += 4) source[i] = 255
+    const edited = source.map((value, i) => (i % 4 === 3 ? 255 : value + levelsAt((i / 4) % 200)))
+    removeDrift(source, edited, inside, kept)
+    return [edited[(50 * 200 + 5) * 4] - 100, edited[(50 * 200 + 100) * 4] - 100]
+  }
+  expect(left(() => 12)).toEqual([0, 12])
+  expect(
+    left(() => 17),
+    'another light',
+  ).toEqual([17, 17])
+  expect(
+    left(x => (x < 120 ? 12 : 0)),
+    'a part of it',
+  ).toEqual([12, 12])
+})
