@@ -1,5 +1,4 @@
-import { type Mask, selectedBox } from './mask'
-import { surroundings } from './shift'
+import { type Mask, selectedBox, surroundings } from './mask'
 
 /** In levels. Whoever differs by more was told to, or has painted something else. */
 const largestDrift = 16
@@ -9,8 +8,6 @@ const commonShare = 0.75
 const tolerance = 4
 /** Places are so wide and high, in pixels, that their grain counts for nothing. */
 const placeSide = 8
-
-type Levels = readonly [red: number, green: number, blue: number]
 
 function median(counts: Uint32Array, total: number): number {
   let sum = 0
@@ -28,7 +25,7 @@ function findDrift(
   source: Uint8ClampedArray,
   edited: Uint8ClampedArray,
   mask: Mask,
-): { drift: Levels; isCommon: boolean } | undefined {
+): { drift: number[]; isCommon: boolean } | undefined {
   const selected = selectedBox(mask)
   if (!selected) return undefined
   const { x: left, y: top, width, height } = surroundings(mask, selected, 16)
@@ -52,7 +49,7 @@ function findDrift(
       }
     }
   }
-  const drift = counts.map(each => median(each, total) - 255) as unknown as Levels
+  const drift = counts.map(each => median(each, total) - 255)
   if (total < fewestPixels || drift.some(levels => Math.abs(levels) > largestDrift))
     return undefined
   let alike = 0
@@ -67,9 +64,9 @@ function findDrift(
 }
 
 /**
- * Takes the drift off the selected part of the edited picture. With `kept` that is a region with edits all over, and the
- * mask its inside: `kept` says how much of the drift stays where, as other colours may have been asked for. One that isn't
- * the same all along the edge belongs to the edit.
+ * Takes the drift off the selected part of the edited picture. An edited region is all new, and other colours may have been
+ * asked for. There the mask is its inside, and `kept` says how much of the drift stays where: all of it in the middle. One
+ * that isn't the same all along the edge belongs to the edit.
  */
 export function removeDrift(
   source: Uint8ClampedArray,

@@ -41,6 +41,18 @@ export function selectedBox({ width, data }: Mask): Box | undefined {
   return { x: left, y: top, width: Math.max(left, right) - left + 1, height: bottom - top + 1 }
 }
 
+/** The box with what lies around it in the picture: a quarter of its longer side, at least `least`. */
+export function surroundings({ width, height }: Size, box: Box, least: number): Box {
+  const margin = Math.max(least, Math.ceil(Math.max(box.width, box.height) / 4))
+  const [x, y] = [Math.max(0, box.x - margin), Math.max(0, box.y - margin)]
+  return {
+    x,
+    y,
+    width: Math.min(width, box.x + box.width + margin) - x,
+    height: Math.min(height, box.y + box.height + margin) - y,
+  }
+}
+
 /** Joins another mask of the same size, or takes it away. */
 export function combineMasks(mask: Mask, other: Mask, operation: 'add' | 'subtract' = 'add'): Mask {
   const data = mask.data.slice()

@@ -12,7 +12,7 @@ import type { Box } from '../model/types'
 import { blendThroughMask } from './blend'
 import { drawStroke, rasterizeSelection, selectionMask } from './draw-stroke'
 import { removeDrift } from './drift'
-import { featherMask, featherPreview } from './feather'
+import { fadeInwards, featherMask, featherPreview } from './feather'
 import {
   combineMasks,
   emptyMask,
@@ -309,29 +309,30 @@ test('what a model paints anew gets the colours that its surroundings have in th
 
 test('an edited region meets the colours around it, and keeps its own in the middle', () => {
   const size = { width: 200, height: 100 }
-  const rect = { x: 0, y: 0, ...size }
-  const inside = rasterizeSelection(size, {
-    tool: 'rectangle',
-    rect: { x: 20, y: 20, width: 160, height: 60 },
-    strokes: [],
-  })
-  const kept = featherMask(rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] }), 0)
-  for (let x = 0; x < 20; x++) for (let y = 0; y < 100; y++) kept.data[y * 200 + x] = 0
-  /** By how much the edited picture differs from the source: near its edge, in the middle. */
-  const left = (levelsAt: (x: number) => number) => {
-    const source = new Uint8ClampedArray(200 * 100 * 4).fill(100)
-    for (let i = 3; i < source.length; i += 4) source[i] = 255
-    const edited = source.map((value, i) => (i % 4 === 3 ? 255 : value + levelsAt((i / 4) % 200)))
-    removeDrift(source, edited, inside, kept)
-    return [edited[(50 * 200 + 5) * 4] - 100, edited[(50 * 200 + 100) * 4] - 100]
+  const within = (margin: number) =>
+    rasterizeSelection(size, {
+      tool: 'rectangle',
+      rect: { x: margin, y: margin, width: 200 - 2 * margin, height: 100 - 2 * margin },
+      strokes: [],
+    })
+  /** By how much the edited picture still differs from the source: near its edge, in the middle. */
+  const leaves = (levelsAt: (x: number) => number) => {
+    const grey = (levelOf: (x: number) => number) =>
+      Uint8ClampedArray.from({ length: 200 * 100 * 4 }, (_, i) =>
+        i % 4 === 3 ? 255 : levelOf(Math.floor(i / 4) % 200),
+      )
+    const source = grey(() => 200)
+    const edited = grey(x => 200 + levelsAt(x))
+    removeDrift(source, edited, within(20), fadeInwards(within(1), 0.5))
+    return [5, 100].map(x => edited[(50 * 200 + x) * 4] - 200)
   }
-  expect(left(() => 12)).toEqual([0, 12])
+  expect(leaves(() => 12)).toEqual([0, 12])
   expect(
-    left(() => 17),
+    leaves(() => 17),
     'another light',
   ).toEqual([17, 17])
   expect(
-    left(x => (x < 120 ? 12 : 0)),
+    leaves(x => (x < 120 ? 12 : 0)),
     'a part of it',
   ).toEqual([12, 12])
 })

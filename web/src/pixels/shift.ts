@@ -1,5 +1,5 @@
 import type { Box, Point } from '../model/types'
-import { type Mask, selectedBox } from './mask'
+import { type Mask, selectedBox, surroundings } from './mask'
 
 /**
  * Models paint a picture a little beside its place, by 1 or 2 of their own pixels. Where a part of it is put back into the
@@ -139,18 +139,6 @@ export function findShift(
   if (best.misfit > 1 - leastScore || best.misfit >= before * (1 - worthwhile)) return undefined
   const move = { x: Math.round(best.x * cell), y: Math.round(best.y * cell) }
   return move.x || move.y ? move : undefined
-}
-
-/** The box with what lies around it in the picture: a quarter of its longer side, at least `least`. */
-export function surroundings({ width, height }: Mask, box: Box, least: number): Box {
-  const margin = Math.max(least, Math.ceil(Math.max(box.width, box.height) / 4))
-  const [x, y] = [Math.max(0, box.x - margin), Math.max(0, box.y - margin)]
-  return {
-    x,
-    y,
-    width: Math.min(width, box.x + box.width + margin) - x,
-    height: Math.min(height, box.y + box.height + margin) - y,
-  }
 }
 
 /** Takes a shift back within a box of a picture. What then is missing at an edge is what lies next to it. RGBA. */

@@ -106,10 +106,10 @@ export async function composeErase(
     throw new Error('模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成')
   }
   const selected = await storedMask(mask, size)
-  const scale = size.width / result.width
+  const modelPixel = size.width / result.width
   const pixels = readPixels(original, size)
   const painted = readPixels(result, size)
-  const shift = findShift(pixels, painted, selected, scale)
+  const shift = findShift(pixels, painted, selected, modelPixel)
   if (shift) moveBack(painted, size.width, { x: 0, y: 0, ...size }, shift)
   removeDrift(pixels, painted, selected)
   blendThroughMask(pixels, painted, featherMask(selected, featherPercent))
