@@ -200,6 +200,7 @@ TEST_F(SpeechJobs, RefuseBadInputBeforeAnythingIsSentOrStored)
     const auto body = [](const Json& changes) { return merge_json_values(speech(), changes); };
     const char* const bad_text = "请填写有效朗读文本";
     EXPECT_EQ(act(put_node(), body({{"requestId", new_uuid().substr(1)}})), refusal(400, "语音任务编号无效"));
+    EXPECT_EQ(act(put_node(), body({{"requestId", 5}})), refusal(400, "参数 requestId 无效"));
     const struct {
         Json node, body;
         const char* error;
@@ -228,7 +229,7 @@ TEST_F(SpeechJobs, RefuseBadInputBeforeAnythingIsSentOrStored)
 TEST_F(SpeechJobs, OrderNothingForAQuestion)
 {
     const Json canvas = put_node();
-    Json body = speech();
+    const Json body = speech();
     const Json question = merge_json_values(body, {{"isOrdered", true}});
     EXPECT_EQ(act(canvas, question), never_sent("上次没有提交成功，未产生费用，可以重新生成"));
     EXPECT_EQ(services.requests(), Json::array());

@@ -72,6 +72,9 @@ test('a sound that is cut fades at its new ends', () => {
     [0, 2, 4, 10],
     [0, 2, 4, 9],
   ])
+  const once = keepRange(fadeWithin(faded, 1.1, 9.7), 1.1, 9.7)
+  const [twice] = keepRange(fadeWithin(once, 2.2, 7.7), 2.2, 7.7).segments
+  expect([gainAt(twice, 0), gainAt(twice, 2), gainAt(twice, 5.5)]).toEqual([0, 0.875, 0])
 })
 
 test('a fade is no longer than its segment', () => {

@@ -47,8 +47,9 @@ function cutSegment(segment: AudioSegment, from: number, to: number): AudioSegme
   const { inPoint, outPoint, fadeIn, fadeOut } = segment
   return {
     ...segment,
-    inPoint: inPoint + from,
-    outPoint: Math.min(inPoint + to, outPoint),
+    // An end that is kept stays exactly as it is: fades lie there.
+    inPoint: from > nothing ? inPoint + from : inPoint,
+    outPoint: to < segmentLength(segment) - nothing ? inPoint + to : outPoint,
     ...(fadeIn > 0 && { fadeInStart: fadeInStart(segment) }),
     ...(fadeOut > 0 && { fadeOutEnd: fadeOutEnd(segment) }),
   }
