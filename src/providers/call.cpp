@@ -114,19 +114,11 @@ http::Answer send_whole(http::Call call)
     }
 }
 
-/// An order does not follow a redirect. Only some of them say for certain that nobody took it.
-bool is_plain_redirect(const http::Answer& answer)
-{
-    if (answer.status == 301 || answer.status == 307 || answer.status == 308) return true;
-    return answer.status == 302 && answer.url.starts_with("http:")
-        && answer.headers.get("location") == "https:" + answer.url.substr(5);
-}
-
 [[noreturn]] void throw_refusal(const http::Answer& answer, const Json& reply, const UpstreamRoute& route)
 {
     const int status = answer.status;
     std::string message = "AI 接口 HTTP " + std::to_string(status) + "：";
-    if (is_plain_redirect(answer)) {
+    if (has_moved(answer)) {
         const std::string target(answer.headers.get("location").value_or(""));
         throw upstream_rejected_error(
             message + "接口地址已变更，请在设置中改为 " + show_upstream_text(target, route));
@@ -210,6 +202,13 @@ Json get_upstream_json(const std::string& url, const UpstreamRoute& route)
     apply_route_headers(call, route);
     return read_upstream_response(
         send_upstream(std::move(call), ApiError(502, "任务暂时无法查询，请稍后恢复原任务")), route);
+}
+
+bool has_moved(const http::Answer& answer)
+{
+    if (answer.status == 301 || answer.status == 307 || answer.status == 308) return true;
+    return answer.status == 302 && answer.url.starts_with("http:")
+        && answer.headers.get("location") == "https:" + answer.url.substr(5);
 }
 
 http::Answer send_upstream(http::Call call, const ApiError& unanswered)

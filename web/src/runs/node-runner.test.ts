@@ -460,7 +460,8 @@ describe('speech', () => {
     expect(await canvas.runner.run('n')).toEqual({ ok: true })
     expect(canvas.calls()).toEqual(['save with request', media, 'save'])
     expect(canvas.result()).toMatchObject({ kind: 'audio-display', assetIds: ['s'] })
-    expect(canvas.sent(media)[0]).toMatchObject({ action: 'speech', modelId: 'speech-2.8' })
+    expect(canvas.sent(media)[0]).toMatchObject({ action: 'speech', isOrdered: false })
+    expect(canvas.node().modelId).toBe('speech-2.8')
   })
 
   test.each([
@@ -475,6 +476,7 @@ describe('speech', () => {
     await canvas.runner.run('n')
     const [first, second] = canvas.sent(media)
     expect(first.requestId === second.requestId).toBe(outcome === 'kept')
+    expect(second.isOrdered, 'a question never pays').toBe(outcome === 'kept')
   })
 
   test('an order whose answer nobody heard is asked for as long as somebody works for it', async () => {
