@@ -110,11 +110,11 @@ Json send_form(const VideoOrder& order, const FilmFamily& family, const std::str
         fields.push_back({name, value.is_string() ? value.get<std::string>() : value.dump()});
     JsonBody references;
     for (std::size_t i = 0; i < order.images.size(); ++i) {
-        const std::string place = places_of(family, i).first;
+        const char* const place = places_of(family, i).first;
         if (i < 2)
             fields.push_back(make_file_field(std::string(split(place, '/')[1]), order.images[i]));
         else
-            put_picture(references, family, order.images[i], place.c_str());
+            put_picture(references, family, order.images[i], place);
     }
     if (!references.value.is_null()) {
         const std::string name = references.value.begin().key();
@@ -149,6 +149,13 @@ const std::string* find_film_address(const Json& reply)
     return nullptr;
 }
 
+/// An address of the same form as this relay's own. It may be the relay by another name, or the one behind
+/// it: only where the film was ordered is the key right.
+bool is_behind_key(std::string_view address)
+{
+    return address.find("/v1/videos/") != std::string_view::npos && address.ends_with("/content");
+}
+
 }
 
 Json send_videos_api(const VideoOrder& order)
@@ -170,13 +177,14 @@ Json ask_videos_api(const AppState&, const UpstreamRoute& route, const Json& tas
     const bool is_film = get_json_str(route.extra, "mediaKind") == "video";
     if (!is_film || !is_upstream_task_done(reply)) return reply;
 
+    const std::string* const told = find_film_address(reply);
+    std::vector<std::string> addresses
+        = told ? std::vector{*told} : extract_output_refs(reply, "video", route.base);
+    if (addresses.empty()) addresses = {url + "/content"};
     Json film{{"status", "completed"}, {"_billing", get_json_member(reply, "_billing")}};
-    if (const std::string* const address = find_film_address(reply)) {
-        film["video_url"] = *address;
-    } else if (auto refs = extract_output_refs(reply, "video", route.base); !refs.empty()) {
-        for (std::string& ref : refs) film["data"].push_back({{"url", std::move(ref)}});
-    } else {
-        film["video_url"] = url + "/content";
+    for (std::string& address : addresses) {
+        if (is_behind_key(address)) address = url + "/content";
+        film["data"].push_back({{"url", std::move(address)}});
     }
     return film;
 }

@@ -259,6 +259,13 @@ TEST_F(Recovery, FetchesAFilmWithoutAnAddressFromItsTask)
     EXPECT_EQ(deliver(completed)["deliveredCount"], 1);
     EXPECT_FALSE(services.requests().back()["headers"].contains("authorization"));
 
+    // The relay tells its own address, by a name to which no key goes.
+    Json told = completed;
+    told["metadata"]["url"] = elsewhere + "/v1/videos/t0/content";
+    send("/v1/videos/t0/content", {{"text", "a film"}});
+    EXPECT_EQ(deliver(told)["deliveredCount"], 1);
+    EXPECT_EQ(services.requests().back()["headers"]["authorization"], "Bearer sk-secret");
+
     // An older relay has the address in the place of a reason.
     send("/film", {{"text", "a film"}});
     EXPECT_EQ(deliver({{"code", "success"},
