@@ -11,7 +11,8 @@ using enum FilmFamily::Body;
 constexpr FilmSize usual_sizes[] = {{{16, 9}, "1280x720"}, {{9, 16}, "720x1280"}};
 constexpr FilmSize kling_sizes[] = {{{16, 9}, "1280x720"}, {{9, 16}, "720x1280"}, {{1, 1}, "1024x1024"}};
 constexpr FilmSize wan_sizes[] = {{{16, 9}, "1280*720"}, {{9, 16}, "720*1280"}};
-constexpr FilmSize wan_frame_sizes[] = {{{16, 9}, "720P"}}; // the shape is that of the frame
+// The shape is that of the first frame, or relays drop it.
+constexpr FilmSize wan_frame_sizes[] = {{{16, 9}, "720P"}};
 constexpr FilmSize hailuo_sizes[] = {{{16, 9}, "768P"}};
 constexpr FilmSize vidu_sizes[] = {{{16, 9}, "720p"}};
 constexpr FilmSize seedance_ratios[] = {{{16, 9}, "16:9"}, {{9, 16}, "9:16"}, {{1, 1}, "1:1"},
@@ -21,8 +22,7 @@ constexpr PicturePlaces in_list{"/images/-"};
 
 // The first row that fits counts.
 constexpr FilmFamily families[] = {
-    {.names = "",
-        .frame_mode = "sora-start-end",
+    {.frame_mode = "sora-start-end",
         .first_frame = {"/start_frame/image_url"},
         .last_frame = {"/end_frame/image_url"}},
 

@@ -25,18 +25,18 @@ struct PicturePlaces {
 /// film_families.cpp. A field that the maker doesn't read is dropped without a word, and the film is paid. So
 /// each picture stands where the maker's relays look for it; nowhere are there more than two copies.
 struct FilmFamily {
-    std::string_view
-        names; // what the names of its models contain: "one|another"; "wan*i2v" is "wan", then "i2v"
-    std::string_view frame_mode = {}; // or how a model's settings call it: "videoV1FrameFieldMode"
+    std::string_view names = {}; // "one|another": what its models are called; "wan*i2v" has both parts
+    std::string_view frame_mode = {}; // or the model's setting "videoV1FrameFieldMode"
 
-    enum class Body { as_set, json, form }; // by the model's settings, or as the pictures arrive
+    /// As the model's settings say, or the one in which pictures arrive.
+    enum class Body { as_set, json, form };
     Body body = Body::as_set;
 
     std::span<const FilmSize> sizes = {}; // empty where nobody knows them
     std::span<const FilmSize> ratios = {}; // of a maker who is told the shape in "metadata"
 
     std::uint32_t usual_seconds = 6; // when the user chose none; 0: relays fill in the maker's own
-    bool reads_duration = false; // a number, where others read the text `seconds`
+    bool reads_duration = false; // a number; the others read only the text `seconds`
 
     std::size_t least_pictures = 0;
     std::size_t max_pictures = 6;
