@@ -47,6 +47,9 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered);
 /// the provider's text where it gave one.
 Json read_upstream_response(http::Answer answer, const UpstreamRoute& route);
 
+/// Whoever types the address of a website, and not that of its API, gets a page for every call.
+bool is_web_page(const http::Headers& headers);
+
 /// Replaces every occurrence of the key.
 std::string redact_api_key(std::string text, std::string_view key);
 
