@@ -117,7 +117,7 @@ void check_field(
     if (rule == "any") return;
     if (rule == "flag") return demand(field.value.is_boolean() || is_form, "true or false belongs here");
     if (rule.is_array()) {
-        return demand(field.value.is_string() && is_json_value_in_list(field.value, rule),
+        return demand(is_json_value_in_list(field.value, rule),
             ("'" + text_of(field.value) + "' is none of " + rule.dump()).c_str());
     }
     if (rule.contains("picture")) return check_picture(field, rule, fields, rules);
