@@ -94,7 +94,7 @@ test('the words just typed and the request are stored before the order goes out'
 
 test('every series with a model that is switched on can be chosen, the featured ones first', async () => {
   await open(node('v', 'ai-video-minimax', 120))
-  await card('v').getByRole('button', { name: '视频模型系列' }).click()
+  await card('v').getByRole('combobox', { name: '视频模型系列' }).click()
   expect(await page.getByRole('option').allTextContents()).toEqual(['MiniMax H3', 'Google Veo'])
   await page.getByRole('option', { name: 'Google Veo' }).click()
   await card('v').getByText('Veo 3.1').waitFor()
