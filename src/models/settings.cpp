@@ -205,7 +205,7 @@ bool clean_connection_key(Json& connection)
     if (has_scheme && get_json_str(connection, "authMode") != "custom-header") {
         key = trim(std::string_view(key).substr(scheme.size()));
     }
-    if (key == stored) return false;
+    if (key == trim(stored)) return false;
     connection["apiKey"] = std::move(key);
     return true;
 }

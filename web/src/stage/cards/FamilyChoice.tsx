@@ -88,6 +88,7 @@ export function FamilyChoice({ node, families: { options, current }, isEditable 
       options={options}
       value={current?.value}
       trigger={current?.label}
+      minWidth={208}
       disabled={!isEditable || isBusy}
       onChange={choose}
     />
