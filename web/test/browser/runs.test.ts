@@ -32,10 +32,10 @@ const models = {
     { id: 'veo', label: 'Veo 3.1', series: 'video-veo', mediaKind: 'video', resolutions: ['8s'] },
   ],
   series: [
-    { id: 'video-veo', kind: 'video', label: 'Google Veo', available: true },
-    { id: 'video-wan', kind: 'video', label: '万相视频', available: false },
-    { id: 'minimax-h3', kind: 'video', label: 'MiniMax H3', canvasFeatured: true, available: true },
-  ],
+    { id: 'video-veo', label: 'Google Veo', canvasFeatured: false, available: true },
+    { id: 'video-wan', label: '万相视频', canvasFeatured: false, available: false },
+    { id: 'minimax-h3', label: 'MiniMax H3', canvasFeatured: true, available: true },
+  ].map(entry => ({ ...entry, kind: 'video' })),
   assistantModels: { chat: service('chat'), speech: service('speech') },
 }
 
