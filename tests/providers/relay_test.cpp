@@ -303,8 +303,11 @@ TEST_F(Relay, ListIsToldToThePage)
     Json told = send("POST", "/api/admin/v2/connections/relay/models", Json::object());
     told["known"] = Json::array();
     for (const Json& model : all_models()) {
-        if (is_json_value_in_list(get_json_member(model, "upstreamModelId"), told["models"]))
+        // New films get the lengths of those that are built in.
+        if (get_json_str(model, "kind") == "video"
+            || is_json_value_in_list(get_json_member(model, "upstreamModelId"), told["models"])) {
             told["known"].push_back(model);
+        }
     }
     if (std::getenv("UPDATE_RELAY_LIST")) put_file(told_file, told.dump(2) + "\n");
     EXPECT_EQ(parse_json(file_text(told_file)), told);
