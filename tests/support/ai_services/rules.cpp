@@ -145,7 +145,7 @@ void check_key(const Json& headers, const Json& key)
     constexpr const char* places[] = {"authorization", "x-goog-api-key", "x-api-key", "api-key", "x-key"};
     const auto is_there = [&](const char* header) { return headers.contains(header); };
     const std::string host = get_json_str(headers, "host");
-    if (key.contains("at") && host.substr(0, host.find(':')) != key["at"]) {
+    if (key.contains("at") && host.substr(0, host.find(':')) != get_json_str(key, "at")) {
         if (std::ranges::none_of(places, is_there)) throw Fault{Fault::key, "", "no API key"};
         return;
     }
