@@ -1,5 +1,13 @@
 import { boundsOf, overlap, type Size } from '../model/geometry/box'
-import { boxOnScreen, fitAll, fitBox, panTo, revealCard, zoomAt } from '../model/geometry/view'
+import {
+  boxOnScreen,
+  fitAll,
+  fitBox,
+  fitReadable,
+  panTo,
+  revealCard,
+  zoomAt,
+} from '../model/geometry/view'
 import { hasPicture } from '../model/nodes/kinds'
 import type { Id } from '../model/types'
 import type { Editor } from './editor'
@@ -27,7 +35,7 @@ export function showStart({ viewport, items, state }: Editor): void {
   const { target, size } = viewport
   const stage = { x: 0, y: 0, ...size }
   const bounds = boundsOf(items().filter(item => overlap(boxOnScreen(item, target), stage)))
-  const view = bounds && fitBox(bounds, size, target.scale, state.getState().panel)
+  const view = bounds && fitReadable(bounds, size, target.scale, state.getState().panel)
   if (view) viewport.change(view)
 }
 
