@@ -66,7 +66,6 @@ private:
 namespace error_code {
 inline constexpr std::string_view upstream_rejected = "UPSTREAM_REJECTED";
 inline constexpr std::string_view upstream_uncertain = "UPSTREAM_UNCERTAIN";
-inline constexpr std::string_view never_ordered = "NEVER_ORDERED"; // so it cost nothing
 inline constexpr std::string_view media_tools_required = "MEDIA_TOOLS_REQUIRED";
 }
 
