@@ -26,9 +26,6 @@ public:
     virtual std::optional<std::uint64_t> length() const = 0;
     /// True once the client has closed the connection.
     virtual bool client_gone() const = 0;
-    /// Somebody else has asked what becomes of the request, such as a page that was loaded anew, and waits
-    /// for it from now on.
-    virtual void add_client() { }
 };
 
 /// Reads a body up to a limit. Throws Refusal 413 when there is more.

@@ -9,7 +9,7 @@
 /// Work that goes on after the request that began it was answered.
 class BackgroundWork {
 public:
-    /// Runs `work` on a thread of its own; what it throws is dropped. False when there is no thread to be
+    /// Runs `work` on a thread of its own; what it throws is logged. False when there is no thread to be
     /// had.
     bool start(std::function<void(std::stop_token)> work);
 

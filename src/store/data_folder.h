@@ -31,6 +31,7 @@
 ///     wallet.bin, wallet-ledger.bin      the hosted account, encrypted
 ///     .image-content/DIGEST.blob         further names of files with equal contents
 ///     .local-migrations/                 one empty file for each repair of old settings that is done
+///     .in-use                            empty, locked while a program uses the folder (store/folder_lock.h)
 ///
 /// Names are relative to the data folder with "/" between their parts, as records keep them.
 

@@ -70,7 +70,7 @@ TEST_F(CloseFlowTest, AsksTheUserWhileSomethingRuns)
     EXPECT_THAT(leave(), ElementsAre("show_window", "ask 确认退出"));
     EXPECT_EQ(refusal("restart"), "请等待保存或生成完成后重启");
     --app.active_requests;
-    put_file(app.data_root / "ai-canvases/a/jobs/b.json", "damaged");
+    std::filesystem::create_directories(app.data_root / "ai-canvases/a/jobs/b.json"); // cannot be read
     EXPECT_THAT(leave(), ElementsAre("show_window", "ask 确认退出")) << "that nothing runs is not known";
 }
 
