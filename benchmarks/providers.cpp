@@ -5,6 +5,7 @@
 
 #include "base/hash.h"
 #include "base/number.h"
+#include "image/decode.h"
 #include "image/encode.h"
 #include "measure.h"
 #include "pictures.h"
@@ -83,7 +84,7 @@ void read_pictures_of_an_answer(benchmark::State& state)
     const PeakMemory memory(state);
     for (auto _ : state) {
         Json reply = read_upstream_response({200, {}, body, ""}, {});
-        benchmark::DoNotOptimize(extract_output_refs(reply, "image").size());
+        benchmark::DoNotOptimize(extract_output_refs(reply, "image", "").size());
     }
 }
 BENCHMARK(read_pictures_of_an_answer)->Apply(in_parallel);
@@ -92,9 +93,11 @@ void fit_photograph(benchmark::State& state)
 {
     const FormFilePart reference{
         "", "a.jpg", "image/jpeg", std::make_shared<std::string>(encode_jpeg(photograph(10'000, 8'000), 95))};
+    const FileRules rules{.bytes = std::uint64_t(state.range(0)) * 1'000'000};
     const PeakMemory memory(state);
     for (auto _ : state) {
-        const FormFilePart result = shrink_reference_image(reference, state.range(0) * 1'000'000);
+        const FormFilePart result
+            = encode_reference(reference, decode_image_limited(*reference.bytes, large_pixel_cap), rules);
         state.counters["MB"] = double(result.bytes->size()) / 1e6;
     }
     state.counters["MB before"] = double(reference.bytes->size()) / 1e6;

@@ -25,6 +25,13 @@
 
 namespace {
 
+/// Only builds for developers may take the page from Vite (server/interface_files.h).
+#ifdef NDEBUG
+constexpr bool is_development = false;
+#else
+constexpr bool is_development = true;
+#endif
+
 /// The browser keeps what the page stores for each port. Another program may have taken it meanwhile.
 std::unique_ptr<http::Server> listen_again(std::uint16_t last_port)
 {
@@ -107,7 +114,7 @@ void open_server(Program& program, std::uint16_t port, std::string session_token
         = port ? std::make_unique<http::Server>(port) : listen_again(read_last_start(app_dir).port);
     note_start(app_dir, {app_dir, get_json_str(program.storage, "dataRoot"), program.server->port()});
     program.state = create_app_state(app_dir, resolve_data_root(program.storage), std::move(session_token),
-        "http://127.0.0.1:" + std::to_string(program.server->port()), false);
+        "http://127.0.0.1:" + std::to_string(program.server->port()), is_development);
     if (program.has_data) note_data_folder(*program.state);
 
     finish_journal_writes(DataLock(*program.state));

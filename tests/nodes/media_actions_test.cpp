@@ -145,8 +145,8 @@ TEST_F(MediaActions, AFrameOfAnHdrFilmHasTheColoursOfPictures)
     EXPECT_EQ(act("frame", usual, {{"time", 0.5}}), (Answer{200, {{"asset", nullptr}}}));
 
     const Json hdr = put(support::make_media(film
-                                 + "10le\" -c:v libx265 -x265-params log-level=none -color_primaries bt2020 "
-                                   "-colorspace bt2020nc -color_trc arib-std-b67",
+                                 + "10le,setparams=color_primaries=bt2020:colorspace=bt2020nc:"
+                                   "color_trc=arib-std-b67\" -c:v libx265 -x265-params log-level=none",
                              "a.mov"),
         "video/quicktime");
     for (const auto& [time, white] : {std::pair(0.46, false), {0.47, false}, {0.49, true}, {0.0, false}}) {

@@ -291,11 +291,10 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
     EXPECT_EQ(services.requests().size(), 3u);
 
     // A long recording, with a picture on its cover.
-    const std::string flac
-        = support::make_media("-f lavfi -i anoisesrc=d=210:r=44100:a=0.5:seed=1 -f lavfi "
-                              "-i color=red:s=64x64:d=0.04 -map 0 -map 1 -ac 2 -frames:v 1 "
-                              "-disposition:v attached_pic -c:a flac -c:v png",
-            "a.flac");
+    const std::string flac = support::make_media("-f lavfi -i anoisesrc=d=210:r=44100:a=0.5:seed=1 -f lavfi "
+                                                 "-i color=red:s=64x64:d=0.04 -map 0 -map 1 -ac 2 "
+                                                 "-disposition:v attached_pic -c:a flac -c:v png",
+        "a.flac");
     ASSERT_GT(flac.size(), 25u << 20);
     services.answer({{"json", {{"text", "d"}}}});
     const Json long_sound = store_canvas_asset(state, canvas, flac, "audio/mpeg");

@@ -17,6 +17,7 @@
 #include <Poco/Net/SecureServerSocket.h>
 
 #include "ai_services/file_store.h"
+#include "ai_services/new_api/relay.h"
 #include "ai_services/profile.h"
 #include "ai_services/protocols.h"
 #include "ai_services/rules.h"
@@ -46,8 +47,8 @@ net::Context::Ptr make_certificate(const std::string& folder)
     const std::string key = folder + "/key.pem", certificate = folder + "/certificate.pem";
     const std::string command
         = "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 3650"
-          " -subj /CN=127.0.0.1 -addext subjectAltName=IP:127.0.0.1,DNS:google.localhost -keyout '"
-        + key + "' -out '" + certificate + "' 2>/dev/null";
+          " -subj /CN=127.0.0.1 -addext subjectAltName=IP:127.0.0.1,DNS:google.localhost,DNS:"
+        + std::string(relay_host) + " -keyout '" + key + "' -out '" + certificate + "' 2>/dev/null";
     if (std::system(command.c_str()) != 0) throw std::runtime_error("cannot make a certificate");
     return new net::Context(net::Context::TLS_SERVER_USE, key, certificate, "", net::Context::VERIFY_NONE);
 }
@@ -77,6 +78,7 @@ int main(int count, char** values)
         state.shared<Script>().record(description);
         const auto queued = state.shared<Script>().take(request.path());
         if (queued && !queued->value("isStrict", false)) return play(*queued);
+        if (is_for_relay(description)) return answer_as_relay(state, description, request.headers(), body);
         if (auto refusal = refuse(description)) return std::move(*refusal);
         if (queued && has_rules(description)) return play(*queued);
         http::Request copy

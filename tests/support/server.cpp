@@ -158,6 +158,11 @@ std::string AiServices::google_origin() const
     return "http://google.localhost" + origin_.substr(origin_.rfind(':'));
 }
 
+std::string AiServices::relay_origin() const
+{
+    return "https://relay.localhost" + secure_origin_.substr(secure_origin_.rfind(':'));
+}
+
 std::vector<std::string> AiServices::secure_environment() const
 {
     return {"SSL_CERT_FILE=" + (folder_ / "certificate.pem").string(),
@@ -185,6 +190,11 @@ Json AiServices::orders()
 Json AiServices::last_order()
 {
     return parse_json(http::send({.url = origin_ + "/control/orders?last"}).body).at("orders").at(0);
+}
+
+Json AiServices::paid()
+{
+    return parse_json(http::send({.url = origin_ + "/control/paid"}).body).at("paid");
 }
 
 void AiServices::forget()

@@ -78,6 +78,8 @@ public:
     const std::string& secure_origin() const { return secure_origin_; }
     /// Google's own address, where others than its own keys are refused.
     std::string google_origin() const;
+    /// A relay with the models of many makers, over HTTPS: ai_services/new_api/relay.h.
+    std::string relay_origin() const;
     std::vector<std::string> secure_environment() const;
     /// Queues an answer for the next request that fits.
     void answer(const Json& answer);
@@ -86,6 +88,8 @@ public:
     /// The same without questions, and of each picture only {"picture": [width, height]}.
     Json orders();
     Json last_order();
+    /// What the makers behind the relay have taken, as orders() tells it. Whatever they refuse is free.
+    Json paid();
     /// Forgets them, and the answers that are queued.
     void forget();
 

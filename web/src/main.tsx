@@ -6,6 +6,7 @@ import { createRoot } from 'react-dom/client'
 import { makeRuntime } from './host/runtime'
 import { prepareHost } from './host/start'
 import { App } from './pages/App'
+import { ignoreHeldEnter } from './ui/keys'
 import { followMotionPreference } from './ui/motion'
 
 async function start(root: HTMLElement): Promise<void> {
@@ -17,6 +18,7 @@ async function start(root: HTMLElement): Promise<void> {
   try {
     await prepareHost()
     followMotionPreference()
+    ignoreHeldEnter()
     // React reports a fault before it empties the root.
     const onUncaughtError = (error: unknown) => setTimeout(fail, 0, error)
     createRoot(root, { onUncaughtError }).render(<App runtime={makeRuntime()} />)

@@ -1,5 +1,5 @@
-// Pictures and films from a chat: the result stands in the text. A stream tells first what is going on. A
-// model called "deepseek-…" only talks.
+// Pictures and films from a chat: the result stands in the text. A stream tells first what is going on.
+// Models whose names speak of neither only talk.
 
 #include "base/text.h"
 #include "file_store.h"
@@ -29,9 +29,19 @@ Order read_order(const Json& body)
     return order;
 }
 
+bool makes_pictures(const std::string& model)
+{
+    return contains_any(model, {"image", "banana"});
+}
+
+bool makes_films(const std::string& model)
+{
+    return contains_any(model, {"video", "seedance", "sora", "veo", "kling"});
+}
+
 std::string make_result(AppState& state, const std::string& model, const Order& order)
 {
-    if (contains_any(model, {"image", "banana"})) {
+    if (makes_pictures(model)) {
         const PictureSize size = choose_picture_size(order.picture, 1024 * 1024);
         const Image picture = order.picture.empty()
             ? draw_picture(order.prompt, size)
@@ -56,9 +66,9 @@ http::Response answer(AppState& state, const http::Request& request)
     const Json body = request.json();
     const std::string& model = get_json_str(body, "model");
     const Json& messages = body.at("messages");
-    const std::string result = model.starts_with("deepseek-")
-        ? talk(get_json_str(messages[0], "content"), messages)
-        : make_result(state, model, read_order(body));
+    const std::string result = makes_pictures(model) || makes_films(model)
+        ? make_result(state, model, read_order(body))
+        : talk(get_json_str(messages[0], "content"), messages);
     take_time(state, 3);
     if (!get_json_flag(body, "stream")) {
         return http::json(200,

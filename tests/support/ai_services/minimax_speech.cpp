@@ -1,4 +1,5 @@
-// MiniMax's voices, and a service that writes down what it hears. Every voice says the same sentence.
+// MiniMax's voices, OpenAI's, and a service that writes down what it hears. Every voice says the same
+// sentence.
 
 #include <mutex>
 
@@ -21,6 +22,12 @@ http::Response speak(AppState& state, const http::Request&)
     take_time(state, 0.5);
     return http::json(200,
         {{"data", {{"audio", to_hex(read_own_file("speech.mp3"))}, {"status", 2}}}, {"base_resp", success}});
+}
+
+http::Response speak_as_openai(AppState& state, const http::Request&)
+{
+    take_time(state, 0.5);
+    return http::bytes(200, "audio/mpeg", read_own_file("speech.mp3"));
 }
 
 http::Response list_voices(AppState& state, const http::Request&)
@@ -63,6 +70,7 @@ std::vector<http::Route> minimax_speech()
 {
     return {
         {"POST", "/v1/t2a_v2", speak},
+        {"POST", "/v1/audio/speech", speak_as_openai},
         {"POST", "/v1/get_voice", list_voices},
         {"POST", "/v1/files/upload", upload_sample},
         {"POST", "/v1/voice_clone", clone_voice},

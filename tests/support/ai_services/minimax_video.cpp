@@ -10,9 +10,8 @@ namespace {
 
 double parse_ratio(const std::string& text, const Image& picture)
 {
-    const std::size_t colon = text.find(':');
-    if (colon == std::string::npos) return double(picture.width()) / picture.height();
-    return std::stod(text) / std::stod(text.substr(colon + 1));
+    if (text.find(':') == std::string::npos) return double(picture.width()) / picture.height();
+    return read_ratio(text);
 }
 
 http::Response order(AppState& state, const http::Request& request)

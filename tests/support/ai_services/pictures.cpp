@@ -91,13 +91,20 @@ PictureSize parse_picture_size(std::string_view text)
     return sound ? size : PictureSize{};
 }
 
+double read_ratio(const std::string& text)
+{
+    return std::stod(text) / std::stod(text.substr(text.find(':') + 1));
+}
+
 PictureSize choose_picture_size(std::string_view picture, double pixels)
 {
-    double ratio = 1;
-    if (!picture.empty()) {
-        const ImageSize size = read_image_size(picture, large_pixel_cap);
-        ratio = double(size.width) / size.height;
-    }
+    if (picture.empty()) return choose_picture_size(1, pixels);
+    const ImageSize size = read_image_size(picture, large_pixel_cap);
+    return choose_picture_size(double(size.width) / size.height, pixels);
+}
+
+PictureSize choose_picture_size(double ratio, double pixels)
+{
     const auto side = [&](double length) {
         return std::max<std::uint32_t>(std::uint32_t(std::lround(length / 16)) * 16, 16);
     };

@@ -18,6 +18,12 @@ struct PictureSize {
 /// Reads "2736x1536" and "2048*2048". Everything else leaves the size open.
 PictureSize parse_picture_size(std::string_view text);
 
+/// How wide "16:9" is by its height.
+double read_ratio(const std::string& text);
+
+/// A size of about `pixels` of that shape.
+PictureSize choose_picture_size(double ratio, double pixels);
+
 /// A size of about `pixels` with the proportions of a picture, as models choose it themselves; a square one
 /// without a picture.
 PictureSize choose_picture_size(std::string_view picture, double pixels);

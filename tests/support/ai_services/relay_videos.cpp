@@ -3,12 +3,14 @@
 //   sora…       no address at all: the film is fetched at /content, with the key
 //   sora…pro    the same, and /content leads to the maker's storage
 //   sora…turbo  the same, and /content answers with the film's address
-//   kling…      its address stands in "metadata"
-//   seedance…   a task with "result_url"
+//   …seedance…  a task with "result_url"
 //   vidu…       a task of an older relay: the address stands in "fail_reason"
 //   veo…        Google's form of a task
+//   …Hailuo…    its address stands in "metadata", and is that of the relay's own /content
+//   others      its address stands in "metadata"
 //
-// Only the sora models look at `input_reference`; the others take `images` or `image`.
+// Only the sora models look at `input_reference`; the others take `images` or `image`. At /films stands what
+// a relay has made of an order for its maker.
 
 #include "base/text.h"
 #include "file_store.h"
@@ -60,21 +62,38 @@ Order read_form_order(const http::Request& request)
     return order;
 }
 
-http::Response order(AppState& state, const http::Request& request)
+http::Response start_film(
+    AppState& state, const Order& order, const std::string& given, int seconds, double ratio)
 {
-    const Order order = request.has_form() ? read_form_order(request) : read_json_order(request.json());
-    const bool is_openai = order.model.starts_with("sora");
-    const std::string& given = is_openai ? order.reference : order.image;
     const Image picture
         = given.empty() ? draw_picture(order.prompt, {}) : decode_image_limited(given, large_pixel_cap);
-    const PictureSize size = parse_picture_size(order.size);
-    const double ratio = size.width ? double(size.width) / size.height : 16.0 / 9;
-    const int seconds = std::max(2, std::atoi(order.seconds.c_str()));
     const std::string url = store_result(state, "mp4", make_film(picture, picture, seconds, ratio));
     const std::string id = order.model + "." + start_task(state, url, 3);
     return http::json(200,
         {{"id", id}, {"task_id", id}, {"object", "video"}, {"model", order.model}, {"status", "queued"},
             {"progress", 0}, {"created_at", 1790000000}});
+}
+
+double read_shape(const std::string& size)
+{
+    const PictureSize pixels = parse_picture_size(size);
+    return pixels.width ? double(pixels.width) / pixels.height : 16.0 / 9;
+}
+
+http::Response order(AppState& state, const http::Request& request)
+{
+    const Order order = request.has_form() ? read_form_order(request) : read_json_order(request.json());
+    const bool is_openai = order.model.starts_with("sora");
+    return start_film(state, order, is_openai ? order.reference : order.image,
+        std::max(2, std::atoi(order.seconds.c_str())), read_shape(order.size));
+}
+
+http::Response make(AppState& state, const http::Request& request)
+{
+    const Json body = request.json();
+    const Order order = read_json_order(body);
+    return start_film(state, order, order.image, body.at("seconds"),
+        body.contains("ratio") ? read_ratio(body["ratio"]) : read_shape(order.size));
 }
 
 std::string find_film(AppState& state, const std::string& id)
@@ -91,7 +110,7 @@ http::Response query(AppState& state, const http::Request& request)
         data["task_id"] = id;
         return http::json(200, {{"code", "success"}, {"message", ""}, {"data", std::move(data)}});
     };
-    if (id.starts_with("seedance")) {
+    if (id.find("seedance") != std::string::npos) {
         return task({{"status", is_done ? "SUCCESS" : "IN_PROGRESS"}, {"progress", is_done ? "100%" : "40%"},
             {"result_url", url}, {"fail_reason", ""}, {"data", Json::object()}});
     }
@@ -105,7 +124,9 @@ http::Response query(AppState& state, const http::Request& request)
     }
     Json video{{"id", id}, {"object", "video"}, {"status", is_done ? "completed" : "in_progress"},
         {"progress", is_done ? 100 : 40}};
-    if (is_done && !id.starts_with("sora")) video["metadata"] = {{"url", url}};
+    const bool is_behind_relay = id.find("Hailuo") != std::string::npos;
+    const std::string content = own_origin(state, request) + "/v1/videos/" + id + "/content";
+    if (is_done && !id.starts_with("sora")) video["metadata"] = {{"url", is_behind_relay ? content : url}};
     return http::json(200, video);
 }
 
@@ -133,6 +154,7 @@ std::vector<http::Route> relay_videos()
 {
     return {
         {"POST", "/v1/videos", order},
+        {"POST", "/films", make},
         {"GET", "/v1/videos/{id}", query},
         {"GET", "/v1/videos/{id}/content", deliver},
     };

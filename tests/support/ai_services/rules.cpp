@@ -117,7 +117,7 @@ void check_field(
     if (rule == "any") return;
     if (rule == "flag") return demand(field.value.is_boolean() || is_form, "true or false belongs here");
     if (rule.is_array()) {
-        return demand(field.value.is_string() && is_json_value_in_list(field.value, rule),
+        return demand(is_json_value_in_list(field.value, rule),
             ("'" + text_of(field.value) + "' is none of " + rule.dump()).c_str());
     }
     if (rule.contains("picture")) return check_picture(field, rule, fields, rules);
@@ -145,7 +145,7 @@ void check_key(const Json& headers, const Json& key)
     constexpr const char* places[] = {"authorization", "x-goog-api-key", "x-api-key", "api-key", "x-key"};
     const auto is_there = [&](const char* header) { return headers.contains(header); };
     const std::string host = get_json_str(headers, "host");
-    if (key.contains("at") && host.substr(0, host.find(':')) != key["at"]) {
+    if (key.contains("at") && host.substr(0, host.find(':')) != get_json_str(key, "at")) {
         if (std::ranges::none_of(places, is_there)) throw Fault{Fault::key, "", "no API key"};
         return;
     }

@@ -20,7 +20,7 @@
 ///   needed     fields that must be there
 ///   cases      changes of `fields` and `needed` for orders whose fields look like `when`; null: isn't there
 ///
-/// A field takes "text", a "flag", "any"thing, one of the texts of a list, or what all members of an object
+/// A field takes "text", a "flag", "any"thing, one of the values of a list, or what all members of an object
 /// allow:
 ///
 ///   texts      `of` (a list), `like` (patterns), `contains`, `characters` (the most)

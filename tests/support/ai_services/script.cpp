@@ -68,6 +68,11 @@ http::Response get_orders(AppState& state, const http::Request& request)
     return http::json(200, {{"orders", shorten(state.shared<Script>().orders(only_last))}});
 }
 
+http::Response get_paid(AppState& state, const http::Request&)
+{
+    return http::json(200, {{"paid", shorten(state.shared<Script>().paid())}});
+}
+
 http::Response forget_all(AppState& state, const http::Request&)
 {
     state.shared<Script>().forget();
@@ -121,11 +126,24 @@ Json Script::orders(bool only_last)
     return orders;
 }
 
+void Script::record_paid(Json order)
+{
+    const std::lock_guard lock(mutex_);
+    paid_.push_back(std::move(order));
+}
+
+Json Script::paid()
+{
+    const std::lock_guard lock(mutex_);
+    return paid_;
+}
+
 void Script::forget()
 {
     const std::lock_guard lock(mutex_);
     answers_.clear();
     requests_.clear();
+    paid_.clear();
 }
 
 std::vector<http::Route> control_routes()
@@ -134,6 +152,7 @@ std::vector<http::Route> control_routes()
         {"POST", "/control/answers", post_answer},
         {"GET", "/control/requests", get_requests},
         {"GET", "/control/orders", get_orders},
+        {"GET", "/control/paid", get_paid},
         {"DELETE", "/control", forget_all},
     };
 }

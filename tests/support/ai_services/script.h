@@ -18,6 +18,7 @@
 ///                             | "parts": [{"name", "fileName", "contentType", "text" | "base64"}]}]}
 ///   GET    /control/orders    {"orders": [...]}: the same without questions (GET), and of each picture only
 ///                             {"picture": [width, height]}. With "?last" no more than the last one
+///   GET    /control/paid      {"paid": [...]}: what the makers behind the relay have taken, in the same form
 ///   DELETE /control           forgets all answers and requests
 class Script {
 public:
@@ -28,12 +29,15 @@ public:
     void record(Json request);
     Json requests();
     Json orders(bool only_last);
+    void record_paid(Json order);
+    Json paid();
     void forget();
 
 private:
     std::mutex mutex_;
     std::list<Json> answers_;
     Json requests_ = Json::array();
+    Json paid_ = Json::array();
 };
 
 std::vector<http::Route> control_routes();

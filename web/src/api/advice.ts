@@ -5,7 +5,7 @@ const advice: Readonly<Record<string, string>> = {
   401: 'API Key 有误或已失效，请重新复制。',
   402: noAccess,
   403: noAccess,
-  429: '请求过于频繁或额度用完，请稍后再试。',
+  429: '请求过于频繁，请稍后再试；额度用完时请先充值。',
 }
 
 /** The text of a failure, with what to do about it. Says it once, however often a text comes by. */

@@ -13,7 +13,7 @@ test.each([
   ],
   [
     'AI 接口 HTTP 429：See https://a.test/keys.',
-    'AI 接口 HTTP 429：See https://a.test/keys. 请求过于频繁或额度用完，请稍后再试。',
+    'AI 接口 HTTP 429：See https://a.test/keys. 请求过于频繁，请稍后再试；额度用完时请先充值。',
   ],
   ['AI 接口 HTTP 400：太长', 'AI 接口 HTTP 400：太长'],
 ])('a refusal comes with what to do: %s', (message, expected) => {

@@ -1,5 +1,13 @@
 import { boundsOf, overlap, type Size } from '../model/geometry/box'
-import { boxOnScreen, fitAll, fitBox, revealCard, zoomAt } from '../model/geometry/view'
+import {
+  boxOnScreen,
+  fitAll,
+  fitBox,
+  fitReadable,
+  panTo,
+  revealCard,
+  zoomAt,
+} from '../model/geometry/view'
 import { hasPicture } from '../model/nodes/kinds'
 import type { Id } from '../model/types'
 import type { Editor } from './editor'
@@ -27,7 +35,7 @@ export function showStart({ viewport, items, state }: Editor): void {
   const { target, size } = viewport
   const stage = { x: 0, y: 0, ...size }
   const bounds = boundsOf(items().filter(item => overlap(boxOnScreen(item, target), stage)))
-  const view = bounds && fitBox(bounds, size, target.scale, state.getState().panel)
+  const view = bounds && fitReadable(bounds, size, target.scale, state.getState().panel)
   if (view) viewport.change(view)
 }
 
@@ -67,6 +75,24 @@ export function revealNode(
     stop()
     reveal()
   })
+}
+
+/** Follows the focus. The browser alone never scrolls to the left or up, nor clear of the bars. */
+export function showFocused({ viewport, state }: Editor): void {
+  const { layer, shown, size } = viewport
+  const focused = document.activeElement
+  if (!layer || !focused || focused === layer || !layer.contains(focused)) return
+  // Both as they are drawn: the view may be ahead of them.
+  const origin = layer.getBoundingClientRect()
+  const { left, top, width, height } = focused.getBoundingClientRect()
+  const box = {
+    x: (left - origin.left) / shown.scale,
+    y: (top - origin.top) / shown.scale,
+    width: width / shown.scale,
+    height: height / shown.scale,
+  }
+  const view = panTo(box, shown, size, state.getState().panel)
+  if (view.x !== shown.x || view.y !== shown.y) viewport.change(view)
 }
 
 /** Zooms around the middle of the stage, on from where a running animation leads. */

@@ -23,7 +23,9 @@ export function FileCard(props: CardProps) {
   return (
     <div className="sheet">
       <p className="clip">{node.title || '未命名素材'}</p>
-      <p className="excerpt muted">{node.transcript}</p>
+      <p className="excerpt muted" data-scrolls="">
+        {node.transcript}
+      </p>
     </div>
   )
 }

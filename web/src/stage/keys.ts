@@ -6,11 +6,14 @@ import {
   align,
   deleteSelection,
   groupSelection,
+  pick,
   renameSelectedGroup,
   ungroupSelection,
 } from '../canvas/commands/selection'
 import type { Editor } from '../canvas/editor'
+import { showFocused } from '../canvas/view-commands'
 import { indexOf } from '../model/flow/graph-index'
+import { itemOf } from '../model/flow/selection'
 import { activeIndexIn, shownAssets } from '../model/flow/values'
 import type { Side } from '../model/geometry/align'
 import { updateNode } from '../model/graph/edit'
@@ -18,6 +21,8 @@ import { isComposing, takesKeys } from '../ui/keys'
 
 export interface HeldKeys {
   isSpaceHeld: boolean
+  /** What Tab led to last, and what was selected then. */
+  reached?: { element: Element | null; selection: ReadonlySet<string> }
 }
 
 /** The buttons of the bars over the stage, but for an open menu's and the assistant's. */
@@ -113,6 +118,16 @@ function isForCanvas(event: Event): boolean {
   return !isBehindDialog && (target === document.body || target?.closest('.ai-editor') != null)
 }
 
+/** Selects what Tab has led to, when nothing was selected since and no more than one thing is. */
+function pickReached(editor: Editor, { reached }: HeldKeys): void {
+  const { selection } = editor.state.getState()
+  const focused = document.activeElement
+  const isMeant = reached?.element === focused && reached?.selection === selection
+  if (!isMeant || selection.size > 1 || !focused?.matches('.card, .note')) return
+  const { id = '' } = (focused as HTMLElement).dataset
+  pick(editor, itemOf(editor.session.state.getState().graph, id), false)
+}
+
 /** Keys and clipboard of the stage, until the returned function is called. */
 export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
   const { viewport, preview } = editor
@@ -130,6 +145,13 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
   listen('keydown', event => {
     if (event.defaultPrevented || isComposing(event) || !isForCanvas(event)) return
     if (event.key === 'Escape') return leave(editor)
+    if (event.key === 'Tab') {
+      requestAnimationFrame(() => {
+        showFocused(editor)
+        const { selection } = editor.state.getState()
+        held.reached = { element: document.activeElement, selection }
+      })
+    }
     if (takesKeys(event.target)) return
     // The browser would mark the words of every bar, and copy them in place of the cards.
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') event.preventDefault()
@@ -138,8 +160,9 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
       if (event.target instanceof Element && event.target.closest('button, a')) return
       holdSpace(true)
       event.preventDefault()
-    } else if (editor.isEditable() && !editor.gestures.isRunning && editByKey(editor, event)) {
-      event.preventDefault()
+    } else if (editor.isEditable() && !editor.gestures.isRunning) {
+      if (event.key === 'Delete' || event.key === 'Backspace') pickReached(editor, held)
+      if (editByKey(editor, event)) event.preventDefault()
     }
   })
   listen('keyup', event => {

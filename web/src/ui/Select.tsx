@@ -56,6 +56,8 @@ export function Select({
   const button = useRef<HTMLButtonElement>(null)
   const list = useRef<HTMLDivElement>(null)
   const hover = useRef(0)
+  /** Where the mouse was when the button came to lie below it: one that rests there has not pointed at it. */
+  const enteredAt = useRef<{ screenX: number; screenY: number } | null>(null)
   const typed = useRef({ text: '', at: 0 })
   const listId = useId()
   const ownId = useId()
@@ -184,7 +186,19 @@ export function Select({
         disabled={off}
         className={classes('select', `is-${look}`, className)}
         onClick={() => (opened && opened.by !== 'hover' ? close() : setOpened({ by: 'click' }))}
-        onPointerEnter={event => hovered(true, event.pointerType)}
+        onPointerEnter={({ screenX, screenY }) => {
+          enteredAt.current = { screenX, screenY }
+        }}
+        onPointerMove={({ screenX, screenY, movementX, movementY, pointerType }) => {
+          const from = enteredAt.current
+          if (
+            !from ||
+            !(movementX || movementY || screenX - from.screenX || screenY - from.screenY)
+          )
+            return
+          enteredAt.current = null
+          hovered(true, pointerType)
+        }}
         onPointerLeave={event => hovered(false, event.pointerType)}
       >
         <span className={classes('clip', !chosen && !trigger && 'muted')}>

@@ -20,6 +20,21 @@ export function isSendKey(event: KeyLike): boolean {
   return event.key === 'Enter' && !isHeld && !isComposing(event)
 }
 
+/**
+ * Keeps a held Enter from all but text fields: it would go on pressing the button, and whatever takes its place. That
+ * may be paid.
+ */
+export function ignoreHeldEnter(): void {
+  const fields = 'input, textarea, [contenteditable=""], [contenteditable="true"]'
+  const listen = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !event.repeat) return
+    if (event.target instanceof Element && event.target.closest(fields)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  window.addEventListener('keydown', listen, { capture: true })
+}
+
 /** True when the element takes letters and arrow keys itself, so that shortcuts must leave them alone. */
 export function takesKeys(target: EventTarget | null): boolean {
   if (!(target instanceof Element)) return false

@@ -434,3 +434,57 @@ test("a picture's address arrives by Firefox's own type", async () => {
   await page.locator('.face img').waitFor()
   expect((await stored(id)).nodes).toMatchObject([{ kind: 'image-display', x: 200, y: 150 }])
 })
+
+test('the keyboard alone reaches, shows and deletes what has the focus, and a held Enter presses nothing', async () => {
+  const id = await open({
+    nodes: [
+      at(1, 'text-display', { height: 210, prompt: '一', x: -900, y: -700 }),
+      at(2, 'text-display', { height: 210, prompt: '二', x: 300 }),
+      at(3, 'text-display', { height: 210, prompt: '三', x: 700 }),
+    ],
+    links: [],
+    notes: [{ id: uuid(4), x: 300, y: 500, width: 200, text: '标注' }],
+  })
+  const hasFocus = (target: Locator) => target.evaluate(own => own === document.activeElement)
+  const tabTo = async (target: Locator) => {
+    for (let i = 0; i < 40 && !(await hasFocus(target)); i++) await page.keyboard.press('Tab')
+    expect(await hasFocus(target)).toBe(true)
+  }
+
+  // The first card lies to the left of the stage and above it.
+  await page.getByRole('application', { name: '画布' }).focus()
+  await tabTo(card(1))
+  await expect.poll(async () => (await card(1).boundingBox())?.x).toBeGreaterThan(60)
+  expect((await card(1).boundingBox())?.y).toBeGreaterThan(60)
+
+  await card(2).focus()
+  await page.keyboard.press('Enter')
+  await tabTo(card(3))
+  await page.keyboard.press('Delete')
+  await card(3).waitFor({ state: 'detached' })
+  expect(await card(2).count()).toBe(1)
+
+  const note = page.getByRole('note')
+  await tabTo(note)
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('明前')
+  await page.keyboard.press('Control+Enter')
+  const { nodes, notes } = await stored(id)
+  expect(nodes.map(({ prompt }) => prompt)).toEqual(['一', '二'])
+  expect(notes?.[0].text).toBe('标注明前')
+
+  // Playwright tells a key that is pressed again before it was let go as held.
+  const button = page.getByRole('button', { name: '缩小画布' })
+  await button.focus()
+  const zoom = () =>
+    page.locator('.layer').evaluate(layer => (layer as HTMLElement).style.transform)
+  await page.keyboard.down('Enter')
+  await page.waitForTimeout(400)
+  const once = await zoom()
+  await page.keyboard.down('Enter')
+  await page.keyboard.down('Enter')
+  await page.waitForTimeout(400)
+  await page.keyboard.up('Enter')
+  expect(await zoom()).toBe(once)
+})

@@ -1,5 +1,5 @@
 import { Check, ChevronDown } from 'lucide-react'
-import { useId, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import { chooseChatModel } from '../../model/assistant/conversation'
 import type { MediaKind, ModelCatalogView } from '../../model/models/catalog'
 import { serviceModelId } from '../../model/models/services'
@@ -197,7 +197,8 @@ interface ListProps {
 function ChoiceList({ label, choices, value, onChoose }: ListProps) {
   const list = useRef<HTMLDivElement>(null)
   const options = () => [...(list.current?.querySelectorAll<HTMLElement>('[role="option"]') ?? [])]
-  useLayoutEffect(() => {
+  // Not earlier: until the panel is shown, nothing in it takes the focus.
+  useEffect(() => {
     const chosen = list.current?.querySelector<HTMLElement>('[aria-selected="true"]')
     chosen?.focus({ preventScroll: true })
     chosen?.scrollIntoView({ block: 'nearest' })

@@ -75,6 +75,20 @@ export function fitBox(
   return scale > 0 ? centred(box, clampScale(scale), area) : undefined
 }
 
+/** The same, but for boxes that nobody could read then: of those only the width fits, and the view begins at their top. */
+export function fitReadable(
+  box: Box,
+  stage: Size,
+  maxScale: number,
+  panel?: PanelSize,
+): View | undefined {
+  const whole = fitBox(box, stage, maxScale, panel)
+  if (!whole || whole.scale >= readableScale) return whole
+  const area = freeArea(stage, panel)
+  const scale = clampScale(Math.min(maxScale, area.width / box.width))
+  return { ...centred(box, scale, area), y: area.y - box.y * scale }
+}
+
 /** Shows everything. A canvas without pictures may use the whole stage where no panel lies over it. */
 export function fitAll(
   bounds: Box,
@@ -105,7 +119,7 @@ export function revealCard(
     shown.x + shown.width <= stage.width - 16 &&
     shown.y + shown.height <= stage.height - 60
   const isCovered = panel !== undefined && overlap(shown, panel)
-  if (isInside && !isCovered && view.scale >= 0.65) return undefined
+  if (isInside && !isCovered && view.scale >= readableScale) return undefined
   return fitBox(card, stage, Math.max(0.85, view.scale), panel)
 }
 
@@ -126,12 +140,15 @@ const shiftInto = (start: number, length: number, from: number, room: number) =>
 
 export type ZoomLevel = 'macro' | 'overview' | 'detail'
 
+/** Below this scale words are too small to read. */
+const readableScale = 0.65
+
 /** Below this scale a card shows only its icon, heading and status. */
 export const macroScale = 0.35
 
 export function zoomLevel(scale: number): ZoomLevel {
   if (scale < macroScale) return 'macro'
-  return scale < 0.65 ? 'overview' : 'detail'
+  return scale < readableScale ? 'overview' : 'detail'
 }
 
 export function zoomLabel(scale: number): string {

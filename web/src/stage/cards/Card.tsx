@@ -2,6 +2,7 @@ import { type CSSProperties, memo, useLayoutEffect, useRef, useState } from 'rea
 import { pick } from '../../canvas/commands/selection'
 import { useEditor, useEditorState } from '../../canvas/editor'
 import type { SceneCard } from '../../canvas/scene'
+import { focusNodes } from '../../canvas/view-commands'
 import { scaleStyle } from '../../canvas/viewport'
 import { itemOf } from '../../model/flow/selection'
 import { estimatedHeight, portRows, portSpacing } from '../../model/geometry/cards'
@@ -63,12 +64,13 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
       )}
       aria-label={node.title || cardHeading(node).title}
       aria-current={isSelected || undefined}
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: Enter picks it
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: Enter picks it, then shows it closely
       tabIndex={0}
       onKeyDown={event => {
         if (event.key !== 'Enter' || event.target !== event.currentTarget) return
         event.preventDefault()
-        pick(editor, itemOf(session.state.getState().graph, node.id), event.shiftKey)
+        if (hasActions && !event.shiftKey) focusNodes(editor, [node.id])
+        else pick(editor, itemOf(session.state.getState().graph, node.id), event.shiftKey)
       }}
       data-id={node.id}
       data-kind={node.kind}

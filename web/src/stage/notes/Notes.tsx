@@ -1,6 +1,8 @@
 import { memo, useLayoutEffect, useRef } from 'react'
+import { pick } from '../../canvas/commands/selection'
 import { useEditable, useEditor, useEditorState, useScene } from '../../canvas/editor'
 import { scaleStyle } from '../../canvas/viewport'
+import { itemOf } from '../../model/flow/selection'
 import { CanvasLimits } from '../../model/limits'
 import type { DataflowNote } from '../../model/types'
 import { classes } from '../../ui/classes'
@@ -21,6 +23,7 @@ export function Notes() {
           note={note}
           isEditable={isEditable}
           isSelected={selection.has(note.id)}
+          isAlone={selection.size === 1 && selection.has(note.id)}
           isEdited={isEditable && edited === note.id}
         />
       ))}
@@ -32,12 +35,14 @@ interface Props {
   note: DataflowNote
   isEditable: boolean
   isSelected: boolean
+  isAlone: boolean
   isEdited: boolean
 }
 
 /** Words written on the table itself. */
-const Note = memo(function Note({ note, isEditable, isSelected, isEdited }: Props) {
-  const { measures, viewport, open } = useEditor()
+const Note = memo(function Note({ note, isEditable, isSelected, isAlone, isEdited }: Props) {
+  const editor = useEditor()
+  const { measures, viewport, open, session } = editor
   const element = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     if (element.current) return measures.watch(note.id, element.current)
@@ -48,6 +53,14 @@ const Note = memo(function Note({ note, isEditable, isSelected, isEdited }: Prop
     <div
       ref={element}
       className={classes('note', isMarked && 'is-selected is-scaled')}
+      role="note"
+      tabIndex={isEdited ? -1 : 0}
+      onKeyDown={event => {
+        if (event.key !== 'Enter' || event.target !== event.currentTarget) return
+        event.preventDefault()
+        if (isAlone && isEditable && !event.shiftKey) open({ what: 'note', id: note.id })
+        else pick(editor, itemOf(session.state.getState().graph, note.id), event.shiftKey)
+      }}
       data-id={note.id}
       data-frame=""
       style={{
