@@ -53,7 +53,8 @@ async function seek(selector: string, text: string | null): Promise<Point | null
   await new Promise(resolve => setTimeout(resolve, 250))
   if (!found || before !== place()) return null
   const { x, y, width, height } = found.getBoundingClientRect()
-  return { x: x + width / 2, y: y + height / 2 }
+  const middle = { x: x + width / 2, y: y + height / 2 }
+  return document.elementFromPoint(middle.x, middle.y) && middle // null outside of the window
 }
 
 export async function openOwnWindow(): Promise<OwnWindow> {
