@@ -4,14 +4,13 @@
 #include <memory>
 
 #include "base/error.h"
-#include "base/hash.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "media/audio_edit.h"
 #include "media/recording.h"
 #include "nodes/audio_field.h"
 #include "nodes/speech_record.h"
-#include "nodes/speech_status.h"
+#include "nodes/speech_service.h"
 #include "nodes/speech_text.h"
 #include "providers/call.h"
 #include "providers/services.h"
@@ -29,7 +28,6 @@ namespace {
 constexpr const char* default_voice = "Chinese (Mandarin)_Warm_Bestie";
 constexpr std::size_t longest_spoken_text = 7'000;
 constexpr std::uint64_t max_sent_bytes = 25 * 1024 * 1024;
-constexpr std::size_t max_received_bytes = 100 * 1024 * 1024;
 
 /// One request of the page.
 struct Job {
@@ -40,20 +38,15 @@ struct Job {
     const std::string& request_id;
 };
 
-/// What is going to be sent.
-struct Order {
-    UpstreamRoute route;
-    http::Call call;
+/// What the service gave.
+struct Delivery {
+    std::string sound; // to be stored
+    std::string asset_id; // its name then
+    Json result; // the answer of the job; null while the sound is not stored
 };
 
-Order make_order(const Job& job, std::string_view service, std::optional<std::string_view> model_id)
-{
-    Order order{.route = resolve_service_route(job.state, service, model_id)};
-    order.route.request_id = canvas_job_key(get_json_str(job.canvas, "id"), job.request_id);
-    order.call.method = "POST";
-    order.call.paid = true;
-    return order;
-}
+/// Sends what has been prepared.
+using Order = std::function<Delivery()>;
 
 double read_speed(const Json& settings)
 {
@@ -63,15 +56,15 @@ double read_speed(const Json& settings)
     return speed;
 }
 
-Order order_speech(const Job& job)
+Order prepare_speech(const Job& job)
 {
     const std::string& node_id = require_str_field(job.body, "nodeId");
     PortValues values(get_json_member(get_json_member(job.canvas, "state"), "dataflow"));
     const Json* const node = values.find_node(node_id);
     if (!node || get_json_str(*node, "kind") != "ai-tts") throw ApiError(400, "语音节点不存在");
     const std::string* const model_id = find_json_text(*node, {"/modelId"});
-    Order order
-        = make_order(job, "speech", model_id ? std::optional<std::string_view>(*model_id) : std::nullopt);
+    const UpstreamRoute route = resolve_service_route(
+        job.state, "speech", model_id ? std::optional<std::string_view>(*model_id) : std::nullopt);
 
     const std::string text = find_speech_text(values, *node);
     if (text.empty()) throw ApiError(400, "请填写有效朗读文本");
@@ -82,19 +75,9 @@ Order order_speech(const Job& job)
     }
     const Json& settings = get_json_member(*node, "data");
     const std::string* const voice = find_json_text(settings, {"/voiceId"});
-    order.call.url = join_api_url(order.route.base, "/v1/t2a_v2");
-    order.call.headers.add("Content-Type", "application/json");
-    order.call.body = json_value_to_string({
-        {"model", order.route.upstream_model_id},
-        {"text", text},
-        {"stream", false},
-        {"output_format", "hex"},
-        {"voice_setting",
-            {{"voice_id", voice ? *voice : default_voice}, {"speed", read_speed(settings)}, {"vol", 1},
-                {"pitch", 0}}},
-        {"audio_setting", {{"sample_rate", 32000}, {"bitrate", 128000}, {"format", "mp3"}, {"channel", 1}}},
-    });
-    return order;
+    const Speech speech{
+        .text = text, .voice_id = voice ? *voice : default_voice, .speed = read_speed(settings)};
+    return [&state = job.state, route, speech] { return Delivery{.sound = speak(state, route, speech)}; };
 }
 
 /// A sound that is too large as it is.
@@ -143,58 +126,13 @@ http::FormField read_audio(const Job& job)
     });
 }
 
-Order order_transcript(const Job& job)
+Order prepare_transcript(const Job& job)
 {
-    Order order = make_order(job, "transcription", std::nullopt);
-    order.call.url = join_api_url(order.route.base, "/v1/audio/transcriptions");
-    order.call.body = std::vector<http::FormField>{{"model", order.route.upstream_model_id}, read_audio(job)};
-    return order;
-}
-
-/// The service's reply. The record stays as it is when the work may have been done.
-Json send_order(Order& order, const SpeechJobRecord& record)
-{
-    bool answered = false;
-    order.call.on_head = [&](int, const http::Headers&) { answered = true; };
-    apply_route_headers(order.call, order.route);
-    try {
-        const ApiError unanswered(502, "语音服务连接中断，已保留任务，请核对原请求");
-        return read_upstream_response(send_upstream(std::move(order.call), unanswered), order.route);
-    } catch (const ApiError& error) {
-        if (answered || error.code() == error_code::upstream_rejected) record.fail(error);
-        throw;
-    }
-}
-
-/// What the service gave.
-struct Delivery {
-    std::string sound; // to be stored
-    std::string asset_id; // its name then
-    Json result; // the answer of the job; null while the sound is not stored
-    UpstreamRoute route;
-    Json billing;
-};
-
-std::string read_speech(Json reply, const SpeechJobRecord& record)
-{
-    try {
-        check_speech_service_status(reply, error_code::upstream_rejected);
-    } catch (const ApiError& error) {
-        if (error.code() == error_code::upstream_rejected) record.fail(error);
-        throw;
-    }
-    // A long text gives 100 MB of digits, so they are moved and not copied.
-    require_str_field(get_json_member(reply, "data"), "audio");
-    auto audio = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
-    if (!audio || audio->size() > max_received_bytes) {
-        throw ApiError(502, "语音服务没有返回有效音频");
-    }
-    return std::move(*audio);
-}
-
-Json read_transcript(const Json& reply)
-{
-    return {{"text", first_code_points(require_str_field(reply, "text"), longest_canvas_text)}};
+    const UpstreamRoute route = resolve_service_route(job.state, "transcription");
+    return [route, recording = read_audio(job)] {
+        const std::string text = transcribe(route, recording);
+        return Delivery{.result = {{"text", first_code_points(text, longest_canvas_text)}}};
+    };
 }
 
 /// The answer of the job, once all of it is stored.
@@ -204,7 +142,7 @@ Json store(AppState& state, const Json& canvas, const SpeechJobRecord& record, c
     if (result.is_null()) {
         result["asset"] = save_edit_asset(state, canvas, delivery.sound, "audio/mpeg", delivery.asset_id);
     }
-    record.complete(result, delivery.route, delivery.billing);
+    record.complete(result);
     return result;
 }
 
@@ -233,25 +171,34 @@ Json run_speech_job(
     if (!is_uuid_text(job.request_id)) throw ApiError(400, "语音任务编号无效");
     const SpeechJobRecord record(state, canvas, job.request_id);
     const std::string key = canvas_job_key(get_json_str(canvas, "id"), job.request_id);
+    std::optional<RunningSubmission> running;
     {
         const RecordLock one_at_a_time(state, key);
         write_unwritten(state, record.path());
         if (auto result = record.find_result()) return std::move(*result);
+        if (get_json_flag(body, "isOrdered")) {
+            throw upstream_rejected_error("上次没有提交成功，未产生费用，可以重新生成");
+        }
+        running.emplace(state, key);
     }
 
     const bool speaks = get_json_str(body, "action") == "speech";
-    Order order = speaks ? order_speech(job) : order_transcript(job);
-    if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
-    require_room_for_order(state);
-    const RunningSubmission running(state, order.route.request_id);
+    const Order order = before_order([&] {
+        Order prepared = speaks ? prepare_speech(job) : prepare_transcript(job);
+        if (client_gone()) throw ApiError(400, "请求已取消，未提交语音任务");
+        require_room_for_order(state);
+        return prepared;
+    });
     const std::string asset_id = speaks ? new_uuid() : "";
     record.begin(asset_id);
-    Json reply = send_order(order, record);
-    Delivery delivery{
-        .asset_id = asset_id, .route = order.route, .billing = get_json_member(reply, "_billing")};
-    if (speaks)
-        delivery.sound = read_speech(std::move(reply), record);
-    else
-        delivery.result = read_transcript(reply);
+    Delivery delivery;
+    try {
+        delivery = order();
+    } catch (const ApiError& error) {
+        // Without a code nobody knows whether the work was done.
+        if (!error.code().empty()) record.fail(error);
+        throw;
+    }
+    delivery.asset_id = asset_id;
     return store_or_keep(job, record, std::move(delivery));
 }

@@ -24,7 +24,15 @@ std::optional<Json> SpeechJobRecord::find_result() const
     const bool was_running = is_submission_running(state_, key_);
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_);
-    if (!is_there()) return std::nullopt;
+    const auto refuse_running = [&] {
+        if (was_running || is_submission_running(state_, key_)) {
+            throw ApiError(409, "此语音任务仍在处理，请稍后查询");
+        }
+    };
+    if (!is_there()) {
+        refuse_running();
+        return std::nullopt;
+    }
     const Json record = read_json_guarded(path_);
     const Json& owner = get_json_member(record, "ownerId");
     if (owner.is_string() && owner != owner_id_) throw ApiError(404, "任务不存在");
@@ -40,9 +48,7 @@ std::optional<Json> SpeechJobRecord::find_result() const
         const Json canvas{{"id", canvas_id_}, {"ownerId", owner_id_}};
         return Json{{"asset", restore_canvas_asset(lock, canvas, "audio/mpeg", asset_id)}};
     } catch (const ApiError&) {
-        if (was_running || is_submission_running(state_, key_)) {
-            throw ApiError(409, "此语音任务仍在处理，请稍后查询");
-        }
+        refuse_running();
         if (get_json_str(record, "status") == "failed") {
             throw ApiError(409, get_json_str(record, "message"), error_code::upstream_rejected);
         }
@@ -69,16 +75,13 @@ void SpeechJobRecord::fail(const ApiError& error) const
         with_owner({{"status", refused ? "failed" : "unknown"}, {"message", error.message()}}));
 }
 
-void SpeechJobRecord::complete(const Json& result, const UpstreamRoute& route, const Json& billing) const
+void SpeechJobRecord::complete(const Json& result) const
 {
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_); // it may have waited for the disk
     write_surely(state_, path_,
-        with_owner(
-            {{"status", "completed"}, {"result", result}, {"billingMode", route.hosted ? "hosted" : "byok"},
-                {"costPoints", get_json_member(billing, "costPoints")},
-                {"costCents", get_json_member(billing, "costCents")},
-                {"ledgerTxId", get_json_member(billing, "ledgerTxId")}}));
+        with_owner({{"status", "completed"}, {"result", result}, {"billingMode", "byok"},
+            {"costPoints", nullptr}, {"costCents", nullptr}, {"ledgerTxId", nullptr}}));
 }
 
 /// Only a certain "no" counts: else the work would be ordered a second time.

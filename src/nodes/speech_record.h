@@ -6,7 +6,6 @@
 
 #include "base/error.h"
 #include "base/json.h"
-#include "providers/route.h"
 #include "store/state.h"
 
 /// The record of one speech or transcription job of a canvas. It is written before the service is called, so
@@ -19,9 +18,9 @@ public:
     /// Where it lies.
     const std::filesystem::path& path() const { return path_; }
 
-    /// The answer of a job that is done; nothing when there is no such job yet. Throws 409 for a job that was
-    /// begun and has no answer: without a code while a request works on it, with `upstream_rejected` when it
-    /// was refused, else with `upstream_uncertain`, as nobody can tell what became of it.
+    /// The answer of a job that is done; nothing when there is no such job yet. Throws 409 for a job that has
+    /// no answer: without a code while a request prepares or places it, with `upstream_rejected` when it was
+    /// refused, else with `upstream_uncertain`, as nobody can tell what became of it.
     std::optional<Json> find_result() const;
 
     /// `asset_id` is what the sound is going to be called, or empty. If there is such an asset later, the job
@@ -33,8 +32,7 @@ public:
     /// not take it.
     void fail(const ApiError& error) const;
 
-    /// `billing` is what the service says about the charge, or null.
-    void complete(const Json& result, const UpstreamRoute& route, const Json& billing) const;
+    void complete(const Json& result) const;
 
 private:
     bool is_there() const;

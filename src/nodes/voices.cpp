@@ -1,12 +1,14 @@
 #include "nodes/voices.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "base/text.h"
 #include "http/form_errors.h"
 #include "nodes/audio_field.h"
 #include "nodes/speech_status.h"
 #include "providers/call.h"
+#include "providers/refusal.h"
 #include "providers/services.h"
 #include "records/canvases.h"
 
@@ -73,13 +75,26 @@ bool is_voice_id(std::string_view text)
         && std::ranges::all_of(text, [](char c) { return is_alphanumeric(c) || c == '_' || c == '-'; });
 }
 
+/// The reply to a call that was carried out.
+Json ask_for_voices(const std::function<Json()>& call)
+{
+    try {
+        Json reply = call();
+        check_speech_service_status(reply);
+        return reply;
+    } catch (const MissingPath&) {
+        throw ApiError(400, "此中转只能朗读，不能查询或定制音色。可使用内置音色，或手填音色 ID");
+    }
+}
+
 /// The provider's id of the stored sample, a text or a number.
 Json upload_sample(const UpstreamRoute& route, const FormFilePart& sample)
 {
-    const Json reply = post_upstream_form(join_api_url(route.base, "/v1/files/upload"),
-        {{"purpose", "voice_clone"}, make_audio_field(sample)}, route,
-        ApiError(502, "音色样本上传失败，请检查网络"));
-    check_speech_service_status(reply);
+    const Json reply = ask_for_voices([&] {
+        return post_upstream_form(join_api_url(route.base, "/v1/files/upload"),
+            {{"purpose", "voice_clone"}, make_audio_field(sample)}, route,
+            ApiError(502, "音色样本上传失败，请检查网络"));
+    });
     const Json& id = get_json_member(get_json_member(reply, "file"), "file_id");
     if (!id.is_string() && as_unsigned(id).value_or(0) == 0) {
         throw ApiError(502, "MiniMax 没有接收音色样本，请重试");
@@ -93,9 +108,10 @@ http::Response handle_voice_list(AppState& state, const http::Request& request)
 {
     load_edit_canvas(state, request.path("id"));
     const UpstreamRoute route = resolve_service_route(state, "speech", request.query("modelId"));
-    const Json reply
-        = post_upstream_json(join_api_url(route.base, "/v1/get_voice"), Json{{"voice_type", "all"}}, route);
-    check_speech_service_status(reply);
+    const Json reply = ask_for_voices([&] {
+        return post_upstream_json(
+            join_api_url(route.base, "/v1/get_voice"), Json{{"voice_type", "all"}}, route);
+    });
 
     bool has_list = false;
     Json voices = Json::array();
@@ -124,7 +140,9 @@ http::Response handle_voice_clone(AppState& state, const http::Request& request)
         form.model_id.empty() ? std::nullopt : std::optional<std::string_view>(form.model_id));
 
     const Json file_id = upload_sample(route, *form.sample);
-    check_speech_service_status(post_upstream_json(join_api_url(route.base, "/v1/voice_clone"),
-        Json{{"file_id", file_id}, {"voice_id", form.voice_id}}, route));
+    ask_for_voices([&] {
+        return post_upstream_json(join_api_url(route.base, "/v1/voice_clone"),
+            Json{{"file_id", file_id}, {"voice_id", form.voice_id}}, route);
+    });
     return http::json(200, {{"voiceId", form.voice_id}});
 }

@@ -114,19 +114,11 @@ http::Answer send_whole(http::Call call)
     }
 }
 
-/// An order does not follow a redirect. Only some of them say for certain that nobody took it.
-bool is_plain_redirect(const http::Answer& answer)
-{
-    if (answer.status == 301 || answer.status == 307 || answer.status == 308) return true;
-    return answer.status == 302 && answer.url.starts_with("http:")
-        && answer.headers.get("location") == "https:" + answer.url.substr(5);
-}
-
 [[noreturn]] void throw_refusal(const http::Answer& answer, const Json& reply, const UpstreamRoute& route)
 {
     const int status = answer.status;
     std::string message = "AI 接口 HTTP " + std::to_string(status) + "：";
-    if (is_plain_redirect(answer)) {
+    if (has_moved(answer)) {
         const std::string target(answer.headers.get("location").value_or(""));
         throw upstream_rejected_error(
             message + "接口地址已变更，请在设置中改为 " + show_upstream_text(target, route));
@@ -212,6 +204,13 @@ Json get_upstream_json(const std::string& url, const UpstreamRoute& route)
         send_upstream(std::move(call), ApiError(502, "任务暂时无法查询，请稍后恢复原任务")), route);
 }
 
+bool has_moved(const http::Answer& answer)
+{
+    if (answer.status == 301 || answer.status == 307 || answer.status == 308) return true;
+    return answer.status == 302 && answer.url.starts_with("http:")
+        && answer.headers.get("location") == "https:" + answer.url.substr(5);
+}
+
 http::Answer send_upstream(http::Call call, const ApiError& unanswered)
 {
     // Addresses are kept as the user typed them; the client wants them encoded.
@@ -244,7 +243,11 @@ Json read_upstream_response(http::Answer answer, const UpstreamRoute& route)
     const bool success = answer.status >= 200 && answer.status <= 299;
     std::optional<Json> reply = parse_reply(std::move(answer.body));
     if (!success) throw_refusal(answer, reply.value_or(nullptr), route);
-    if (!reply) throw upstream_uncertain_error("上游未返回有效 JSON 或流式结果，请恢复原任务");
+    if (!reply) {
+        throw upstream_uncertain_error(is_web_page(answer.headers)
+                ? "上游返回的是网页：接口地址可能有误，请在设置中核对，再恢复原任务"
+                : "上游未返回有效 JSON 或流式结果，请恢复原任务");
+    }
 
     if (reply->is_object()) {
         // Only a hosted service may say what was charged, and only in its headers.
@@ -253,6 +256,11 @@ Json read_upstream_response(http::Answer answer, const UpstreamRoute& route)
         if (!billing.is_null()) (*reply)["_billing"] = billing;
     }
     return std::move(*reply);
+}
+
+bool is_web_page(const http::Headers& headers)
+{
+    return ascii_lower(headers.get("content-type").value_or("")).starts_with("text/html");
 }
 
 std::string redact_api_key(std::string text, std::string_view key)

@@ -42,10 +42,16 @@ Json get_upstream_json(const std::string& url, const UpstreamRoute& route);
 /// may take any time, as long as something moves.
 http::Answer send_upstream(http::Call call, const ApiError& unanswered);
 
+/// Whether the answer to an order, which follows no redirect, says for certain that nobody took it there.
+bool has_moved(const http::Answer& answer);
+
 /// The reply of a 2xx answer: its JSON, or {"events", "streamContent"} for a stream of events, whose texts
 /// (`delta.content`) are joined there and stand no longer in the events. Throws for every other answer, with
 /// the provider's text where it gave one.
 Json read_upstream_response(http::Answer answer, const UpstreamRoute& route);
+
+/// Whoever types the address of a website, and not that of its API, gets a page for every call.
+bool is_web_page(const http::Headers& headers);
 
 /// Replaces every occurrence of the key.
 std::string redact_api_key(std::string text, std::string_view key);
@@ -57,7 +63,7 @@ ApiError upstream_rejected_error(std::string message);
 ApiError upstream_uncertain_error(std::string message);
 
 /// Runs what comes before an order, such as a sign-in or uploads: whatever fails there is a refusal, since
-/// nothing was ordered yet.
+/// nothing was ordered yet. Missing media tools keep their code, by which the page offers to install them.
 template <class Work>
 decltype(auto) before_order(Work&& work)
 {
@@ -65,7 +71,11 @@ decltype(auto) before_order(Work&& work)
         return work();
     } catch (const InternalError& error) {
         const auto* const answer = dynamic_cast<const ApiError*>(&error);
-        if (answer && answer->code() == error_code::upstream_rejected) throw;
-        throw upstream_rejected_error(error.full_text());
+        if (answer
+            && (answer->code() == error_code::upstream_rejected
+                || answer->code() == error_code::media_tools_required)) {
+            throw;
+        }
+        throw upstream_rejected_error(shown_error(error).message());
     }
 }

@@ -112,12 +112,12 @@ std::string fetch_result_bytes(
     return bytes;
 }
 
-std::string fetch_only_result(std::string_view ref, std::uint64_t limit)
+std::string fetch_only_result(std::string_view ref, std::uint64_t limit, const UpstreamRoute* route)
 {
     const auto end = std::chrono::steady_clock::now() + 60s;
     for (auto pause = 250ms;; pause = std::min(pause * 2, 5000ms)) {
         try {
-            return fetch_result_bytes(ref, limit);
+            return fetch_result_bytes(ref, limit, route);
         } catch (const PassingFailure&) {
             if (std::chrono::steady_clock::now() + pause > end) throw;
         }

@@ -25,4 +25,5 @@ std::string fetch_result_bytes(std::string_view ref, std::uint64_t limit,
 
 /// The same for a result that nobody can ask for later, since nothing notes where it is: tries again for up
 /// to a minute.
-std::string fetch_only_result(std::string_view ref, std::uint64_t limit);
+std::string fetch_only_result(
+    std::string_view ref, std::uint64_t limit, const UpstreamRoute* route = nullptr);

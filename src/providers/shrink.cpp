@@ -133,12 +133,13 @@ std::string encode_small_jpeg(const Image& picture, std::size_t size, const File
     return coarser.empty() ? jpeg : coarser;
 }
 
-/// More effort makes a PNG with grain in it hardly smaller, and takes many times as long.
+/// More effort makes a PNG with grain in it hardly smaller, and takes many times as long: of 12 million
+/// pixels 10 seconds and more.
 std::string encode_png_within(const Image& picture, std::size_t limit)
 {
     std::string png = encode_png(picture, fast_png_level, limit < SIZE_MAX / 2 ? limit + limit / 4 : limit);
     if (png.size() <= limit) return png;
-    return encode_png(picture, picture.pixel_count() <= 16'000'000 ? smallest_png_level : 6, limit);
+    return encode_png(picture, picture.pixel_count() <= 4'000'000 ? smallest_png_level : 6, limit);
 }
 
 /// Empty when nothing fits.

@@ -6,6 +6,7 @@
 #include "image/picture_slot.h"
 #include "image/resample.h"
 #include "records/work_files.h"
+#include "retouch/subject_edge.h"
 
 namespace {
 
@@ -66,14 +67,11 @@ Image cut_out(Image source, Image mask)
         throw failed("蒙版比例与原图不符，请换用支持透明背景的模型");
     }
     read_mask(mask);
+    const double scale = double(source.width()) / mask.width();
     if (mask.width() != source.width() || mask.height() != source.height()) {
         mask = resample(mask, source.width(), source.height(), Filter::triangle);
     }
-    const auto pixels = source.bytes();
-    const auto values = mask.bytes();
-    for (std::size_t i = 3; i < pixels.size(); i += 4) {
-        pixels[i] = std::uint8_t((values[i] * pixels[i] + 127) / 255);
-    }
+    cut_out_subject(source, mask, scale);
     return source;
 }
 

@@ -16,6 +16,8 @@ constexpr std::uint32_t smallest_side = 32;
 constexpr double least_variance = 4;
 constexpr double doubtful_score = 0.5; // after the first search
 constexpr double least_score = 0.6;
+/// How much better a move has to fit for each pixel that it is longer: along a straight line all fit.
+constexpr double price_of_length = 0.03;
 constexpr int least_samples = 256;
 constexpr double coarse_reach = 0.03; // of the source's longer side
 constexpr double coarse_scales[] = {0.97, 0.98, 0.99, 1.00, 1.01, 1.02, 1.03};
@@ -159,8 +161,15 @@ void improve(Match& best, const Features& features, const std::vector<Registrati
     run_in_parallel(candidates.size(), 1, [&](std::size_t begin, std::size_t end) {
         for (std::size_t i = begin; i < end; ++i) scores[i] = features.score(candidates[i]);
     });
+    const RegistrationTransform start = best.transform;
+    double least_price = 1 - best.score;
     for (std::size_t i = 0; i < candidates.size(); ++i) {
-        if (scores[i] > best.score) best = {candidates[i], scores[i]};
+        const double length = std::abs(candidates[i].offset_x - start.offset_x) * features.frame().factor_x
+            + std::abs(candidates[i].offset_y - start.offset_y) * features.frame().factor_y;
+        const double price = (1 - scores[i]) * (1 + price_of_length * length);
+        if (price >= least_price) continue;
+        least_price = price;
+        best = {candidates[i], scores[i]};
     }
 }
 

@@ -33,6 +33,12 @@ struct SpeechJobs : SpeechApi {
         return {{"action", "speech"}, {"nodeId", "n"}, {"requestId", id}, {"modelId", "ignored"}};
     }
 
+    /// The card may order anew.
+    static Answer never_sent(const char* error)
+    {
+        return {400, {{"code", "UPSTREAM_REJECTED"}, {"error", error}}};
+    }
+
     void answer_with_sound(const std::string& bytes)
     {
         services.answer({{"path", "/v1/t2a_v2"},
@@ -193,12 +199,12 @@ TEST_F(SpeechJobs, RefuseBadInputBeforeAnythingIsSentOrStored)
     for (int i = 0; i < 7001; ++i) long_text += "声";
     const auto body = [](const Json& changes) { return merge_json_values(speech(), changes); };
     const char* const bad_text = "请填写有效朗读文本";
+    EXPECT_EQ(act(put_node(), body({{"requestId", new_uuid().substr(1)}})), refusal(400, "语音任务编号无效"));
+    EXPECT_EQ(act(put_node(), body({{"requestId", 5}})), refusal(400, "参数 requestId 无效"));
     const struct {
         Json node, body;
         const char* error;
     } cases[] = {
-        {{}, {{"requestId", new_uuid().substr(1)}}, "语音任务编号无效"},
-        {{}, {{"requestId", 5}}, "参数 requestId 无效"},
         {{}, {{"nodeId", "m"}}, "语音节点不存在"},
         {{}, {{"nodeId", nullptr}}, "参数 nodeId 无效"},
         {{{"kind", "text"}}, {}, "语音节点不存在"},
@@ -210,7 +216,7 @@ TEST_F(SpeechJobs, RefuseBadInputBeforeAnythingIsSentOrStored)
     };
     for (const auto& [node, changes, error] : cases) {
         const Json canvas = put_node(node.is_null() ? Json::object() : node);
-        EXPECT_EQ(act(canvas, body(changes.is_null() ? Json::object() : changes)), refusal(400, error));
+        EXPECT_EQ(act(canvas, body(changes.is_null() ? Json::object() : changes)), never_sent(error));
         EXPECT_FALSE(std::filesystem::exists(
             state.data_root / "ai-canvases" / get_json_str(canvas, "id") / "dataflow-jobs"));
     }
@@ -218,6 +224,66 @@ TEST_F(SpeechJobs, RefuseBadInputBeforeAnythingIsSentOrStored)
 
     answer_with_sound("a");
     EXPECT_EQ(act(put_node({{"prompt", long_text.substr(3)}}), speech()).status, 200);
+}
+
+TEST_F(SpeechJobs, OrderNothingForAQuestion)
+{
+    const Json canvas = put_node();
+    const Json body = speech();
+    const Json question = merge_json_values(body, {{"isOrdered", true}});
+    EXPECT_EQ(act(canvas, question), never_sent("上次没有提交成功，未产生费用，可以重新生成"));
+    EXPECT_EQ(services.requests(), Json::array());
+    answer_with_sound("a");
+    const Answer sound = act(canvas, body);
+    EXPECT_EQ(sound.status, 200) << sound.body;
+    EXPECT_EQ(act(canvas, question), sound);
+}
+
+TEST_F(SpeechJobs, GoToRelaysInTheFormThatTheseHave)
+{
+    const Json canvas = put_node({{"data", {{"voiceId", "male-qn-badao"}, {"speed", 1.5}}}});
+    const Json missing{
+        {"status", 404}, {"json", {{"error", {{"message", "Invalid URL (POST /v1/t2a_v2)"}, {"code", ""}}}}}};
+    const auto relay_answers
+        = [&](Json answer) { services.answer(merge_json_values(answer, {{"path", "/v1/audio/speech"}})); };
+    const auto sound_of
+        = [&](const Answer& answer) { return file_text(canvas_asset_path(state, answer.body["asset"])); };
+    services.answer(merge_json_values(missing, {{"path", "/v1/t2a_v2"}}));
+    relay_answers({{"base64", base64_encode("\xFFmp3")}, {"delayMs", 500}});
+    const Json body = speech();
+    auto answer = std::async(std::launch::async, [&] { return act(canvas, body); });
+    support::wait_until([&] { return services.requests().size() == 2; });
+    EXPECT_EQ(record(canvas, body)["status"], "running") << "a kill would leave a second order to be paid";
+    EXPECT_EQ(sound_of(answer.get()), "\xFFmp3");
+    EXPECT_EQ(services.last_order()["json"],
+        (Json{{"model", "speech-1"}, {"input", "你好"}, {"voice", "male-qn-badao"}, {"speed", 1.5}}));
+
+    // From now on it is asked in its own form at once. Some relays only say where the sound lies.
+    services.forget();
+    services.answer({{"path", "/files/a.mp3"}, {"status", 503}});
+    services.answer({{"path", "/files/a.mp3"}, {"base64", base64_encode("\xFFother")}});
+    relay_answers({{"status", 302}, {"headers", {{"location", services.secure_origin() + "/files/a.mp3"}}}});
+    EXPECT_EQ(sound_of(act(canvas, speech())), "\xFFother");
+    EXPECT_EQ(services.orders().size(), 1u);
+
+    const struct {
+        Json service;
+        const char* error;
+        const char* recorded;
+    } cases[] = {
+        {missing, "AI 接口 HTTP 404：Invalid URL (POST /v1/t2a_v2)", "failed"},
+        {{{"status", 400}, {"json", {{"error", {{"message", "minimax TTS error: 2013"}}}}}},
+            "AI 接口 HTTP 400：minimax TTS error: 2013", "failed"},
+        {{{"json", {{"base_resp", {{"status_code", 1008}}}}}}, "声音 API 账户余额不足，请充值后重试",
+            "failed"},
+        {{{"text", "<!doctype html>"}}, "上游未返回有效 JSON 或流式结果，请恢复原任务", "unknown"},
+    };
+    for (const auto& [service, error, recorded] : cases) {
+        relay_answers(service);
+        const Json refused = speech();
+        EXPECT_EQ(act(canvas, refused).body["error"], error);
+        EXPECT_EQ(record(canvas, refused)["status"], recorded);
+    }
 }
 
 TEST_F(SpeechJobs, OrderNothingForAClientThatHasLeft)
@@ -283,8 +349,8 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
     EXPECT_NEAR(bytes->size(), 160 * 8000, 200'000);
 
     EXPECT_EQ(transcribe(sound, {{"nodeId", "n"}, {"audioRevision", "0"}}),
-        refusal(400, "音频编辑版本已变化，请重试"));
-    EXPECT_EQ(transcribe(store_canvas_asset(state, canvas, "a", "video/mp4")), refusal(400, "音频无法读取"));
+        never_sent("音频编辑版本已变化，请重试"));
+    EXPECT_EQ(transcribe(store_canvas_asset(state, canvas, "a", "video/mp4")), never_sent("音频无法读取"));
     const Json large
         = store_canvas_asset(state, canvas, std::string(25 * 1024 * 1024 + 1, ' '), "audio/mpeg");
     EXPECT_NE(transcribe(large).status, 200) << "it is no sound";
@@ -300,6 +366,9 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
     const Json long_sound = store_canvas_asset(state, canvas, flac, "audio/mpeg");
     EXPECT_EQ(transcribe(long_sound), (Answer{200, {{"text", "d"}}}));
     EXPECT_EQ(services.requests()[3]["parts"][1]["fileName"], "audio.m4a");
+
+    services.answer({{"json", {{"text", " "}}}});
+    EXPECT_EQ(transcribe(sound), (Answer{200, {{"text", ""}}})) << "nobody speaks in it";
 }
 
 }

@@ -47,6 +47,9 @@ TEST_F(Voices, AreListedAsTheServiceNamesThem)
     EXPECT_EQ(list(), refusal(400, "参数 voice_id 无效"));
     answer("/v1/get_voice", {{"system_voice", Json::array()}}, {{"status_code", 2049}});
     EXPECT_EQ(list(), refusal(400, "声音 API 认证失败，请检查密钥与音色服务权限"));
+    services.answer(
+        {{"status", 404}, {"json", {{"error", {{"message", "Invalid URL (POST /v1/get_voice)"}}}}}});
+    EXPECT_EQ(list(), refusal(400, "此中转只能朗读，不能查询或定制音色。可使用内置音色，或手填音色 ID"));
 }
 
 TEST_F(Voices, AreClonedFromASample)

@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <random>
 
 #include <gtest/gtest.h>
 
@@ -13,6 +14,8 @@
 #include "retouch/outpaint_colours.h"
 #include "retouch/registration.h"
 #include "support/errors.h"
+#include "support/folder.h"
+#include "support/places.h"
 
 namespace {
 
@@ -45,6 +48,42 @@ double difference(const Image& left, const Image& right)
     double sum = 0;
     for (std::size_t i = 0; i < left.bytes().size(); ++i) sum += std::abs(left.bytes()[i] - right.bytes()[i]);
     return sum / double(left.bytes().size());
+}
+
+/// Grey things on a light ground, with grain.
+Image draw_things(const Json& things, std::uint32_t width, std::uint32_t height, int dx, int dy)
+{
+    Image image(width, height, 0xBEBEBEFF);
+    for (const Json& thing : things) {
+        for (int y = 0; y < int(height); ++y) {
+            for (int x = 0; x < int(width); ++x) {
+                const int i = x - dx - thing[0].get<int>(), j = y - dy - thing[1].get<int>();
+                if (i >= 0 && j >= 0 && i < thing[2] && j < thing[3])
+                    std::memset(image.at(std::uint32_t(x), std::uint32_t(y)), thing[4].get<int>(), 3);
+            }
+        }
+    }
+    std::minstd_rand random(std::uint32_t(width + dx));
+    for (std::size_t i = 0; i < image.bytes().size(); i += 4) {
+        const auto grain = std::uint8_t(random() >> 8 & 7);
+        for (std::size_t c = i; c < i + 3; ++c) image.bytes()[c] += grain;
+    }
+    return image;
+}
+
+TEST(OutpaintAlign, FindsWhereThePictureLiesAsThePageDoes)
+{
+    // The page's tests read the same file for what is painted within a picture.
+    const Json cases = parse_json(file_text(support::source_dir() + "/tests/retouch/shifts.json"));
+    ASSERT_FALSE(cases.empty());
+    for (const Json& one : cases) {
+        const Image source = draw_things(one["things"], 300, 200, 0, 0);
+        const int dx = one["moved"][0], dy = one["moved"][1];
+        const Image frame = draw_things(one["things"], 340, 240, 20 + dx, 20 + dy);
+        const auto found = find_registration(frame, source, 20, 20).value_or(RegistrationTransform());
+        EXPECT_NEAR(found.offset_x, one["found"][0], 1) << one["name"];
+        EXPECT_NEAR(found.offset_y, one["found"][1], 1) << one["name"];
+    }
 }
 
 TEST(OutpaintAlign, BlendsOnlyExpandedSides)

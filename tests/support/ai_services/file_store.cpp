@@ -103,7 +103,7 @@ int serve_files(AppState& state, int wanted_port)
     auto& files = state.shared<FileServer>();
     files.server = std::make_unique<net::HTTPServer>(new SlowFiles(state), socket, new net::HTTPServerParams);
     files.server->start();
-    files.origin = "http://127.0.0.1:" + std::to_string(socket.address().port());
+    files.origin = "http://storage.localhost:" + std::to_string(socket.address().port());
     return socket.address().port();
 }
 

@@ -33,12 +33,12 @@ export function orderStateOf({
 
 /**
  * Speaks the text of a node and stores the sound with the canvas. The same request id gives the same sound again,
- * without a second order.
+ * without a second order. With `isOrdered` nothing is ever ordered: what the program doesn't know was never sent.
  */
 export async function speak(
   request: typeof fetch,
   canvasId: Id,
-  order: { nodeId: Id; requestId: Id; modelId: Id },
+  order: { nodeId: Id; requestId: Id; isOrdered: boolean },
   signal?: AbortSignal,
 ): Promise<Id> {
   const action = { action: 'speech', ...order }
@@ -53,7 +53,7 @@ export interface Recording {
   audioRevision?: string
 }
 
-/** Writes down what is said. The same request id gives the same text again, without a second order. */
+/** Writes down what is said; empty when nobody speaks. The same request id gives the same text again, without a second order. */
 export async function transcribe(
   request: typeof fetch,
   canvasId: Id,

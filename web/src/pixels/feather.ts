@@ -106,7 +106,11 @@ function countSteps({ width, height, data }: Mask, box: Box): Uint16Array {
  * fades by the same rule (`retouch/soft_edge.h`).
  */
 export function featherMask(mask: Mask, percent: number): Mask {
-  const share = clamp(percent, 0, 25) / 100
+  return fadeInwards(mask, clamp(percent, 0, 25) / 100)
+}
+
+/** The same for any share of the thickness: half of it reaches to the middle. */
+export function fadeInwards(mask: Mask, share: number): Mask {
   const box = share > 0 && selectedBox(mask)
   if (!box) return mask
   const steps = countSteps(mask, box)

@@ -25,11 +25,12 @@ export function readMask(pixels: Uint8ClampedArray, size: Size, channel: 'red' |
 
 /** The smallest box around all that is selected; undefined when nothing is. */
 export function selectedBox({ width, data }: Mask): Box | undefined {
-  const isSelected = (value: number) => value > 0
-  const first = data.findIndex(isSelected)
-  if (first < 0) return undefined
-  const top = Math.floor(first / width)
-  const bottom = Math.floor(data.findLastIndex(isSelected) / width)
+  // Plain loops take a tenth of the time of `findIndex`, which counts with large pictures.
+  let [first, last] = [0, data.length - 1]
+  while (first <= last && data[first] === 0) first++
+  if (first > last) return undefined
+  while (data[last] === 0) last--
+  const [top, bottom] = [Math.floor(first / width), Math.floor(last / width)]
   let left = width
   let right = 0
   for (let y = top; y <= bottom; y++) {
@@ -38,6 +39,18 @@ export function selectedBox({ width, data }: Mask): Box | undefined {
     for (let x = width - 1; x > right; x--) if (data[row + x] > 0) right = x
   }
   return { x: left, y: top, width: Math.max(left, right) - left + 1, height: bottom - top + 1 }
+}
+
+/** The box with what lies around it in the picture: a quarter of its longer side, at least `least`. */
+export function surroundings({ width, height }: Size, box: Box, least: number): Box {
+  const margin = Math.max(least, Math.ceil(Math.max(box.width, box.height) / 4))
+  const [x, y] = [Math.max(0, box.x - margin), Math.max(0, box.y - margin)]
+  return {
+    x,
+    y,
+    width: Math.min(width, box.x + box.width + margin) - x,
+    height: Math.min(height, box.y + box.height + margin) - y,
+  }
 }
 
 /** Joins another mask of the same size, or takes it away. */

@@ -12,7 +12,7 @@ import type { Box } from '../model/types'
 import { blendThroughMask } from './blend'
 import { drawStroke, rasterizeSelection, selectionMask } from './draw-stroke'
 import { removeDrift } from './drift'
-import { featherMask, featherPreview } from './feather'
+import { fadeInwards, featherMask, featherPreview } from './feather'
 import {
   combineMasks,
   emptyMask,
@@ -305,4 +305,34 @@ test('what a model paints anew gets the colours that its surroundings have in th
   }
   expect(paint(106, 101, 97)).toEqual([44, 59, 73, 255, 106, 101, 97, 255])
   expect(paint(130, 101, 97), 'another light').toEqual([50, 60, 70, 255, 130, 101, 97, 255])
+})
+
+test('an edited region meets the colours around it, and keeps its own in the middle', () => {
+  const size = { width: 200, height: 100 }
+  const within = (margin: number) =>
+    rasterizeSelection(size, {
+      tool: 'rectangle',
+      rect: { x: margin, y: margin, width: 200 - 2 * margin, height: 100 - 2 * margin },
+      strokes: [],
+    })
+  /** By how much the edited picture still differs from the source: near its edge, in the middle. */
+  const leaves = (levelsAt: (x: number) => number) => {
+    const grey = (levelOf: (x: number) => number) =>
+      Uint8ClampedArray.from({ length: 200 * 100 * 4 }, (_, i) =>
+        i % 4 === 3 ? 255 : levelOf(Math.floor(i / 4) % 200),
+      )
+    const source = grey(() => 200)
+    const edited = grey(x => 200 + levelsAt(x))
+    removeDrift(source, edited, within(20), fadeInwards(within(1), 0.5))
+    return [5, 100].map(x => edited[(50 * 200 + x) * 4] - 200)
+  }
+  expect(leaves(() => 12)).toEqual([0, 12])
+  expect(
+    leaves(() => 17),
+    'another light',
+  ).toEqual([17, 17])
+  expect(
+    leaves(x => (x < 120 ? 12 : 0)),
+    'a part of it',
+  ).toEqual([12, 12])
 })

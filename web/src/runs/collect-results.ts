@@ -62,6 +62,11 @@ export async function collectResults(
   const whole: Id[] = []
   for (const id of results) {
     const edited = tools.assetUrl(id)
+    const size = await tools.measure(edited)
+    if (size && !hasSameShape(size, cropRect)) {
+      whole.push(id)
+      continue
+    }
     const { image } = await tools.stitchLocalEdit(source, edited, cropRect, featherPercent)
     const file = new File([image], 'local-edit-stitched.png', { type: 'image/png' })
     const place = JSON.stringify([cropRect, featherPercent])

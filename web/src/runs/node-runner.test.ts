@@ -460,7 +460,8 @@ describe('speech', () => {
     expect(await canvas.runner.run('n')).toEqual({ ok: true })
     expect(canvas.calls()).toEqual(['save with request', media, 'save'])
     expect(canvas.result()).toMatchObject({ kind: 'audio-display', assetIds: ['s'] })
-    expect(canvas.sent(media)[0]).toMatchObject({ action: 'speech', modelId: 'speech-2.8' })
+    expect(canvas.sent(media)[0]).toMatchObject({ action: 'speech', isOrdered: false })
+    expect(canvas.node().modelId).toBe('speech-2.8')
   })
 
   test.each([
@@ -475,6 +476,7 @@ describe('speech', () => {
     await canvas.runner.run('n')
     const [first, second] = canvas.sent(media)
     expect(first.requestId === second.requestId).toBe(outcome === 'kept')
+    expect(second.isOrdered, 'a question never pays').toBe(outcome === 'kept')
   })
 
   test('an order whose answer nobody heard is asked for as long as somebody works for it', async () => {
@@ -530,8 +532,8 @@ test('results for a region are put back into the picture it was cut from', async
     localEditSourceHeight: 100,
     localEditCropX: 10,
     localEditCropY: 20,
-    localEditCropWidth: 30,
-    localEditCropHeight: 40,
+    localEditCropWidth: 40,
+    localEditCropHeight: 30,
   }
   const picture = node('p', 'image-display', {
     assetId: 'whole',
@@ -553,9 +555,19 @@ test('results for a region are put back into the picture it was cut from', async
   const [form] = canvas.sent('/api/generate')
   expect(form.get('referenceFiles').name).toBe('crop.png')
   expect(canvas.stitched).toEqual([
-    [`${files}whole`, `${files}r`, { x: 10, y: 20, width: 30, height: 40 }, 5],
+    [`${files}whole`, `${files}r`, { x: 10, y: 20, width: 40, height: 30 }, 5],
   ])
   expect(canvas.node().assetIds).toEqual(['stitched'])
+
+  // What came in another shape would be squashed.
+  const upright = updateNode(graph, 'p', item => ({
+    ...item,
+    data: { ...region, localEditCropWidth: 30, localEditCropHeight: 40 },
+  }))
+  const other = await openCanvas(upright)
+  expect(await runToEnd(other.runner.run('n'))).toEqual({ ok: true })
+  expect(other.stitched).toEqual([])
+  expect(other.node().assetIds).toEqual(['r'])
 })
 
 test('a local-edit node puts a result back where its region was when it was ordered', async () => {

@@ -181,14 +181,18 @@ export function createNodeRunner(options: Options): NodeRunner {
   }
 
   async function speakText(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
-    const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
-    if (!modelId) throw new Error('请在模型设置中启用语音模型')
     const isOrdered = dataText(node, 'requestId') !== ''
     const frame = (isOrdered ? notedFrame : orderFrame)(graphNow(), node)
-    if (!frame.prompt && !isOrdered) throw new Error('请填写提示词或接入文本')
-    await begin(node.id, run, isOrdered ? {} : { modelId, requestFrame: JSON.stringify(frame) })
+    if (isOrdered) {
+      await begin(node.id, run, {})
+    } else {
+      const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
+      if (!modelId) throw new Error('请在模型设置中启用语音模型')
+      if (!frame.prompt) throw new Error('请填写提示词或接入文本')
+      await begin(node.id, run, { modelId, requestFrame: JSON.stringify(frame) })
+    }
     run.isSent = true
-    const order = { nodeId: node.id, requestId: run.requestId, modelId }
+    const order = { nodeId: node.id, requestId: run.requestId, isOrdered }
     const ask = () => speak(request, canvasId, order, run.signal)
     const assetId = await waitForSpeech(ask, run.signal)
     await finish(node.id, run, frame, { assetIds: [assetId], modelLabel: '' })

@@ -135,16 +135,19 @@ test('a region comes back into its picture, and layers lie over each other', asy
     const corner = { x: 30, y: 10, width: 10, height: 10 }
     const cut = await work('stitchRegion', [source, edited, corner, 25])
     const clear = await halves(40, 20, 'transparent')
-    const onClear = await work('stitchRegion', [clear, source, rect, 25])
-    const outside = { ...rect, x: 35 }
-    const refusal = await work('stitchRegion', [source, edited, outside, 0]).catch(String)
+    const white = await halves(40, 40, '#fff')
+    const onClear = await work('stitchRegion', [clear, white, rect, 25])
+    const refusals = [
+      await work('stitchRegion', [source, edited, { ...rect, x: 35 }, 0]).catch(String),
+      await work('stitchRegion', [source, source, rect, 0]).catch(String),
+    ]
     const layer = await halves(40, 20, 'transparent', '#f00')
     return [
       ...(await read(image, [9, 5], [10, 5], [19, 14], [20, 14])),
       size,
       ...(await read(cut.image, [30, 15], [39, 15], [39, 19])),
       ...(await read(onClear.image, [9, 10], [11, 10], [15, 10])),
-      refusal,
+      ...refusals,
       ...(await read(await work('flatten', [[source, layer], size]), [0, 0], [39, 0])),
     ]
   })
@@ -170,6 +173,7 @@ test('a region comes back into its picture, and layers lie over each other', asy
     [255, 255, 255, 165],
     white,
     'Error: 选区超出当前原图尺寸，请重新框选区域',
+    'Error: 模型返回的画幅与选区不一致，结果已保留，未拼贴',
     '40×20',
     white,
     red,

@@ -36,7 +36,7 @@ async function openPicture(name: string): Promise<Id> {
 test('a region goes back into its picture by itself, and a failure is not tried again', async () => {
   const { page } = stored
   const [source, ...edited] = await Promise.all(
-    ['mount1', 'vase2', 'tin3w'].map(name => addPicture(stored, name)),
+    ['terr1', 'terr1', 'vase2'].map(name => addPicture(stored, name)),
   )
   const wires = [
     { ...link(`${pictureId}.output`, `${editId}.source`), id: numbered(5) },
@@ -57,16 +57,16 @@ test('a region goes back into its picture by itself, and a failure is not tried 
     return route.fulfill({ status: 507, json: { error: '磁盘已满' } })
   })
   await page.getByTitle('双击框选局部区域').dblclick()
-  await page.getByText('X:300 Y:200 · 600 × 400').waitFor()
+  await page.getByText('X:240 Y:180 · 480 × 360').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
   await page.getByRole('combobox', { name: '选区比例' }).click()
   await page.getByRole('option', { name: '1:1', exact: true }).click()
   await draw(stored, [0.5, 0.5], [0.1, 0.5])
-  await page.getByText('X:0 Y:0 · 800 × 800').waitFor()
+  await page.getByText('X:0 Y:0 · 720 × 720').waitFor()
   await page.getByLabel('边缘柔和度').fill('0')
   await page.keyboard.press('Escape')
   await page.getByTitle('双击框选局部区域').dblclick()
-  await page.getByText('X:300 Y:200 · 600 × 400').waitFor()
+  await page.getByText('X:240 Y:180 · 480 × 360').waitFor()
   await button('确认选区').click()
 
   await page.getByText('磁盘已满').waitFor()

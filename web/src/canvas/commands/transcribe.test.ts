@@ -65,6 +65,16 @@ test('whoever comes back asks for the transcript that was ordered before', async
   expect(new Set(second.ids()).size, 'a new one after the text has come').toBe(2)
 })
 
+test('a recording in which nobody speaks is heard once', async () => {
+  const known = graphOf([node('s', 'audio-display', { assetId: 'a', transcript: '各位好' })])
+  const canvas = await openCanvas(known, [{ text: '' }, heard])
+  await canvas.press()
+  expect(canvas.said()).toBe('没有听到说话声，未写入文字')
+  expect(nodeOf(canvas.stored(), 's')).toMatchObject({ transcript: '各位好', data: {} })
+  await canvas.press()
+  expect(new Set(canvas.ids()).size, 'that order is over').toBe(2)
+})
+
 test.each([
   ['of which nobody knows', unclear, false, 1],
   ['of which nobody knows, when the user takes the risk,', unclear, true, 2],

@@ -47,6 +47,10 @@ export async function transcribeCard(
       isSent = true
       const ask = () => transcribe(request, id, requestId, recording, signal)
       const transcript = await waitForSpeech(ask, signal)
+      if (!transcript) {
+        session.edit(forget, unrecorded)
+        return editor.notify('没有听到说话声，未写入文字')
+      }
       const place = (node: DataflowNode) =>
         withData(node, { transcriptOrder: null }, { transcript })
       const isStored = await changeNode(editor, nodeId, place, 'transcript', unrecorded)

@@ -1,7 +1,7 @@
 import { Redo2, Undo2 } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { messageOf } from '../../api/request'
-import { keepRange, keptLength } from '../../model/media/audio-edit'
+import { fadeWithin, keepRange, keptLength } from '../../model/media/audio-edit'
 import { type DraftPlace, deleteFromDraft, splitDraft } from '../../model/media/audio-timeline'
 import type { AudioEdit, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
@@ -59,9 +59,10 @@ export function AudioEditor(props: Props) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once
   useEffect(load, [])
 
+  const heard = useMemo(() => draft && fadeWithin(draft.edit, draft.start, draft.end), [draft])
   const player = useAudioPlayer({
     load: async () => (await loadDecodedAudio(request, url)).buffer,
-    program: draft && { ...draft, loop },
+    program: draft && heard && { ...draft, edit: heard, loop },
     speed,
     onError: setError,
   })
@@ -86,11 +87,11 @@ export function AudioEditor(props: Props) {
   }
 
   const save = async (asNode: boolean) => {
-    if (!draft || isSaving) return
+    if (!draft || !heard || isSaving) return
     setSaving(true)
     setError('')
     try {
-      const isSaved = await onSave(keepRange(draft.edit, draft.start, draft.end), asNode)
+      const isSaved = await onSave(keepRange(heard, draft.start, draft.end), asNode)
       if (isSaved) onClose()
       else setError('保存失败，请重试')
     } catch (failure) {
@@ -152,10 +153,10 @@ export function AudioEditor(props: Props) {
         </>
       }
     >
-      {draft && sound ? (
+      {draft && heard && sound ? (
         <>
           <Timeline
-            sound={sound}
+            sound={{ ...sound, edit: heard }}
             draft={draft}
             history={history}
             player={player}

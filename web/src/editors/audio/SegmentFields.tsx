@@ -1,6 +1,12 @@
 import { useState } from 'react'
 import { clamp } from '../../model/limits'
-import { keptLength, segmentLength, setFades, shortestKept } from '../../model/media/audio-edit'
+import {
+  heardFades,
+  keptLength,
+  segmentLength,
+  setFades,
+  shortestKept,
+} from '../../model/media/audio-edit'
 import type { AudioDraft } from '../../model/media/audio-timeline'
 import { moveEdge, type RangeEdge } from '../../model/media/clip-range'
 import { Field } from '../../ui/Field'
@@ -19,8 +25,7 @@ export function SegmentFields({ draft, history, selected }: Props) {
   const segment = edit.segments[selected]
   const duration = keptLength(edit)
   const length = segmentLength(segment)
-  const fadeIn = Math.min(segment.fadeIn, length)
-  const fadeOut = Math.min(segment.fadeOut, length)
+  const { fadeIn, fadeOut } = heardFades(segment)
 
   const edge = (name: RangeEdge) => ({
     value: draft[name],

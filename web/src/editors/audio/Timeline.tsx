@@ -13,6 +13,7 @@ import { usePosition } from './use-player'
 import { Waveform } from './Waveform'
 
 interface Props {
+  /** With the edit as it is heard. */
   sound: EditedSound
   draft: AudioDraft
   history: DraftHistory
@@ -60,7 +61,7 @@ export function Timeline(props: Props) {
             go(((event.clientX - left) / width) * length)
           }}
         >
-          <Waveform sound={{ ...sound, edit }} />
+          <Waveform sound={sound} />
           {edit.segments.map((segment, i) => (
             <button
               // biome-ignore lint/suspicious/noArrayIndexKey: segments have nothing else of their own

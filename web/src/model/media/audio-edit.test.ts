@@ -5,8 +5,11 @@ import {
   audioEditFault,
   audioTime,
   deleteSegment,
+  fadeWithin,
   gainAt,
+  heardFades,
   keepRange,
+  keptLength,
   newAudioEdit,
   setFades,
   splitAt,
@@ -47,6 +50,31 @@ test('a cut through a fade keeps its slope', () => {
   ]).toEqual([0.25, 0.5, 0.75])
   expect(audioEditFault(cut)).toBeUndefined()
   expect(setFades(cut, 0, 2, 0)).toEqual(cut)
+  expect(heardFades(splitAt(faded, 5).segments[1]).fadeIn, 'it is over before').toBe(0)
+})
+
+test('a sound that is cut fades at its new ends', () => {
+  const faded = setFades(whole, 0, 2, 4)
+  const fadesOf = (edit: AudioEdit, start: number, end: number) => {
+    const heard = fadeWithin(edit, start, end)
+    expect(keptLength(heard), 'the timeline stays as it is').toBeCloseTo(10)
+    const kept = keepRange(heard, start, end)
+    expect(audioEditFault(kept)).toBeUndefined()
+    return kept.segments.map(segment => [
+      ...[segment.fadeInStart, segment.fadeIn],
+      ...[segment.fadeOut, segment.fadeOutEnd],
+    ])
+  }
+  expect(fadesOf(faded, 0, 10)).toEqual([[0, 2, 4, 10]])
+  expect(fadesOf(faded, 3, 9)).toEqual([[3, 2, 4, 9]])
+  expect(fadesOf(faded, 3, 4), 'no longer than what is left').toEqual([[3, 1, 1, 4]])
+  expect(fadesOf(splitAt(faded, 1), 0.5, 9), 'a split has cut through the first fade').toEqual([
+    [0, 2, 4, 10],
+    [0, 2, 4, 9],
+  ])
+  const once = keepRange(fadeWithin(faded, 1.1, 9.7), 1.1, 9.7)
+  const [twice] = keepRange(fadeWithin(once, 2.2, 7.7), 2.2, 7.7).segments
+  expect([gainAt(twice, 0), gainAt(twice, 2), gainAt(twice, 5.5)]).toEqual([0, 0.875, 0])
 })
 
 test('a fade is no longer than its segment', () => {

@@ -42,26 +42,71 @@ export function newAudioEdit(sourceAssetId: Id, duration: number): AudioEdit {
   return { version: 1, sourceDuration: duration, segments: [segment] }
 }
 
-/** Keeps a stretch of what plays now. Fades stay where they are in the source. */
+/** Cuts a segment, in seconds after its beginning. Fades stay where they are in the source. */
+function cutSegment(segment: AudioSegment, from: number, to: number): AudioSegment {
+  const { inPoint, outPoint, fadeIn, fadeOut } = segment
+  return {
+    ...segment,
+    // An end that is kept stays exactly as it is: fades lie there.
+    inPoint: from > nothing ? inPoint + from : inPoint,
+    outPoint: to < segmentLength(segment) - nothing ? inPoint + to : outPoint,
+    ...(fadeIn > 0 && { fadeInStart: fadeInStart(segment) }),
+    ...(fadeOut > 0 && { fadeOutEnd: fadeOutEnd(segment) }),
+  }
+}
+
+/** The same, but the fades go to the new ends, as long as there is room. Those that a split has cut through stay. */
+function cutFaded(segment: AudioSegment, from: number, to: number): AudioSegment {
+  const cut = cutSegment(segment, from, to)
+  const { fadeIn, fadeOut } = segment
+  const isWhole = (fade: number) => fade > 0 && fade <= segmentLength(segment)
+  const shortened = (fade: number) => Math.min(fade, segmentLength(cut))
+  return {
+    ...cut,
+    ...(isWhole(fadeIn) &&
+      fadeInStart(segment) === segment.inPoint && {
+        fadeIn: shortened(fadeIn),
+        fadeInStart: cut.inPoint,
+      }),
+    ...(isWhole(fadeOut) &&
+      fadeOutEnd(segment) === segment.outPoint && {
+        fadeOut: shortened(fadeOut),
+        fadeOutEnd: cut.outPoint,
+      }),
+  }
+}
+
+/** The segments between two times of what plays. */
+function cutOut({ segments }: AudioEdit, start: number, end: number, cut = cutSegment) {
+  let played = 0
+  return segments.flatMap(segment => {
+    const from = Math.max(start - played, 0)
+    const to = Math.min(end - played, segmentLength(segment))
+    played += segmentLength(segment)
+    return to - from > nothing ? cut(segment, from, to) : []
+  })
+}
+
+/** Keeps a stretch of what plays now. */
 export function keepRange(edit: AudioEdit, start: number, end: number): AudioEdit {
   const isValid =
     start >= 0 && end <= keptLength(edit) + tolerance && end - start >= shortestKept - tolerance
   if (!isValid) throw new Error('请选择有效的保留区间')
-  let played = 0
-  const segments = edit.segments.flatMap(segment => {
-    const from = Math.max(start - played, 0)
-    const to = Math.min(end - played, segmentLength(segment))
-    played += segmentLength(segment)
-    if (to - from <= nothing) return []
-    return {
-      ...segment,
-      inPoint: segment.inPoint + from,
-      outPoint: segment.inPoint + to,
-      ...(segment.fadeIn > 0 && { fadeInStart: fadeInStart(segment) }),
-      ...(segment.fadeOut > 0 && { fadeOutEnd: fadeOutEnd(segment) }),
-    }
-  })
-  return { ...edit, segments }
+  return { ...edit, segments: cutOut(edit, start, end) }
+}
+
+/** The whole edit with its fades where they lie when only a stretch is kept: within that. */
+export function fadeWithin(edit: AudioEdit, start: number, end: number): AudioEdit {
+  const unfaded = (from: number, to: number) =>
+    cutOut(edit, from, to).map(segment => ({ ...segment, fadeIn: 0, fadeOut: 0 }))
+  return {
+    ...edit,
+    segments: [
+      ...unfaded(0, start),
+      ...cutOut(edit, start, end, cutFaded),
+      ...unfaded(end, keptLength(edit)),
+    ],
+  }
 }
 
 /** Splits the segment that plays at a time. */
@@ -86,6 +131,16 @@ export function deleteSegment(edit: AudioEdit, index: number): AudioEdit {
   return { ...edit, segments: edit.segments.toSpliced(index, 1) }
 }
 
+/** How long a segment fades: a cut may have left less of a fade, or nothing. */
+export function heardFades(segment: AudioSegment): { fadeIn: number; fadeOut: number } {
+  const { inPoint, outPoint, fadeIn, fadeOut } = segment
+  const length = segmentLength(segment)
+  return {
+    fadeIn: fadeInStart(segment) + fadeIn > inPoint ? Math.min(fadeIn, length) : 0,
+    fadeOut: fadeOutEnd(segment) - fadeOut < outPoint ? Math.min(fadeOut, length) : 0,
+  }
+}
+
 export function setFades(
   edit: AudioEdit,
   index: number,
@@ -96,16 +151,16 @@ export function setFades(
   if (!segment || !Number.isFinite(fadeIn) || !Number.isFinite(fadeOut)) {
     throw new Error('淡入淡出参数无效')
   }
-  // After a cut a fade may be longer than what is left of its segment, and is shown shortened.
-  const shown = (fade: number) => clamp(fade, 0, segmentLength(segment))
+  const heard = heardFades(segment)
+  const fitted = (fade: number) => clamp(fade, 0, segmentLength(segment))
   const changed = {
     ...segment,
-    ...(shown(fadeIn) !== shown(segment.fadeIn) && {
-      fadeIn: shown(fadeIn),
+    ...(fitted(fadeIn) !== heard.fadeIn && {
+      fadeIn: fitted(fadeIn),
       fadeInStart: segment.inPoint,
     }),
-    ...(shown(fadeOut) !== shown(segment.fadeOut) && {
-      fadeOut: shown(fadeOut),
+    ...(fitted(fadeOut) !== heard.fadeOut && {
+      fadeOut: fitted(fadeOut),
       fadeOutEnd: segment.outPoint,
     }),
   }

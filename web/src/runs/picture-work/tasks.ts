@@ -4,8 +4,9 @@ import type { Box, Point } from '../../model/types'
 import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
 import { removeDrift } from '../../pixels/drift'
-import { featherMask, featherPreview } from '../../pixels/feather'
+import { fadeInwards, featherMask, featherPreview } from '../../pixels/feather'
 import { greyPixels, type Mask, readMask, resizeMask, tint } from '../../pixels/mask'
+import { findShift, moveBack } from '../../pixels/shift'
 import { decode, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
 
 /** What the worker can do. Pictures come and go as files, so nothing of them stays behind. */
@@ -105,8 +106,11 @@ export async function composeErase(
     throw new Error('模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成')
   }
   const selected = await storedMask(mask, size)
+  const modelPixel = size.width / result.width
   const pixels = readPixels(original, size)
   const painted = readPixels(result, size)
+  const shift = findShift(pixels, painted, selected, modelPixel)
+  if (shift) moveBack(painted, size.width, { x: 0, y: 0, ...size }, shift)
   removeDrift(pixels, painted, selected)
   blendThroughMask(pixels, painted, featherMask(selected, featherPercent))
   return pixelsToPng(pixels, size)
@@ -128,6 +132,9 @@ export async function stitchRegion(
   if (x + width > size.width || y + height > size.height) {
     throw new Error('选区超出当前原图尺寸，请重新框选区域')
   }
+  if (!hasSameShape(patch, rect)) {
+    throw new Error('模型返回的画幅与选区不一致，结果已保留，未拼贴')
+  }
   const context = makeSurface(size)
   fill(context, original)
   // Only the region is worked on, with what lies next to it: there it goes over into the picture.
@@ -141,11 +148,21 @@ export async function stitchRegion(
   const pixels = context.getImageData(left, top, part.width, part.height)
   const layer = makeSurface(part)
   layer.drawImage(patch, place.x, place.y, width, height)
-  patch.close()
   const edited = layer.getImageData(0, 0, part.width, part.height).data
+  const inside = insideOf(region)
+  const shift = findShift(pixels.data, edited, inside, width / patch.width)
+  patch.close()
+  if (shift) moveBack(edited, part.width, place, shift)
+  removeDrift(pixels.data, edited, inside, fadeInwards(region, 0.5))
   blendThroughMask(pixels.data, edited, featherMask(region, featherPercent), true)
   context.putImageData(pixels, left, top)
   return { image: await toPng(context), size }
+}
+
+/** What lies well inside of an edited region. Around it the edit is to look like the source. */
+function insideOf(region: Mask): Mask {
+  const { data } = fadeInwards(region, 0.05)
+  return { ...region, data: data.map(share => (share === 255 ? 255 : 0)) }
 }
 
 /** Pictures of one size laid over each other, the first at the bottom. */

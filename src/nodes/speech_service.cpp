@@ -1,0 +1,97 @@
+#include "nodes/speech_service.h"
+
+#include "base/error.h"
+#include "base/hash.h"
+#include "base/text.h"
+#include "nodes/speech_status.h"
+#include "providers/call.h"
+#include "providers/fetch.h"
+#include "providers/learned.h"
+#include "providers/refusal.h"
+
+namespace {
+
+constexpr std::size_t max_sound_bytes = 100 * 1024 * 1024;
+
+ApiError unanswered_error()
+{
+    return {502, "语音服务连接中断，已保留任务，请核对原请求"};
+}
+
+http::Answer send_order(const UpstreamRoute& route, const char* path, const Json& order)
+{
+    http::Call call{.method = "POST", .url = join_api_url(route.base, path), .paid = true};
+    call.headers.add("Content-Type", "application/json");
+    apply_route_headers(call, route);
+    call.body = json_value_to_string(order);
+    return send_upstream(std::move(call), unanswered_error());
+}
+
+std::string read_minimax_sound(http::Answer answer, const UpstreamRoute& route)
+{
+    Json reply = read_upstream_response(std::move(answer), route);
+    check_speech_service_status(reply, error_code::upstream_rejected);
+    // A long text gives 100 MB of digits, so they are moved and not copied.
+    require_str_field(get_json_member(reply, "data"), "audio");
+    auto sound = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
+    if (!sound || sound->size() > max_sound_bytes) throw ApiError(502, "语音服务没有返回有效音频");
+    return std::move(*sound);
+}
+
+std::string speak_as_minimax(const UpstreamRoute& route, const Speech& speech)
+{
+    const Json order{
+        {"model", route.upstream_model_id},
+        {"text", speech.text},
+        {"stream", false},
+        {"output_format", "hex"},
+        {"voice_setting", {{"voice_id", speech.voice_id}, {"speed", speech.speed}, {"vol", 1}, {"pitch", 0}}},
+        {"audio_setting", {{"sample_rate", 32000}, {"bitrate", 128000}, {"format", "mp3"}, {"channel", 1}}},
+    };
+    return read_minimax_sound(send_order(route, "/v1/t2a_v2", order), route);
+}
+
+/// Sounds always have bytes that no text has.
+bool is_text(const std::string& bytes)
+{
+    return make_valid_utf8(bytes) == bytes;
+}
+
+/// The answer is the sound itself, or says where it lies.
+std::string speak_as_relay(const UpstreamRoute& route, const Speech& speech)
+{
+    const Json order{{"model", route.upstream_model_id}, {"input", speech.text}, {"voice", speech.voice_id},
+        {"speed", speech.speed}};
+    http::Answer answer = send_order(route, "/v1/audio/speech", order);
+    if (answer.status == 302 && !has_moved(answer)) {
+        const std::string place(answer.headers.get("location").value_or(""));
+        answer.body = fetch_only_result(place, max_sound_bytes, &route);
+        answer.status = 200;
+    }
+    if (answer.status == 200 && !is_text(answer.body)) return std::move(answer.body);
+    return read_minimax_sound(std::move(answer), route);
+}
+
+}
+
+std::string speak(AppState& state, const UpstreamRoute& route, const Speech& speech)
+{
+    auto& forms = state.shared<Learned<RelayForm>>();
+    if (!forms.find(route).is_needed) {
+        try {
+            return speak_as_minimax(route, speech);
+        } catch (const MissingPath&) {
+            forms.keep(route, {.is_needed = true});
+        }
+    }
+    return speak_as_relay(route, speech);
+}
+
+std::string transcribe(const UpstreamRoute& route, http::FormField recording)
+{
+    const Json reply = post_upstream_form(join_api_url(route.base, "/v1/audio/transcriptions"),
+        {{"model", route.upstream_model_id}, std::move(recording)}, route, unanswered_error());
+    const std::string* const text = find_json_text(reply, {"/text"});
+    if (!text) throw ApiError(502, "转写服务没有返回文本");
+    return std::string(trim(*text));
+}
