@@ -247,29 +247,26 @@ test('nothing of the bar below a text stays on the canvas', async () => {
   expect(await isClean()).toBe(true)
 })
 
-test('the canvas stays as sharp while a text is selected, a film plays and a picture is made', async () => {
-  const words = '晨雾里的茶山，左侧来光，墙上落一片竹影。'
+test('the canvas stays as sharp while a text is selected and a film plays', async () => {
   await openGraph(async id => {
     const film = await upload(view.program, id, makeFilm(view.program), 'video/mp4')
-    const nodes = [
-      card('text-display', 60, { prompt: words }),
-      card('text-display', 500, { prompt: words }),
-      mediaCard('video-display', 60, film),
-    ]
-    return { nodes: nodes.map((node, at) => (at < 2 ? node : { ...node, y: 620 })), links: [] }
+    const texts = [60, 500].map(x =>
+      card('text-display', x, { prompt: '晨雾里的茶山，左侧来光。' }),
+    )
+    return { nodes: [...texts, mediaCard('video-display', 940, film)], links: [] }
   }, 0.8)
   await view.find('[data-kind="video-display"] img')
   const place = await view.find('.text-sheet')
-  const sheet = async () => cut(await view.pixels(), place, { width: 240, height: 60 })
+  const sheet = async () => {
+    await wait(1000)
+    return cut(view.pixels(), place, { width: 240, height: 160 })
+  }
   await view.click('.stage')
-  await wait(1000)
   const before = await sheet()
   await view.click('.card:nth-child(2) .text-sheet')
-  await wait(1000)
   expect(looksLike(await sheet(), before)).toBe(true)
   await view.click('button', '播放视频')
   await view.find('button', '暂停视频')
-  await wait(1000)
   expect(looksLike(await sheet(), before)).toBe(true)
 })
 
