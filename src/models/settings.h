@@ -28,8 +28,8 @@ bool clean_connection_copy_names(Json& settings);
 /// such as U+200B and U+FEFF.
 std::string clean_api_key(std::string_view typed);
 
-/// Takes what nobody sees out of a connection's key, and "Bearer " off it: its header has that already. A header
-/// of the user's own has only what was typed. True when the key was changed.
+/// Takes what nobody sees out of a connection's key, and "Bearer " off it: its header has that already. A
+/// header of the user's own has only what was typed. True when the key was changed.
 bool clean_connection_key(Json& connection);
 
 /// Removes the retired tool models and their routes. True when something changed.
