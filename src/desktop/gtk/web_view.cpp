@@ -141,7 +141,7 @@ WebView::WebView(WindowSettings settings)
     WebKitSettings* const page = webkit_web_view_get_settings(view_);
     // Otherwise window.open() without a click never asks for a new window.
     webkit_settings_set_javascript_can_open_windows_automatically(page, TRUE);
-    // With layers of the graphics card a zoomed canvas is drawn at 100 % and stretched while anything on it plays.
+    // With layers of the graphics card a zoomed canvas is drawn at 100 %, and stretched, while a film plays.
     webkit_settings_set_hardware_acceleration_policy(page, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
     // For tests, and for whoever looks for a fault in the page.
     webkit_settings_set_enable_developer_extras(page, g_getenv("WEBKIT_INSPECTOR_HTTP_SERVER") != nullptr);
