@@ -9,7 +9,8 @@
 #include "results/recover.h"
 #include "store/app_data.h"
 
-/// Whatever happens to the journal here, the answer comes from the recovery, which never orders anything.
+/// Whatever happens to the journal here, the answer comes from the recovery, which never orders anything. All
+/// that was wanted is ordered, even if the connection breaks or the page goes: only the user ends that.
 http::Response handle_generate(AppState& state, const http::Request& request)
 {
     const std::string user_id = ensure_local_user(state);
@@ -20,13 +21,20 @@ http::Response handle_generate(AppState& state, const http::Request& request)
 
     const std::string key = hash_id_pair(user_id, request_id);
     const Json journal{{"key", key}, {"userId", user_id}, {"requestId", request_id}};
-    RunningSubmission running(state, key, [&request] { request.source()->add_client(); });
+    RunningSubmission running(state, key);
     if (!running.entered()) return json_response_202_if_pending(nothing_delivered_answer(journal));
 
     if (!find_recovery_journal(state, user_id, request_id)) {
         run_generation(state, check_generation_order(state, user_id, request_id, std::move(form)),
-            [&] { return request.client_gone(); });
+            [&] { return running.is_stopped(); });
     }
     running.leave();
     return json_response_202_if_pending(recover_generation(state, journal));
+}
+
+http::Response handle_generate_stop(AppState& state, const http::Request& request)
+{
+    const std::string request_id = request.query("clientRequestId").value_or("");
+    stop_submission(state, hash_id_pair(ensure_local_user(state), request_id));
+    return http::json(200, Json::object());
 }

@@ -7,6 +7,7 @@
 /// The handlers behind generation_routes().
 
 http::Response handle_generate(AppState& state, const http::Request& request);
+http::Response handle_generate_stop(AppState& state, const http::Request& request);
 http::Response handle_generate_progress(AppState& state, const http::Request& request);
 http::Response handle_generate_recover(AppState& state, const http::Request& request);
 http::Response handle_regenerate_status(AppState& state, const http::Request& request);

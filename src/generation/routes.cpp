@@ -8,6 +8,7 @@ std::vector<http::Route> generation_routes()
     return http::group_routes({.body_limit = 1024 * http::mib, .failures = http::InternalFailures::shown},
         {
             {"POST", "/api/generate", handle_generate},
+            {"DELETE", "/api/generate", handle_generate_stop},
             {"GET", "/api/generate/progress", handle_generate_progress},
             {"POST", "/api/generate/recover", handle_generate_recover},
             {"GET", "/api/generate/regenerate", handle_regenerate_status},

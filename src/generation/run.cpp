@@ -6,6 +6,7 @@
 #include "base/ids.h"
 #include "generation/edit_inputs.h"
 #include "generation/references.h"
+#include "http/orders.h"
 #include "models/prices.h"
 #include "providers/call.h"
 #include "providers/fit_pictures.h"
@@ -131,7 +132,13 @@ public:
             reply = order();
         } catch (const ContentRefusal& error) {
             note_failure(index, error.message(), true);
-            return false;
+            return has_results();
+        } catch (const TooLarge& error) {
+            const char* const help
+                = files_.references.empty() ? "" : "，请在设置中调低该连接的“单图压缩阈值”";
+            return note_failure(index, error.message() + help, true);
+        } catch (const UnclearFailure& error) {
+            return note_unknown(index, error.message(), error.message());
         } catch (const ApiError& error) {
             return note_failure(index, error.message(), error.code() == error_code::upstream_rejected);
         } catch (const std::exception& error) {
@@ -141,6 +148,9 @@ public:
     }
 
 private:
+    /// Once a picture has arrived, the words of the order are allowed.
+    bool has_results() const { return !journal_["outputs"].empty(); }
+
     /// The reply to one submission, which goes out in the form of relays if need be.
     Json order()
     {
@@ -184,6 +194,13 @@ private:
         return refused;
     }
 
+    /// `words` are what the service itself said.
+    bool note_unknown(std::uint64_t index, const std::string& message, const std::string& words)
+    {
+        journal_["serviceWords"] = words;
+        return note_failure(index, message, false);
+    }
+
     bool take(std::uint64_t index, Json reply)
     {
         merge_hosted_billing(journal_, reply);
@@ -204,7 +221,7 @@ private:
 
         if (const auto reason = explain_failed_order(route_, reply)) {
             note_failure(index, *reason, true);
-            return !is_content_refusal(reply);
+            return !is_content_refusal(reply) || has_results();
         }
         if (auto task_id = extract_upstream_task_id(route_, reply)) {
             Json& task = add_task(index, std::move(*task_id));
@@ -217,10 +234,15 @@ private:
         if (!words.empty()) {
             // The next answer would be paid as well, and would hardly differ. Words may also say that a film
             // is still being made.
-            note_failure(index, words, get_json_str(journal_, "mediaKind") == "image");
+            if (get_json_str(journal_, "mediaKind") != "image") return note_unknown(index, words, words);
+            note_failure(index, words, true);
             return false;
         }
-        return note_failure(index, "上游没有返回结果或任务编号，请核对原请求；不会自动重新提交", false);
+        const std::string said = extract_unclear_words(route_, reply);
+        return note_unknown(index,
+            (said.empty() ? "" : "服务回复：" + said + "。")
+                + "上游没有返回结果或任务编号，请核对原请求；不会自动重新提交",
+            said);
     }
 
     AppState& state_;
@@ -232,7 +254,7 @@ private:
 
 }
 
-void run_generation(AppState& state, GenerationOrder order, const std::function<bool()>& client_gone)
+void run_generation(AppState& state, GenerationOrder order, const std::function<bool()>& is_stopped)
 {
     require_room_for_order(state);
     Json journal = build_journal(order);
@@ -243,15 +265,15 @@ void run_generation(AppState& state, GenerationOrder order, const std::function<
         change_form(state, order, given, journal);
     else
         fit_pictures(order.files, order.route, journal);
-    if (client_gone()) throw ApiError(400, "请求已取消，未提交生成");
+    if (is_stopped()) throw ApiError(400, "请求已取消，未提交生成");
     if (!write_first_journal(state, journal)) return;
 
     Run run(state, order, journal, [&] {
-        if (client_gone()) throw ApiError(400, "请求已取消，未提交生成");
+        if (is_stopped()) throw ApiError(400, "请求已取消，未提交生成");
         change_form(state, order, given, journal);
     });
     for (std::uint64_t index = 0; index < order.quantity; ++index) {
-        if (index > 0 && client_gone()) break;
+        if (index > 0 && (is_stopped() || http::are_orders_stopped())) break;
         if (!run.submit(index)) break;
     }
     journal["state"] = "ready";

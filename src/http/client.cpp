@@ -104,6 +104,12 @@ public:
         handles_.emplace(server, std::move(handle));
     }
 
+    void forget(const std::string& server)
+    {
+        const std::lock_guard lock(mutex_);
+        handles_.erase(server);
+    }
+
 private:
     std::mutex mutex_;
     std::multimap<std::string, CurlPointer<CURL>> handles_;
@@ -137,7 +143,12 @@ public:
 
         const CURLcode code = curl_easy_perform(handle_.get());
         if (thrown_) std::rethrow_exception(thrown_);
-        if (code != CURLE_OK) throw failure(code);
+        if (code != CURLE_OK) {
+            const CallError error = failure(code);
+            // Where one connection went silent, the others may have died with the same network.
+            if (error.timed_out) idle_handles().forget(server_);
+            throw error;
+        }
         if (!head_arrived_) take_file_head();
 
         char* text = nullptr;
@@ -403,8 +414,8 @@ private:
         curl_easy_getinfo(handle_.get(), CURLINFO_PRETRANSFER_TIME_T, &sent);
         switch (code) {
         case CURLE_URL_MALFORMAT:
-        case CURLE_UNSUPPORTED_PROTOCOL:
-            return Failure::bad_request;
+        case CURLE_UNSUPPORTED_PROTOCOL: // also for an answer without a head
+            return sent ? Failure::broken_off : Failure::bad_request;
         case CURLE_OPERATION_TIMEDOUT:
             return sent ? Failure::timeout : Failure::unreachable;
         default:

@@ -51,4 +51,10 @@ int stop_orders()
     return orders().under_way;
 }
 
+bool are_orders_stopped()
+{
+    const std::lock_guard lock(orders().mutex);
+    return orders().is_stopped;
+}
+
 }

@@ -18,5 +18,6 @@ std::uint64_t count_orders();
 
 /// From now on no call that costs money is sent. Returns how many are still under way.
 int stop_orders();
+bool are_orders_stopped();
 
 }

@@ -1,5 +1,6 @@
 #include "providers/call.h"
 
+#include <charconv>
 #include <optional>
 
 #include "base/number.h"
@@ -15,6 +16,7 @@ constexpr std::uint64_t max_answer_bytes = 128 * 1024 * 1024;
 constexpr std::size_t max_shown_characters = 500;
 constexpr std::chrono::hours longest_order{24};
 constexpr std::chrono::minutes longest_silence{10};
+constexpr std::chrono::seconds longest_silent_question{60};
 
 /// "/v1", "/v1beta" or "/api/v3" at the beginning of a path; empty without.
 std::string_view leading_version(std::string_view path)
@@ -44,6 +46,45 @@ Json read_billing_info(const http::Headers& headers)
     return info;
 }
 
+/// The number in an escape "\uXXXX" of a JSON text; 0 where none stands.
+unsigned read_escape(std::string_view json, std::size_t at)
+{
+    const std::string_view escape = json.substr(std::min(at, json.size()), 6);
+    if (escape.size() < 6 || !escape.starts_with("\\u")) return 0;
+    unsigned unit = 0;
+    const char* const end = escape.data() + escape.size();
+    return std::from_chars(escape.data() + 2, end, unit, 16).ptr == end ? unit : 0;
+}
+
+/// Puts U+FFFD in the place of half characters, be they escaped or not.
+std::string replace_half_characters(std::string json)
+{
+    json = make_valid_utf8(std::move(json));
+    const auto is_first = [](unsigned unit) { return unit >= 0xD800 && unit < 0xDC00; };
+    const auto is_second = [](unsigned unit) { return unit >= 0xDC00 && unit < 0xE000; };
+    for (std::size_t at = 0; (at = json.find('\\', at)) != std::string::npos;) {
+        const unsigned unit = read_escape(json, at);
+        const bool is_whole = is_first(unit) && is_second(read_escape(json, at + 6));
+        if (!is_whole && (is_first(unit) || is_second(unit))) json.replace(at, 6, "\\ufffd");
+        at += is_whole ? 12 : 2;
+    }
+    return json;
+}
+
+/// Some relays cut texts anywhere. What is left of a character must not cost the result beside it.
+std::optional<Json> parse_cut_json(std::string_view text)
+{
+    try {
+        return parse_json(text);
+    } catch (const InternalError&) {
+    }
+    try {
+        return parse_json(replace_half_characters(std::string(text)));
+    } catch (const InternalError&) {
+        return std::nullopt;
+    }
+}
+
 /// Takes what the event adds to the answer's text.
 std::string take_delta(Json& event)
 {
@@ -65,14 +106,10 @@ std::optional<Json> read_event_stream(std::string body)
         if (!line.starts_with("data:")) continue;
         line = trim(line.substr(5));
         if (line == "[DONE]") continue;
-        Json event;
-        try {
-            event = parse_json(line);
-        } catch (const InternalError&) {
-            continue;
-        }
-        content += take_delta(event);
-        events.push_back(std::move(event));
+        std::optional<Json> event = parse_cut_json(line);
+        if (!event) continue;
+        content += take_delta(*event);
+        events.push_back(std::move(*event));
     }
     if (events.empty()) return std::nullopt;
     return Json{{"events", std::move(events)}, {"streamContent", std::move(content)}};
@@ -96,11 +133,8 @@ std::string_view without_signs_of_life(std::string_view body)
 std::optional<Json> parse_reply(std::string body)
 {
     if (has_too_many_values(body)) throw ApiError(502, "上游响应超过大小限制");
-    try {
-        return parse_json(without_signs_of_life(body));
-    } catch (const InternalError&) {
-        return read_event_stream(std::move(body));
-    }
+    std::optional<Json> reply = parse_cut_json(without_signs_of_life(body));
+    return reply ? std::move(reply) : read_event_stream(std::move(body));
 }
 
 /// Some relays close the connection after the last event of a stream without ending the answer.
@@ -112,6 +146,19 @@ http::Answer send_whole(http::Call call)
         if (!trim(error.arrived.body).ends_with("[DONE]")) throw;
         return std::move(error.arrived);
     }
+}
+
+/// A question with a limit for its silence is asked once more without it: its connection may have died with
+/// the network that it was made in.
+http::Answer ask(http::Call question)
+{
+    try {
+        return send_whole(question);
+    } catch (const http::CallError& error) {
+        if (question.silence.count() == 0 || error.failure != http::CallError::Failure::timeout) throw;
+    }
+    question.silence = {};
+    return send_whole(std::move(question));
 }
 
 [[noreturn]] void throw_refusal(const http::Answer& answer, const Json& reply, const UpstreamRoute& route)
@@ -126,10 +173,12 @@ http::Answer send_whole(http::Call call)
     const bool is_content = is_content_refusal(reply);
     if (is_content) message += "内容未通过审核：";
     const std::string* const text = find_failure_text(reply);
-    message += text ? show_upstream_text(*text, route) : "服务暂不可用";
+    const char* const wordless = status == 413 ? "服务不接受这么大的文件" : "服务暂不可用";
+    message += text ? show_upstream_text(*text, route) : wordless;
     const bool is_refused = (status >= 400 && status <= 499) || is_free_failure(status, reply);
-    if (!is_refused) throw upstream_uncertain_error(message);
+    if (!is_refused) throw UnclearFailure(502, message, error_code::upstream_uncertain);
     if (is_content) throw ContentRefusal(400, message, error_code::upstream_rejected);
+    if (status == 413) throw TooLarge(400, message, error_code::upstream_rejected);
     // A maker's own 404, say for an unknown model, has other words.
     if (status == 404 && text && text->starts_with("Invalid URL"))
         throw MissingPath(400, message, error_code::upstream_rejected);
@@ -198,7 +247,7 @@ Json post_upstream_form(const std::string& url, std::vector<http::FormField> fie
 
 Json get_upstream_json(const std::string& url, const UpstreamRoute& route)
 {
-    http::Call call{.url = url};
+    http::Call call{.url = url, .silence = longest_silent_question};
     apply_route_headers(call, route);
     return read_upstream_response(
         send_upstream(std::move(call), ApiError(502, "任务暂时无法查询，请稍后恢复原任务")), route);
@@ -222,7 +271,7 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     }
     const bool is_order = call.paid && unanswered.code() != error_code::upstream_rejected;
     try {
-        http::Answer answer = send_whole(std::move(call));
+        http::Answer answer = call.paid ? send_whole(std::move(call)) : ask(std::move(call));
         answer.body = unpack_answer(std::move(answer.body), max_answer_bytes);
         return answer;
     } catch (const http::CallError& error) {

@@ -7,23 +7,29 @@
 namespace {
 
 /// Where services put their words, those that name the reason first.
-constexpr const char* text_places[] = {"/output/message", "/error/message", "/base_resp/status_msg",
-    "/data/error/message", "/task/error/message", "/data/0/error/message", "/output/results/0/message",
-    "/data/fail_reason", "/fail_reason", "/message", "/msg", "/error", "/detail", "/detail/0/msg"};
+constexpr const char* text_places[]
+    = {"/output/message", "/error/message", "/base_resp/status_msg", "/data/error/message",
+        "/task/error/message", "/data/0/error/message", "/output/results/0/message", "/data/fail_reason",
+        "/fail_reason", "/errors/0/message", "/message", "/msg", "/error", "/detail", "/detail/0/msg"};
 
 constexpr const char* code_places[] = {"/error/code", "/error/type", "/code", "/output/code",
     "/data/error/code", "/task/error/code", "/data/0/error/code", "/output/results/0/code"};
 
 /// Parts of the codes for refused words and pictures, in lower case.
-constexpr std::string_view content_marks[]
-    = {"moderation", "content_policy", "sensitivecontent", "datainspection", "ipinfringement"};
+constexpr std::string_view content_marks[] = {"moderation", "content_policy", "sensitivecontent",
+    "sensitive_words", "datainspection", "ipinfringement"};
 
 /// The codes of MiniMax for what may neither go in nor come out; its texts end with them, too.
 constexpr std::string_view minimax_content_codes[] = {"1026", "1027"};
 
 /// Why a candidate of Google has no picture. Others, such as "STOP", say nothing about it.
-constexpr std::string_view held_back[] = {"IMAGE_SAFETY", "IMAGE_PROHIBITED_CONTENT", "IMAGE_RECITATION",
-    "IMAGE_OTHER", "NO_IMAGE", "SAFETY", "RECITATION", "PROHIBITED_CONTENT", "SPII"};
+constexpr std::string_view held_back[]
+    = {"IMAGE_SAFETY", "IMAGE_PROHIBITED_CONTENT", "IMAGE_RECITATION", "IMAGE_OTHER", "NO_IMAGE", "SAFETY",
+        "RECITATION", "PROHIBITED_CONTENT", "SPII", "BLOCKLIST", "LANGUAGE", "OTHER", "MAX_TOKENS"};
+
+/// Codes of relays that said no themselves, or give the money back since no maker took the order.
+constexpr std::string_view free_codes[] = {"convert_request_failed", "build_request_failed",
+    "sensitive_words_detected", "model_price_error", "invalid_request", "get_channel_failed"};
 
 bool names_refused_content(const std::string& text)
 {
@@ -41,6 +47,24 @@ bool says_something(const Json& error)
     const Json& code = get_json_member(error, "code");
     const bool has_code = code.is_number() ? code != 0 : code.is_string() && code != "" && code != "0";
     return has_code || find_failure_text(error);
+}
+
+/// Whether a relay has nobody to ask. Many of them give no code with it.
+bool lacks_channel(const Json& reply)
+{
+    const std::string& code = get_json_str(get_json_member(reply, "error"), "code");
+    if (!code.empty()) return code == "model_not_found";
+    const std::string* const text = find_failure_text(reply);
+    return text && text->find("无可用渠道") != std::string::npos;
+}
+
+/// Whether each picture of an answer failed, and nothing else is in it.
+bool has_only_failed_pictures(const Json& reply)
+{
+    const Json& pictures = get_json_array(reply, "data");
+    return !pictures.empty() && std::ranges::all_of(pictures, [](const Json& picture) {
+        return picture.size() == 1 && picture.contains("error");
+    });
 }
 
 std::string with_words(std::string reason, const std::string& code, const std::string& words)
@@ -82,12 +106,11 @@ std::optional<std::string> explain_held_back(const Json& reply)
 
 bool is_free_failure(int status, const Json& reply)
 {
-    const Json& error = get_json_member(reply, "error");
-    if (status == 500) return get_json_str(error, "status") == "INTERNAL";
-    // The one comes from Google, the other from a relay that has nobody to ask.
-    return status == 503
-        && (get_json_str(error, "status") == "UNAVAILABLE"
-            || get_json_str(error, "code") == "model_not_found");
+    const std::string* const code = find_json_text(reply, {"/error/code", "/code"});
+    if (code && std::ranges::find(free_codes, *code) != std::end(free_codes)) return true;
+    const std::string& google_status = get_json_str(get_json_member(reply, "error"), "status");
+    if (status == 500) return google_status == "INTERNAL" || has_only_failed_pictures(reply);
+    return status == 503 && (google_status == "UNAVAILABLE" || lacks_channel(reply));
 }
 
 bool is_content_refusal(const Json& reply)

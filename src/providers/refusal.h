@@ -20,6 +20,17 @@ class MissingPath : public ApiError {
     using ApiError::ApiError;
 };
 
+/// Thrown for an order that is larger than the service takes.
+class TooLarge : public ApiError {
+    using ApiError::ApiError;
+};
+
+/// Thrown for a failure of which nobody knows whether the work was done before. Its text is what the service
+/// said.
+class UnclearFailure : public ApiError {
+    using ApiError::ApiError;
+};
+
 /// The service's own words; null when it has none.
 const std::string* find_failure_text(const Json& reply);
 
@@ -30,7 +41,7 @@ bool has_upstream_error(const Json& reply);
 /// Why Google gives no picture, though its answer has arrived; nothing for every other answer.
 std::optional<std::string> explain_held_back(const Json& reply);
 
-/// Whether an answer with that status, 500 or above, certainly means that nothing was made or charged.
+/// Whether an answer with that status, 500 or above, certainly means that nothing is charged.
 bool is_free_failure(int status, const Json& reply);
 
 /// Whether an answer refuses the words or pictures of an order, as a ContentRefusal does.

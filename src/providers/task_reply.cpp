@@ -59,7 +59,9 @@ std::string extract_upstream_error_text(const Json& reply, const UpstreamRoute& 
     for (const Json& event : get_json_array(reply, "events")) {
         if (!text && has_upstream_error(event)) text = find_failure_text(event);
     }
-    return text ? show_upstream_text(*text, route) : "上游任务失败";
+    if (text) return show_upstream_text(*text, route);
+    // FLUX gives this status and no other reason.
+    return extract_upstream_task_status(reply).ends_with("moderated") ? "内容未通过审核" : "上游任务失败";
 }
 
 std::string extract_upstream_task_status(const Json& reply)
@@ -121,6 +123,15 @@ std::string extract_words_for_result(const UpstreamRoute& route, const Json& rep
         for (const Json& part : get_json_array(step, "content")) words += get_json_str(part, "text");
     }
     return show_upstream_text(std::move(words), route);
+}
+
+std::string extract_unclear_words(const UpstreamRoute& route, const Json& reply)
+{
+    const Json& code = get_json_member(reply, "code");
+    const bool is_success = code == 0 || code == 200 || code == "0" || code == "200" || code == "success"
+        || get_json_flag(reply, "success");
+    const std::string* const text = find_failure_text(reply);
+    return text && !is_success ? show_upstream_text(*text, route) : "";
 }
 
 std::optional<std::string> explain_missing_output(const UpstreamRoute& route, const Json& reply)

@@ -35,6 +35,10 @@ std::optional<std::string> explain_failed_task(const UpstreamRoute& route, const
 /// nothing.
 std::string extract_words_for_result(const UpstreamRoute& route, const Json& reply);
 
+/// What a service says in an answer that holds neither a result nor a task, nor speaks of a failure in a
+/// known form. Fit to be stored and shown; empty when it says nothing, or that all is well.
+std::string extract_unclear_words(const UpstreamRoute& route, const Json& reply);
+
 /// What is known of a task that has ended without a result and without a failure: it may have been paid.
 /// Nothing while it still runs. Fit to be stored and shown.
 std::optional<std::string> explain_missing_output(const UpstreamRoute& route, const Json& reply);

@@ -18,16 +18,29 @@ std::string_view history_status(const Json& journal, std::size_t saved, bool sti
     return quantity.is_number() && saved < as_unsigned(quantity).value_or(1) ? "partial" : "success";
 }
 
-Json join_errors(const Json& errors)
+/// What was never ordered, since the user stopped or an earlier result failed.
+std::string describe_unordered(const Json& journal)
 {
-    if (errors.empty()) return nullptr;
+    const std::uint64_t wanted = as_unsigned(get_json_member(journal, "quantity")).value_or(1);
+    const std::size_t ordered = get_json_array(journal, "nativeSubmissionIndices").size();
+    if (ordered == 0 || ordered >= wanted) return {};
+    const char* const unit = get_json_str(journal, "mediaKind") == "video" ? " 个" : " 张";
+    return "其余 " + std::to_string(wanted - ordered) + unit + "没有提交，未产生费用";
+}
+
+/// A line for each reason why results are missing; null without any.
+Json explain_missing(const Json& journal)
+{
     std::string text;
-    for (const Json& error : errors) {
-        if (!error.is_string()) continue;
-        if (!text.empty()) text += "\n";
-        text += error.get_ref<const std::string&>();
+    const auto add = [&](const std::string& reason) {
+        if (!text.empty() && !reason.empty()) text += "\n";
+        text += reason;
+    };
+    for (const Json& error : get_json_array(journal, "errors")) {
+        if (error.is_string()) add(error.get_ref<const std::string&>());
     }
-    return text;
+    add(describe_unordered(journal));
+    return text.empty() ? Json(nullptr) : Json(std::move(text));
 }
 
 void renew(Json& record, const Json& journal, std::string_view status, const std::string& time)
@@ -40,7 +53,7 @@ void renew(Json& record, const Json& journal, std::string_view status, const std
     }
     if (get_json_member(record, "localEdit").is_object()) record["localEdit"]["version"] = 1;
     record["status"] = status;
-    record["errorMessage"] = join_errors(get_json_array(journal, "errors"));
+    record["errorMessage"] = explain_missing(journal);
     record["completedAt"] = time;
 }
 

@@ -46,6 +46,7 @@
 ///     state               see below
 ///     errors              texts for the user; one that is there does not end the work
 ///     outcomeUnknown      true when an order may have been accepted and nothing usable was answered
+///     serviceWords        what the service itself said then; often missing
 ///     tasks               at most one for each submission (generation/run.cpp, results/query.cpp):
 ///         index           its submission
 ///         taskId, pollingUrl, relayId, nativeProvider     how to ask for it

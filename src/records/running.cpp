@@ -5,10 +5,9 @@
 
 namespace {
 
-/// With what to call when somebody asks.
 struct RunningKeys {
     std::mutex mutex;
-    std::unordered_map<std::string, std::function<void()>> keys;
+    std::unordered_map<std::string, bool> is_stopped;
 };
 
 }
@@ -17,29 +16,24 @@ bool is_submission_running(const AppState& state, const std::string& key)
 {
     auto& running = state.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
-    return running.keys.contains(key);
+    return running.is_stopped.contains(key);
 }
 
-bool ask_for_submission(const AppState& state, const std::string& key)
+void stop_submission(const AppState& state, const std::string& key)
 {
     auto& running = state.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
-    const auto known = running.keys.find(key);
-    if (known == running.keys.end()) return false;
-    known->second();
-    return true;
+    const auto known = running.is_stopped.find(key);
+    if (known != running.is_stopped.end()) known->second = true;
 }
 
-RunningSubmission::RunningSubmission(
-    const AppState& state, std::string key, std::function<void()> on_question)
+RunningSubmission::RunningSubmission(const AppState& state, std::string key)
     : state_(state)
     , key_(std::move(key))
 {
     auto& running = state_.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
-    const auto [known, is_new] = running.keys.try_emplace(key_, std::move(on_question));
-    if (!is_new) known->second();
-    entered_ = is_new;
+    entered_ = running.is_stopped.try_emplace(key_, false).second;
 }
 
 RunningSubmission::~RunningSubmission()
@@ -47,11 +41,18 @@ RunningSubmission::~RunningSubmission()
     leave();
 }
 
+bool RunningSubmission::is_stopped() const
+{
+    auto& running = state_.shared<RunningKeys>();
+    const std::lock_guard lock(running.mutex);
+    return running.is_stopped.at(key_);
+}
+
 void RunningSubmission::leave()
 {
     if (!entered_) return;
     auto& running = state_.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
-    running.keys.erase(key_);
+    running.is_stopped.erase(key_);
     entered_ = false;
 }

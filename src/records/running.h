@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <string>
 
 #include "store/state.h"
@@ -13,21 +12,21 @@
 /// True when the key is in the set.
 bool is_submission_running(const AppState& state, const std::string& key);
 
-/// The same for a client who asks what became of his request. Who places the order is told that somebody
-/// waits for it.
-bool ask_for_submission(const AppState& state, const std::string& key);
+/// The user wants no more results of this request. What is ordered by now runs to its end.
+void stop_submission(const AppState& state, const std::string& key);
 
 /// Enters a key and takes it out again at the end, on every way out.
 class RunningSubmission {
 public:
-    /// `entered()` is false when another request already holds the key; this one has asked for it then.
-    /// `on_question` is called on other threads while the key is in the set, and must not wait for anything.
-    RunningSubmission(const AppState& state, std::string key, std::function<void()> on_question = [] { });
+    /// `entered()` is false when another request already holds the key.
+    RunningSubmission(const AppState& state, std::string key);
     ~RunningSubmission();
     RunningSubmission(const RunningSubmission&) = delete;
     RunningSubmission& operator=(const RunningSubmission&) = delete;
 
     bool entered() const { return entered_; }
+    /// Whether stop_submission was called for it.
+    bool is_stopped() const;
     /// Before this request itself hands its record to those who finish the work.
     void leave();
 

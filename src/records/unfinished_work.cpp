@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <iostream>
+#include <mutex>
+#include <optional>
 
 #include "base/error.h"
 #include "base/time.h"
@@ -63,6 +66,27 @@ bool is_awaited(const AppState& state, const fs::path& file, const Json& record)
     return folder.filename() != "jobs" || may_still_get_picture(state, record);
 }
 
+/// The damaged records that were named on standard error: work is counted again and again.
+struct NamedRecords {
+    std::mutex mutex;
+    std::unordered_set<std::string> files;
+};
+
+/// Nothing for a damaged record, since nobody can go on with its work.
+std::optional<Json> read_sound_record(const AppState& state, const DataFolder& records, const fs::path& file)
+{
+    try {
+        return records.read_json(file.filename().native());
+    } catch (const InternalError& error) {
+        if (error.code()) throw; // not read at all
+        auto& named = state.shared<NamedRecords>();
+        const std::lock_guard lock(named.mutex);
+        if (named.files.insert(file.native()).second)
+            std::cerr << "任务记录 " + file.string() + " 已损坏：" + describe_for_log(error) + "\n";
+        return std::nullopt;
+    }
+}
+
 /// The records and locks in a canvas's folder that count. `is_pending` reads what a record says itself.
 std::uint32_t count_jobs(const AppState& state, const fs::path& canvas, bool (*is_pending)(const Json&))
 {
@@ -77,8 +101,8 @@ std::uint32_t count_jobs(const AppState& state, const fs::path& canvas, bool (*i
                 ++count;
                 continue;
             }
-            const Json record = records.read_json(name);
-            if (is_pending(record) && is_awaited(state, file, record)) ++count;
+            const auto record = read_sound_record(state, records, file);
+            if (record && is_pending(*record) && is_awaited(state, file, *record)) ++count;
         }
     }
     return count;

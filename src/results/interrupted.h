@@ -5,6 +5,12 @@
 
 #include "base/json.h"
 
-/// Why nothing can be expected of a request any more that was cut off before the provider gave a result or a
-/// task number; nothing while it may still get its answer.
-std::optional<std::string> explain_interrupted_journal(const Json& journal);
+/// How a request has ended of which nobody can tell whether it was paid.
+struct Interruption {
+    std::string message; // all that is known, in one text
+    std::string words; // what the service itself said; often empty
+    bool has_task = false; // the number of a task is kept, which may still be asked for
+};
+
+/// Nothing while the request may still get its answer, and when it has brought a result.
+std::optional<Interruption> explain_interrupted_journal(const Json& journal);

@@ -62,9 +62,10 @@ public:
         with_noted_failure([&] { ask_hosted_account(); });
         ask_for_tasks();
         if (unasked_ && !task_running_ && journal_["outputs"].empty()) throw *unasked_;
-        if (const auto reason = explain_interrupted_journal(journal_)) {
+        if (const auto end = explain_interrupted_journal(journal_)) {
             if (!journal_["tasks"].empty()) save_journal(); // who asks whether it still runs reads the file
-            return {{"state", "pending"}, {"clientRequestId", journal_["requestId"]}, {"message", *reason},
+            return {{"state", "pending"}, {"clientRequestId", journal_["requestId"]},
+                {"message", end->message}, {"serviceWords", end->words}, {"hasTask", end->has_task},
                 {"outcomeUnknown", true}};
         }
         const auto unusable = fetch_results(state_, journal_);
@@ -278,7 +279,7 @@ Json recover_generation(AppState& state, Json journal)
     const std::string key = require_str_field(journal, "key");
     const RecordLock lock(state, key);
     // Asked first: the journal of a run that ends in between would be older than its last one.
-    const bool is_submitting = ask_for_submission(state, key);
+    const bool is_submitting = is_submission_running(state, key);
     auto stored = load_generation_journal(
         state, require_str_field(journal, "userId"), require_str_field(journal, "requestId"));
     if (stored) journal = std::move(*stored);

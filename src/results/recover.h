@@ -7,6 +7,11 @@
 #include "http/response.h"
 #include "store/state.h"
 
+namespace error_code {
+/// Of a request that was never noted, and so never sent: it cost nothing.
+inline constexpr std::string_view never_ordered = "NEVER_ORDERED";
+}
+
 /// The journal of a request, or one made from its entry in the task list of older versions; nothing when
 /// the request is unknown. Throws InternalError.
 std::optional<Json> find_recovery_journal(

@@ -108,11 +108,6 @@ public:
         return !work || work->is_forgotten();
     }
 
-    void add_client() override
-    {
-        if (const auto work = work_.lock()) work->ask();
-    }
-
     Clock::time_point last_read() const
     {
         const std::lock_guard lock(mutex_);

@@ -15,9 +15,8 @@
 using AnswerRequest = std::function<http::Response(http::Request&)>;
 
 /// What `answer` says, if it says it within `patience` after the whole body has arrived; else 202. Such work
-/// counts as an active request until it ends, and its client as gone when nobody has asked for a while: for
-/// this answer, or for what the request has ordered (http::BodySource::add_client). `answer` is also called
-/// on another thread and must live as long as state.background works.
+/// counts as an active request until it ends, and its client as gone when nobody has asked for this answer
+/// for a while. `answer` is also called on another thread and must live as long as state.background works.
 http::Response answer_in_time(AppState& state, http::Request& request, const AnswerRequest& answer,
     std::chrono::milliseconds patience = std::chrono::seconds(2),
     std::chrono::milliseconds forgotten_after = std::chrono::minutes(3));

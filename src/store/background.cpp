@@ -1,7 +1,24 @@
 #include "store/background.h"
 
 #include <chrono>
+#include <iostream>
 #include <system_error>
+
+#include "base/error.h"
+
+namespace {
+
+/// Nobody asks for what it throws.
+void run_logged(const std::function<void(std::stop_token)>& work, const std::stop_token& stop)
+{
+    try {
+        work(stop);
+    } catch (const std::exception& error) {
+        std::cerr << "后台任务失败：" + describe_for_log(error) + "\n";
+    }
+}
+
+}
 
 bool BackgroundWork::start(std::function<void(std::stop_token)> work)
 {
@@ -10,7 +27,7 @@ bool BackgroundWork::start(std::function<void(std::stop_token)> work)
         return task.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     });
     try {
-        running_.push_back(std::async(std::launch::async, std::move(work), stop_.get_token()));
+        running_.push_back(std::async(std::launch::async, run_logged, std::move(work), stop_.get_token()));
         return true;
     } catch (const std::system_error&) {
         return false;

@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "store/data_folder.h"
 #include "store/files.h"
+#include "store/folder_lock.h"
 
 namespace {
 
@@ -26,10 +27,11 @@ void check(const std::error_code& failure)
 /// all of it is there.
 constexpr const char* marker_name = ".unfinished-move.json";
 
-/// What systems keep in the root of a disk.
-bool is_system_folder(const fs::path& name)
+/// What systems keep in the root of a disk, and programs in a folder that they use.
+bool is_no_data(const fs::path& name)
 {
-    constexpr std::string_view names[] = {"lost+found", "System Volume Information", "$RECYCLE.BIN"};
+    constexpr std::string_view names[]
+        = {"lost+found", "System Volume Information", "$RECYCLE.BIN", folder_lock_name};
     return std::ranges::find(names, name.native()) != std::end(names) || name.native().starts_with(".Trash-");
 }
 
@@ -63,7 +65,7 @@ std::uint64_t count_bytes(const fs::path& folder)
     std::error_code failure;
     for (fs::recursive_directory_iterator entry(folder, failure), end; !failure && entry != end;
         entry.increment(failure)) {
-        if (entry.depth() == 0 && is_system_folder(entry->path().filename())) {
+        if (entry.depth() == 0 && is_no_data(entry->path().filename())) {
             entry.disable_recursion_pending();
             continue;
         }
@@ -116,7 +118,7 @@ void remove_copy(const fs::path& source, const fs::path& target)
         entry.increment(ignored)) {
         const fs::path name = entry->path().filename();
         std::error_code failure; // what cannot be removed stays, and the start goes on
-        if (!is_system_folder(name)) fs::remove_all(target / name, failure);
+        if (!is_no_data(name)) fs::remove_all(target / name, failure);
     }
     fs::remove(target / marker_name, ignored);
 }
@@ -148,7 +150,7 @@ void migrate_data_root(const fs::path& source, const fs::path& target, const Cop
         if (failure == std::errc::no_such_file_or_directory) continue;
         for (; !failure && entry != fs::directory_iterator(); entry.increment(failure)) {
             const fs::path copy = to / entry->path().filename();
-            if (to == target && is_system_folder(copy.filename())) continue;
+            if (to == target && is_no_data(copy.filename())) continue;
             const fs::file_type type = entry->symlink_status(failure).type();
             if (failure) break;
             if (type == fs::file_type::symlink) {
@@ -184,8 +186,7 @@ void validate_new_data_root(const fs::path& current, const fs::path& chosen)
     std::error_code failure;
     for (fs::directory_iterator entry(chosen, failure), end; !failure && entry != end;
         entry.increment(failure)) {
-        if (!is_system_folder(entry->path().filename()))
-            throw InternalError("请选择空目录，避免覆盖已有文件");
+        if (!is_no_data(entry->path().filename())) throw InternalError("请选择空目录，避免覆盖已有文件");
     }
     if (failure != std::errc::no_such_file_or_directory) check(failure);
     check_data_path(chosen); // nothing could be read there later

@@ -9,15 +9,31 @@
 
 #include "base/error.h"
 
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+/// False when another program has the lock until then.
+bool wait_for_lock(int descriptor, Clock::time_point end)
+{
+    while (::flock(descriptor, LOCK_EX | LOCK_NB) != 0) {
+        // Some network folders say EACCES for a lock of another computer.
+        if (errno != EWOULDBLOCK && errno != EACCES && errno != EINTR) return true;
+        if (Clock::now() > end) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return true;
+}
+
+}
+
 FolderLock::FolderLock(const std::filesystem::path& folder)
     : folder_(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC))
 {
-    using namespace std::chrono_literals;
-    const auto end = std::chrono::steady_clock::now() + 5s;
-    while (::flock(folder_, LOCK_EX | LOCK_NB) != 0) {
-        if (errno != EWOULDBLOCK && errno != EINTR) return;
-        if (std::chrono::steady_clock::now() > end)
-            throw InternalError("另一个正在运行的程序正在使用此目录，请先退出它：" + folder.string());
-        std::this_thread::sleep_for(50ms);
-    }
+    const int file = ::openat(folder_, folder_lock_name, O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+    if (file >= 0) file_.emplace(file); // else the disk is full or takes nothing
+    const auto end = Clock::now() + std::chrono::seconds(5);
+    if (wait_for_lock(folder_, end) && (!file_ || wait_for_lock(*file_, end))) return;
+    throw InternalError(
+        "另一个正在运行的程序正在使用此目录，请先退出它（也可能在另一台电脑上）：" + folder.string());
 }

@@ -1,8 +1,12 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 
 #include "base/descriptor.h"
+
+/// Lies in every folder that a program keeps for itself, and says nothing by being there.
+inline constexpr const char* folder_lock_name = ".in-use";
 
 /// Keeps a folder for this program, so that no second one overwrites what it saves there. Ends with the
 /// program, however it ends. File systems without locks do without.
@@ -14,4 +18,5 @@ public:
 
 private:
     Descriptor folder_;
+    std::optional<Descriptor> file_; // other computers see only locks of files
 };

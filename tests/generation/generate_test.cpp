@@ -87,7 +87,9 @@ TEST(Generate, GoesOnAfterARefusalAndStopsWhenNobodyKnows)
         bool unknown;
         unsigned delivered;
     } cases[] = {{400, "invalid_value", {0, 1, 2}, false, 2}, {503, "model_not_found", {0, 1, 2}, false, 2},
-        {500, "", {0, 1}, true, 1}, {400, "moderation_blocked", {0, 1}, false, 1}};
+        {500, "", {0, 1}, true, 1},
+        // The words that brought the first one are allowed.
+        {400, "moderation_blocked", {0, 1, 2}, false, 2}};
     for (const auto& [status, code, indices, unknown, delivered] : cases) {
         SCOPED_TRACE(code);
         Studio studio;
@@ -236,22 +238,73 @@ TEST(Generate, IsNotSavingWhileFurtherPicturesAreBeingMade)
     EXPECT_EQ(answer.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
 }
 
-TEST(Generate, FinishesWhatIsUnderWayWhenTheClientLeaves)
+TEST(Generate, OrdersEverythingThoughThePageGoes)
 {
     Studio studio;
     Json slow = picture_answer(picture);
     slow["delayMs"] = 1500;
     studio.services.answer(slow);
+    studio.services.answer(picture_answer(picture));
     EXPECT_THROW(studio.server->send({.method = "POST",
                      .url = "/api/generate",
                      .body = Studio::form({{"clientRequestId", "r1"}, {"quantity", "2"}}),
                      .timeout = std::chrono::milliseconds(1000)}),
         http::CallError);
     wait_until([&] { return studio.progress("r1")["phase"] == "completed"; });
-    EXPECT_EQ(studio.services.requests().size(), 1u);
-    EXPECT_EQ(studio.recover("r1")["generation"]["assets"].size(), 1u);
+    EXPECT_EQ(studio.recover("r1")["generation"]["assets"].size(), 2u);
     wait_until(
         [&] { return parse_json(studio.server->get("/api/desktop/activity").body)["activeRequests"] == 0; });
+}
+
+TEST(Generate, OrdersNothingMoreOnceTheUserHasStopped)
+{
+    Studio studio;
+    Json slow = picture_answer(picture);
+    slow["delayMs"] = 1000;
+    studio.services.answer(slow);
+    auto answer = std::async(
+        std::launch::async, [&] { return studio.generate({{"clientRequestId", "r1"}, {"quantity", "4"}}); });
+    wait_until([&] { return studio.services.requests().size() == 1; });
+    EXPECT_EQ(
+        studio.server->send({.method = "DELETE", .url = "/api/generate?clientRequestId=r1"}).status, 200);
+    const Json generation = body(answer.get(), 200)["generation"];
+    EXPECT_EQ(generation["assets"].size(), 1u);
+    EXPECT_EQ(generation["errorMessage"], "其余 3 张没有提交，未产生费用");
+    EXPECT_EQ(studio.services.requests().size(), 1u);
+}
+
+TEST(Generate, StopsWhenTheFirstPictureIsHeldBackOrTooLarge)
+{
+    const std::string size = "AI 接口 HTTP 413：服务不接受这么大的文件，请在设置中调低该连接的“单图压缩阈值”";
+    const struct {
+        Json refusal;
+        std::string told;
+        std::size_t orders;
+    } cases[] = {
+        {{{"status", 400}, {"json", {{"error", {{"message", "不行"}, {"code", "moderation_blocked"}}}}}},
+            "AI 接口 HTTP 400：内容未通过审核：不行\n其余 1 张没有提交，未产生费用", 1},
+        {{{"status", 413}, {"text", "<html>"}, {"times", 2}}, size + "\n" + size, 2},
+    };
+    for (const auto& [refusal, told, orders] : cases) {
+        Studio studio;
+        studio.services.answer(refusal);
+        const Json answer = body(studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}},
+                                     {{"referenceFiles", picture, "a.png", "image/png"}}),
+            200);
+        EXPECT_EQ(answer["generation"]["errorMessage"], told);
+        EXPECT_EQ(studio.services.requests().size(), orders);
+    }
+}
+
+TEST(Generate, QuotesAServiceThatRefusesInsideAGoodAnswer)
+{
+    Studio studio;
+    studio.services.answer({{"json", {{"code", 1001}, {"message", "账户余额不足"}, {"data", nullptr}}}});
+    const Json answer = body(studio.generate({{"clientRequestId", "r1"}}), 202);
+    EXPECT_EQ(answer["outcomeUnknown"], true);
+    EXPECT_EQ(answer["serviceWords"], "账户余额不足");
+    EXPECT_EQ(answer["hasTask"], false);
+    EXPECT_TRUE(get_json_str(answer, "message").starts_with("服务回复：账户余额不足。")) << answer;
 }
 
 TEST(Generate, WaitsForATaskThatIsOrderedOnce)

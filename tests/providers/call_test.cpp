@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/hash.h"
 #include "base/text.h"
 #include "providers/fetch.h"
 #include "support/impatient_server.h"
@@ -46,6 +47,10 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
             R"({"events":[{"choices":[{"delta":{}}]},{"choices":[{"delta":{}}]}],)"
             R"("streamContent":"hello"})"},
         {{{"text", "data: {\"a\":\"甲\"}"}}, R"({"events":[{"a":"甲"}],"streamContent":""})"},
+        // Half an emoji, escaped, and half a character beside whole ones.
+        {{{"text", R"({"a":"\\ud83d\ud83d","b":"\ud83d\ude00\ude00"})"}}, R"({"a":"\\ud83d�","b":"😀�"})"},
+        {{{"base64", base64_encode("{\"a\":\"甲\xE4\xB9\"}")}}, R"({"a":"甲�"})"},
+        {{{"text", R"(data: {"a":"\ud83d"})"}}, R"({"events":[{"a":"�"}],"streamContent":""})"},
         {{{"text", ""}}, "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
         {{{"text", "<!doctype html>"}, {"headers", {{"Content-Type", "text/html; charset=utf-8"}}}},
             "502 UPSTREAM_UNCERTAIN 上游返回的是网页：接口地址可能有误，请在设置中核对，再恢复原任务"},
@@ -72,6 +77,22 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
         {{{"text", ": PING\n\n: PING\r\n{\"a\":1}"}}, R"({"a":1})"},
         {{{"status", 503}, {"json", {{"error", {{"message", "无可用渠道"}, {"code", "model_not_found"}}}}}},
             "400 UPSTREAM_REJECTED AI 接口 HTTP 503：无可用渠道"},
+        {{{"status", 503},
+             {"json", {{"error", {{"message", "分组 a 下无可用渠道"}, {"type", "one_api_error"}}}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 503：分组 a 下无可用渠道"},
+        {{{"status", 503}, {"json", {{"error", {{"message", "无可用渠道"}, {"code", "bad_response"}}}}}},
+            "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 503：无可用渠道"},
+        {{{"status", 500}, {"json", {{"error", {{"message", "no"}, {"code", "get_channel_failed"}}}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 500：no"},
+        {{{"status", 500}, {"json", {{"code", "build_request_failed"}, {"message", "size"}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 500：size"},
+        {{{"status", 500}, {"json", {{"data", {{{"error", {{"message", "broken"}}}}}}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 500：broken"},
+        {{{"status", 500},
+             {"json", {{"data", {{{"error", {{"message", "broken"}}}}, {{"url", "https://a.b/c"}}}}}}},
+            "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 500：broken"},
+        {{{"status", 413}, {"text", "<html>"}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 413：服务不接受这么大的文件"},
         {{{"status", 503}, {"json", {{"error", {{"message", "overloaded"}, {"status", "UNAVAILABLE"}}}}}},
             "400 UPSTREAM_REJECTED AI 接口 HTTP 503：overloaded"},
         {{{"status", 500}, {"json", {{"error", {{"message", "no"}, {"code", "model_not_found"}}}}}},
@@ -131,6 +152,33 @@ TEST(UpstreamCall, ThatWasNeverSentIsARefusal)
         EXPECT_EQ(refusal_of([&] { get_upstream_json(route.base, route); }),
             "502  任务暂时无法查询，请稍后恢复原任务");
     }
+}
+
+TEST(UpstreamCall, ThatGetsAnAnswerWithoutAHeadWasSent)
+{
+    support::Listener server([](int client) {
+        char request[4096];
+        ::recv(client, request, sizeof request, 0);
+        ::send(client, "{}", 2, MSG_NOSIGNAL);
+    });
+    const UpstreamRoute route = make_route(server.url);
+    EXPECT_EQ(refusal_of([&] { post_upstream_json(route.base, Json(1), route); }),
+        "502 UPSTREAM_UNCERTAIN AI 服务连接失败或超时，请恢复原任务，避免重复提交");
+}
+
+/// As after a change of network: the connection is there, but nothing comes through it any more.
+TEST(UpstreamCall, AsksOnANewConnectionWhereTheOldOneIsSilent)
+{
+    support::Listener server([connections = 0](int client) mutable {
+        char request[4096];
+        ::recv(client, request, sizeof request, 0);
+        support::Listener::answer(client, "{}");
+        if (++connections > 1) return;
+        while (::recv(client, request, sizeof request, 0) > 0) { }
+    });
+    const ApiError unanswered(502, "silent");
+    EXPECT_EQ(send_upstream({.url = server.url}, unanswered).body, "{}");
+    EXPECT_EQ(send_upstream({.url = server.url, .silence = std::chrono::seconds(1)}, unanswered).body, "{}");
 }
 
 TEST(UpstreamCall, OnlyHostedServicesReportCharges)

@@ -14,7 +14,9 @@ TEST(ContentRefusals, AreKnownByTheirCodes)
         {R"({"base_resp":{"status_code":1026}})", true},
         {R"x({"error":{"message":"invalid params, sensitive (1026)","http_code":"400"}})x", true},
         {R"({"candidates":[{"finishReason":"IMAGE_SAFETY"}]})", true},
+        {R"({"candidates":[{"finishReason":"OTHER"}]})", true},
         {R"({"candidates":[{"finishReason":"STOP"}]})", false},
+        {R"({"error":{"code":"sensitive_words_detected"}})", true},
         {R"({"error":{"code":"model_not_found","message":"无可用渠道"}})", false},
         {R"({"error":{"code":"invalid_value","param":"size"}})", false},
     };

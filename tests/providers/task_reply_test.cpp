@@ -20,9 +20,10 @@ TEST(TaskReply, IsReadInTheFormOfEveryProvider)
         {R"({"output":{"task_id":"a","task_status":"FAILED","message":"坏"},"id":"b","message":"other"})",
             "a", "failed", true, "坏"},
         {R"({"data":[{"task_id":"a"}],"status":"Content Moderated"})", "a", "content moderated", true,
-            no_text},
+            "内容未通过审核"},
+        {R"({"status":"failed","errors":[{"code":"x","message":"坏"}]})", std::nullopt, "failed", true, "坏"},
         {R"({"data":{"id":"a","status":"succeeded"}})", "a", "succeeded", false, no_text},
-        {R"({"id":7,"task":{"status":"moderated"}})", std::nullopt, "moderated", false, no_text},
+        {R"({"id":7,"task":{"status":"moderated"}})", std::nullopt, "moderated", false, "内容未通过审核"},
         {R"({"id":"","base_resp":{"status_code":1004,"status_msg":"key sk-secret"},"status":"Success"})",
             std::nullopt, "success", true, "key [已隐藏]"},
         {R"({"base_resp":{"status_code":0}})", std::nullopt, "", false, no_text},
@@ -96,6 +97,20 @@ TEST(TaskReply, TellsOrdersThatBringNothingFromTasks)
     }
 }
 
+TEST(TaskReply, TellsWhatAServiceSaysInAnAnswerThatBringsNothing)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"code":1001,"message":"账户余额不足 sk-secret","data":null})", "账户余额不足 [已隐藏]"},
+        {R"({"success":false,"msg":"已停用"})", "已停用"},
+        {R"({"detail":"no credit"})", "no credit"},
+        {R"({"code":0,"message":"success","data":null})", ""},
+        {R"({"success":true,"message":"ok"})", ""},
+        {"{}", ""},
+    };
+    for (const auto& [text, words] : cases)
+        EXPECT_EQ(extract_unclear_words(make_route(""), parse_json(text)), words) << text;
+}
+
 TEST(MissingOutputs, AreInDoubtOnceTheTaskHasEnded)
 {
     const std::string over = "任务已结束，但没有返回结果";
@@ -109,7 +124,7 @@ TEST(MissingOutputs, AreInDoubtOnceTheTaskHasEnded)
         {"bfl-flux2-image", R"({"status":"Ready","message":"no image for sk-secret"})", "",
             over + "：no image for [已隐藏]"},
         {"bfl-flux2-image", R"({"status":"Pending"})", "", ""},
-        {"bfl-flux2-image", R"({"status":"Request Moderated"})", "上游任务失败", ""},
+        {"bfl-flux2-image", R"({"status":"Request Moderated"})", "内容未通过审核", ""},
         {"google-interactions-image",
             R"({"status":"completed","steps":[{"type":"model_output","content":[{"type":"text","text":"不画"}]}]})",
             "", over + "：不画"},

@@ -28,7 +28,7 @@ TEST(InterruptedJournals, AreToldFromThoseThatMayStillGetTheirAnswer)
     for (const auto& [changes, reason] : cases) {
         Json journal{{"tasks", none}, {"outputs", none}, {"errors", none}};
         journal.update(changes);
-        EXPECT_EQ(explain_interrupted_journal(journal).value_or(""), reason) << changes;
+        EXPECT_EQ(explain_interrupted_journal(journal).value_or(Interruption()).message, reason) << changes;
     }
 }
 

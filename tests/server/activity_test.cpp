@@ -38,14 +38,19 @@ TEST(Activity, CountsUnfinishedWork)
     EXPECT_EQ(activity(state), R"(200 {"activeRequests":2,"pendingJobs":5})");
 }
 
-TEST(Activity, FailsWithADamagedRecordOfACanvas)
+TEST(Activity, PassesOverADamagedRecordOfACanvasAndNamesItOnce)
 {
     TestState state;
     const auto file = state.data_root / "ai-canvases/c/jobs/a.json";
     put_file(file, "{");
-    for (int i = 0; i < 2; ++i) EXPECT_EQ(activity(state), R"(503 {"error":"本机数据文件损坏，已停止读取"})");
+    put_file(state.data_root / "ai-canvases/c/outpaint/b.json", R"({"status":"running"})");
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(activity(state), R"(200 {"activeRequests":0,"pendingJobs":1})");
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_TRUE(log.starts_with("任务记录 " + file.string() + " 已损坏：")) << log;
+    EXPECT_EQ(log.find('\n'), log.size() - 1) << log;
     put_file(file, "{}");
-    EXPECT_EQ(activity(state), R"(200 {"activeRequests":0,"pendingJobs":1})");
+    EXPECT_EQ(activity(state), R"(200 {"activeRequests":0,"pendingJobs":2})");
 }
 
 TEST(Activity, LeavesOutWhatNobodyWorksOn)

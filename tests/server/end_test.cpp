@@ -45,7 +45,8 @@ TEST_F(End, ASignalLetsPaidAnswersArriveAndOrdersNothingMore)
 
     const Json journal = studio.journal("r1");
     EXPECT_EQ(journal["outputs"].size(), 1u) << journal;
-    EXPECT_EQ(studio.services.requests().size(), 1u) << "the second picture was not ordered any more";
+    EXPECT_EQ(journal["nativeSubmissionIndices"], Json({0})) << "the second picture was not ordered any more";
+    EXPECT_EQ(studio.services.requests().size(), 1u);
 }
 
 TEST_F(End, ASecondSignalEndsAtOnce)

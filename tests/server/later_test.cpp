@@ -5,7 +5,6 @@
 
 #include <gtest/gtest.h>
 
-#include "records/running.h"
 #include "support/request.h"
 
 namespace {
@@ -61,31 +60,6 @@ TEST(LaterAnswers, ComeAlsoWhenTheWorkHasFailed)
     const http::Response first = answer_in_time(state, request, failing, 1ms);
     while (state.active_requests > 0) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(ask(state, first).status, 500);
-}
-
-/// The page was loaded anew: it does not know the address of the answer, but asks for what was ordered.
-TEST(LaterAnswers, AreWaitedForByWhoeverAsksForTheOrder)
-{
-    AppState state;
-    std::promise<void> has_asked;
-    bool had_client = false;
-    const AnswerRequest order = [&](http::Request& request) {
-        const RunningSubmission running(state, "key", [&] { request.source()->add_client(); });
-        has_asked.get_future().wait();
-        had_client = !request.client_gone();
-        while (!request.client_gone()) std::this_thread::sleep_for(1ms);
-        return http::text(200, "");
-    };
-    auto request = support::make_request("POST", "/", patient);
-    answer_in_time(state, request, order, 1ms, 300ms);
-    while (!is_submission_running(state, "key")) std::this_thread::sleep_for(1ms);
-    for (int i = 0; i < 20; ++i) {
-        EXPECT_TRUE(ask_for_submission(state, "key"));
-        std::this_thread::sleep_for(30ms);
-    }
-    has_asked.set_value();
-    while (state.active_requests > 0) std::this_thread::sleep_for(1ms);
-    EXPECT_TRUE(had_client);
 }
 
 TEST(LaterAnswers, AreGivenUpWhenNobodyWantsThem)

@@ -4,9 +4,12 @@
 #include <fstream>
 #include <thread>
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 
+#include "base/descriptor.h"
 #include "http/server.h"
 #include "support/server.h"
 #include "support/small_disk.h"
@@ -122,12 +125,19 @@ TEST(Start, ASecondOneOnTheSameFoldersSaysWhichIsInUse)
     const TemporaryFolder folder;
     const support::Server first(folder / "a");
     put_file(folder / "b/storage.json", json_value_to_string({{"dataRoot", first.data_root()}}));
-    const std::pair<const char*, fs::path> cases[] = {{"a", folder / "a"}, {"b", first.data_root()}};
+    // Of a program on another computer a network folder shows only the locked file.
+    const fs::path shared = folder / "c";
+    fs::create_directories(shared);
+    const Descriptor elsewhere(::open((shared / ".in-use").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    ASSERT_EQ(::flock(elsewhere, LOCK_EX), 0);
+    const std::pair<const char*, fs::path> cases[]
+        = {{"a", folder / "a"}, {"b", first.data_root()}, {"c", shared}};
     for (const auto& [profile, in_use] : cases) {
         support::Process second("lumetra", {"--headless", "--profile", folder / profile});
         EXPECT_EQ(second.wait(), 1);
-        EXPECT_EQ(
-            second.errors(), "另一个正在运行的程序正在使用此目录，请先退出它：" + in_use.string() + "\n");
+        EXPECT_EQ(second.errors(),
+            "另一个正在运行的程序正在使用此目录，请先退出它（也可能在另一台电脑上）：" + in_use.string()
+                + "\n");
     }
     EXPECT_EQ(first.get("/api/desktop/health").status, 200);
 }

@@ -6,7 +6,18 @@
 
 #include <gtest/gtest.h>
 
+#include "base/error.h"
+
 namespace {
+
+TEST(BackgroundWork, SaysWhyItFailed)
+{
+    testing::internal::CaptureStderr();
+    BackgroundWork work;
+    work.start([](const std::stop_token&) { throw InternalError("磁盘已满"); });
+    work.end();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "后台任务失败：磁盘已满\n");
+}
 
 TEST(BackgroundWork, EndsWhenAskedTo)
 {

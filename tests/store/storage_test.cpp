@@ -134,6 +134,7 @@ TEST(DataMove, AfterAFailureTheProgramStartsWhereTheDataIs)
     fs::create_directories(folder / "empty/lost+found");
     put_file(folder / "empty/.Trash-1000/files/a", "deleted");
     put_file(folder / "empty/$RECYCLE.BIN/a", "deleted");
+    put_file(folder / "empty/.in-use", "");
     for (const char* target : {"third", "no/parent", "full", "empty"}) {
         Json asked = settings;
         asked["pendingDataRoot"] = folder / target;
@@ -147,7 +148,7 @@ TEST(DataMove, AfterAFailureTheProgramStartsWhereTheDataIs)
     }
     EXPECT_EQ(file_text(folder / "full/a"), "other");
     EXPECT_FALSE(fs::exists(folder / "third"));
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "empty"), {}), 3);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder / "empty"), {}), 4);
 
     // The root of an empty disk will do.
     fs::remove(folder / "data/link");
@@ -312,7 +313,7 @@ TEST(DataMove, AFolderWithDataIsUsedAsItIs)
     changed["dataRoot"] = backup;
     EXPECT_EQ(start(folder / "profile"), changed);
     EXPECT_EQ(file_text(backup / "mine"), "old");
-    EXPECT_EQ(std::distance(fs::directory_iterator(backup), {}), 2);
+    EXPECT_EQ(std::distance(fs::directory_iterator(backup), {}), 3); // with the lock
     EXPECT_EQ(file_text(folder / "profile/data/mine"), "new");
 }
 

@@ -25,6 +25,10 @@ export interface GenerationAnswer {
   pendingDownloadCount?: number
   /** The provider may or may not be at work; nobody can tell. */
   outcomeUnknown?: boolean
+  /** Then: the number of its task is kept, and can be asked for. */
+  hasTask?: boolean
+  /** Then: what the provider itself said. */
+  serviceWords?: string
 }
 
 export interface GenerationProgress {
@@ -46,6 +50,12 @@ export function postGeneration(
 ): Promise<GenerationAnswer> {
   const order = { method: 'POST', body: form, signal }
   return requestLongJson(request, '/api/generate', order, noAnswer)
+}
+
+/** Keeps the program from ordering the results of a request that are still to be ordered. */
+export function stopGeneration(request: typeof fetch, requestId: Id): void {
+  const query = new URLSearchParams({ clientRequestId: requestId })
+  request(`/api/generate?${query}`, { method: 'DELETE' }).catch(() => {})
 }
 
 /** Asks how an ordered generation stands. Never orders anything; 404 when there is none. */

@@ -166,7 +166,7 @@ test('an order that failed in part says how many pictures are missing and why', 
     '/api/generate': [{ state: 'completed', generation }, done],
   })
   expect(await canvas.runner.run('n')).toEqual({ ok: true })
-  const error = '3 张中有 2 张失败：超时'
+  const error = '3 张中收到 1 张：超时'
   expect(canvas.node()).toMatchObject({ status: 'ready', error, assetIds: ['r'] })
   await canvas.runner.run('n')
   expect(canvas.node().error).toBeUndefined()
@@ -231,8 +231,14 @@ describe('what ends a request', () => {
     [
       'an answer that was lost',
       'unknown',
-      { '/api/generate': { ...pending, outcomeUnknown: true, message: '请核对' } },
-      '请核对',
+      { '/api/generate': { ...pending, outcomeUnknown: true, serviceWords: '余额不足' } },
+      '没有收到结果，可能已经扣费。请到服务商后台核对；不会自动重新生成。余额不足',
+    ],
+    [
+      'a task that ended without a result',
+      'unknown',
+      { '/api/generate': { ...pending, outcomeUnknown: true, hasTask: true } },
+      '还没有收到结果，任务编号已保留。请稍后查询；重新生成可能再次付费。',
     ],
     [
       'made but not downloaded',
@@ -241,7 +247,7 @@ describe('what ends a request', () => {
         '/api/generate/recover': { ...done, pendingDownloadCount: 1, deliveredCount: 0 },
         '/api/generate': pending,
       },
-      '图片已生成，但下载仍未完成。结果已保留，点击“重试”继续获取；不要重新生成。',
+      '结果已生成，但还没下载下来。请稍后查询；重新生成会再次付费。',
     ],
     [
       'no results named',
@@ -294,13 +300,18 @@ test('after a reload words that have changed since the order put its results out
   expect(second.node()).toMatchObject({ status: 'stale', assetIds: ['r'] })
 })
 
-test('a request that never went out is told as such, and the next run begins anew', async () => {
-  const missing = { status: 404, error: '恢复任务不存在' }
-  const canvas = await openCanvas(graphOf([waiting()]), { '/api/generate/recover': missing })
-  const error = '上次没有提交成功，未产生费用，可以重新生成'
-  expect(await canvas.runner.run('n')).toEqual({ ok: false, error })
-  expect(canvas.node().data?.requestId).toBeNull()
-})
+test.each([
+  ['NEVER_ORDERED', '上次没有提交成功，未产生费用，可以重新生成'],
+  [undefined, '作品已从历史中删除，重新生成会再次付费'],
+])(
+  'of a request that is gone only the program knows whether it cost anything: %s',
+  async (code, error) => {
+    const missing = { status: 404, error: '不存在', code }
+    const canvas = await openCanvas(graphOf([waiting()]), { '/api/generate/recover': missing })
+    expect(await canvas.runner.run('n')).toEqual({ ok: false, error })
+    expect(canvas.node().data?.requestId).toBeNull()
+  },
+)
 
 test('a result that still cannot be downloaded when it is asked for may be let go of', async () => {
   const missing = { ...done, pendingDownloadCount: 1, deliveredCount: 0 }
@@ -352,6 +363,10 @@ describe('stopping', () => {
     if (how === 'by the user') canvas.work.stop('n')
     else caller.abort()
     expect(await run).toEqual({ ok: false, error: told })
+    // What is still to be ordered goes only when the user says so.
+    const { requestId } = canvas.node().data ?? {}
+    const stop = `/api/generate?clientRequestId=${requestId}`
+    expect(canvas.calls().includes(stop)).toBe(how === 'by the user')
     expect(canvas.node()).toMatchObject({ status: 'queued', error: told })
     expect(canvas.result()).toMatchObject({ status: 'queued' })
     expect(canvas.session.state.getState().runs.size).toBe(0)

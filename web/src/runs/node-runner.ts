@@ -172,7 +172,7 @@ export function createNodeRunner(options: Options): NodeRunner {
       const assetIds = await collectResults(tools, canvasId, generation.id, frame, signal)
       signal.throwIfAborted()
       const modelLabel = generation.modelName || model?.label || model?.id || ''
-      const failure = kind === 'image' ? missingText(generation, assetIds.length) : undefined
+      const failure = kind === 'image' ? missingText(answer, assetIds.length) : undefined
       const generationId = generation.id
       await finish(node.id, run, frame, { assetIds, generationId, modelLabel, failure })
     } finally {
@@ -255,12 +255,14 @@ export function createNodeRunner(options: Options): NodeRunner {
 
 /** What to say when fewer pictures came than were ordered. */
 function missingText(
-  { quantity = 0, errorMessage }: NonNullable<GenerationAnswer['generation']>,
+  { generation, outcomeUnknown }: GenerationAnswer,
   arrived: number,
 ): string | undefined {
+  const { quantity = 0, errorMessage } = generation ?? {}
   if (arrived >= quantity) return undefined
+  const doubt = outcomeUnknown ? '，有 1 张可能已经扣费' : ''
   const reasons = unique((errorMessage || '未收到结果').split('\n')).join('；')
-  return withAdvice(`${quantity} 张中有 ${quantity - arrived} 张失败：${reasons}`)
+  return withAdvice(`${quantity} 张中收到 ${arrived} 张${doubt}：${reasons}`)
 }
 
 const stopText = ({ isSent }: Run) => (isSent ? '已停止等待，稍后可查询已提交的任务' : '已停止等待')

@@ -35,7 +35,7 @@ test.each<[GenerationProgress | undefined, string, string?]>([
   [undefined, '生成中'],
   [{ phase: 'generating' }, '生成中'],
   [{ phase: 'generating', message: '服务繁忙' }, '生成中', '服务繁忙'],
-  [{ phase: 'unknown', message: '请核对' }, '结果待核对', '请核对'],
+  [{ phase: 'unknown' }, '结果待核对'],
   [{ phase: 'completed' }, '正在保存图像'],
   [{ phase: 'download-pending' }, '等待恢复下载'],
   [

@@ -28,6 +28,8 @@ export function createProgressFeed(request: typeof fetch): ProgressFeed {
       const progress = await readProgress(request, requestId, signal).catch(() => undefined)
       if (signal.aborted) return
       if (progress) {
+        // Whoever waits for the order tells what is known of it.
+        if (progress.phase === 'unknown') delete progress.message
         poll.last = progress
         for (const listener of poll.listeners) listener(progress)
       }
@@ -76,7 +78,7 @@ export function describeProgress(progress?: GenerationProgress): {
 } {
   switch (progress?.phase) {
     case 'unknown':
-      return { label: '结果待核对', detail: progress.message }
+      return { label: '结果待核对' }
     case 'saving':
     case 'completed':
       return { label: '正在保存图像' }

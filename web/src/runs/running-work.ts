@@ -1,6 +1,9 @@
 import type { Id } from '../model/types'
 import type { CanvasSession, RunProgress } from '../store/session'
 
+/** Why a signal is aborted when the user has pressed stop, and not only left the canvas. */
+export const stoppedByUser = new DOMException('stopped by the user', 'AbortError')
+
 /** One piece of work that this window waits for. */
 export interface Task {
   /** Aborted when the user stops waiting, by whoever began the work, and when the canvas is left. */
@@ -43,7 +46,7 @@ export interface RunningWork {
 }
 
 export function createRunningWork(session: CanvasSession): RunningWork {
-  const running = new Map<Id, { abort(): void; onStop?: () => void }>()
+  const running = new Map<Id, { abort(reason?: unknown): void; onStop?: () => void }>()
 
   return {
     start(id, work, { signal: outside, isOnlyHere = false, onStop } = {}) {
@@ -58,8 +61,8 @@ export function createRunningWork(session: CanvasSession): RunningWork {
       }
       const entry = {
         onStop,
-        abort() {
-          controller.abort()
+        abort(reason?: unknown) {
+          controller.abort(reason)
           release()
         },
       }
@@ -81,7 +84,7 @@ export function createRunningWork(session: CanvasSession): RunningWork {
 
     stop(id) {
       const entry = running.get(id)
-      entry?.abort()
+      entry?.abort(stoppedByUser)
       entry?.onStop?.()
     },
 

@@ -1,7 +1,8 @@
-import { type GenerationAnswer, recoverGeneration } from '../api/generations'
+import { type GenerationAnswer, recoverGeneration, stopGeneration } from '../api/generations'
 import { messageOf, RequestError } from '../api/request'
 import { rest } from '../api/rest'
 import type { Id } from '../model/types'
+import { stoppedByUser } from './running-work'
 
 /**
  * The request has ended without a result, and nobody works on it any more: a new one pays for nothing twice.
@@ -39,18 +40,51 @@ export async function noticeEnd<T>(
   try {
     return await call
   } catch (error) {
-    if (error instanceof RequestError && (await isOver(error))) throw new RequestOver(error.message)
+    if (error instanceof RequestError && (await isOver(error)))
+      throw new RequestOver(error.message, { cause: error })
     throw error
   }
 }
 
 const isUnknown = ({ status }: RequestError) => status === 404
 
+/** How an order stands that has brought nothing, and the provider's own words where there are any. */
+const lost = ({ hasTask, serviceWords = '' }: GenerationAnswer): string =>
+  (hasTask
+    ? '还没有收到结果，任务编号已保留。请稍后查询；重新生成可能再次付费。'
+    : '没有收到结果，可能已经扣费。请到服务商后台核对；不会自动重新生成。') + serviceWords
+
+const undelivered = '结果已生成，但还没下载下来。请稍后查询；重新生成会再次付费。'
+
+/** Only an order that the program has never noted was never sent. */
+const goneText = ({ cause }: RequestOver): string =>
+  cause instanceof RequestError && cause.body.code === 'NEVER_ORDERED'
+    ? '上次没有提交成功，未产生费用，可以重新生成'
+    : '作品已从历史中删除，重新生成会再次付费'
+
 /**
  * Waits until a generation has ended. `submit` orders it; without it the request is only asked for. An aborted
- * signal ends the waiting, not the work of the provider.
+ * signal ends the waiting, not the work of the provider. When the user has stopped it, nothing more is ordered.
  */
 export async function waitForGeneration(
+  request: typeof fetch,
+  requestId: Id,
+  signal: AbortSignal,
+  submit?: () => Promise<GenerationAnswer>,
+  interval?: number,
+): Promise<GenerationAnswer> {
+  const stop = () => {
+    if (signal.reason === stoppedByUser) stopGeneration(request, requestId)
+  }
+  signal.addEventListener('abort', stop)
+  try {
+    return await askUntilEnd(request, requestId, signal, submit, interval)
+  } finally {
+    signal.removeEventListener('abort', stop)
+  }
+}
+
+async function askUntilEnd(
   request: typeof fetch,
   requestId: Id,
   signal: AbortSignal,
@@ -73,27 +107,18 @@ export async function waitForGeneration(
 
   const askForKnown = () =>
     ask().catch(error => {
-      // The server notes an order before it goes out.
-      const neverSent = '上次没有提交成功，未产生费用，可以重新生成'
-      throw error instanceof RequestOver ? new RequestOver(neverSent) : error
+      throw error instanceof RequestOver ? new RequestOver(goneText(error)) : error
     })
 
   let answer = await (submit ? noticeEnd(submit(), isRefusedForGood) : askForKnown())
   let polledForDownloads = 0
   while (answer.state === 'pending' || (answer.pendingDownloadCount && !answer.deliveredCount)) {
     signal.throwIfAborted()
-    if (answer.outcomeUnknown && !answer.generation?.id) {
-      const unclear = '中转未返回图片或任务编号，请到中转后台核对原请求；不会自动重新生成。'
-      throw new OutcomeUnknown(answer.message || unclear)
-    }
+    if (answer.outcomeUnknown && !answer.generation?.id) throw new OutcomeUnknown(lost(answer))
     polledForDownloads = answer.state === 'pending' ? 0 : polledForDownloads + 1
-    if (polledForDownloads === 2 && !submit) {
-      // Its address may have expired, and then no question ever brings it.
-      const stillMissing = '结果已生成，但仍然无法下载。可稍后再次查询；重新生成会再次付费。'
-      throw new OutcomeUnknown(stillMissing)
-    }
     if (polledForDownloads === 2) {
-      throw new Error('图片已生成，但下载仍未完成。结果已保留，点击“重试”继续获取；不要重新生成。')
+      // The address of one that was ordered earlier may have expired, and then no question ever brings it.
+      throw submit ? new Error(undelivered) : new OutcomeUnknown(undelivered)
     }
     await rest(interval, signal)
     signal.throwIfAborted()

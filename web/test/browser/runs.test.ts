@@ -52,7 +52,7 @@ function answerTo({ method, path, request }: Call): object | Promise<object> | u
     calls.push(nodes[0].data?.requestId ? 'save request' : 'save')
   }
   if (path.startsWith('/api/generate')) {
-    calls.push(path)
+    calls.push(method === 'DELETE' ? 'stop' : path)
     return generation
   }
   if (path.endsWith('/dataflow-results')) return { assets: [{ id: 'result' }] }
@@ -110,7 +110,9 @@ test('a run that was reloaded or stopped is asked for, never ordered again', asy
   await page.reload()
   await card('n').getByRole('button', { name: '查询已有任务' }).click()
   await expect.poll(() => calls.at(-1)).toBe('/api/generate/recover')
+  expect(calls).not.toContain('stop')
   await card('n').getByRole('button', { name: '停止等待' }).click()
+  await expect.poll(() => calls).toContain('stop')
   generation = { state: 'completed', generation: { id: 'g' } }
   await card('n').getByRole('button', { name: '查询已有任务' }).click()
   await page.getByRole('img', { name: '生成结果' }).waitFor()

@@ -103,6 +103,15 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'a deletion takes an unfinished order away with all that it was made of, again and again',
+    {
+      start: begin(graphOf([card('a', 'x'), ai], [['a.output', 'ai.source']])),
+      step: remove('a', 'ai', 'sheet'),
+      undone: 'a[x] ai… sheet… a>ai ai>sheet',
+      redone: '',
+    },
+  ],
+  [
     'a sound whose transcript is ordered is not taken away',
     {
       start: graphOf([]),

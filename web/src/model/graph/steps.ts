@@ -122,10 +122,16 @@ function settled(node: DataflowNode, ordered: ReadonlySet<string>): DataflowNode
 /** The canvas of now after the change from `before` to `after`, whatever else has changed since. */
 export function withChange(now: Dataflow, { before: from, after: to }: Step): Dataflow {
   const index = indexOf(now)
-  const feedsOrder = ({ id }: DataflowNode) =>
+  const [old, wanted] = [from, to].map(graph => indexOf(graph).nodes)
+  const isDeleted = (node: DataflowNode) => {
+    const before = old.get(node.id)
+    const isChosen = before !== undefined && !wanted.has(node.id)
+    return isChosen && !hasWorkedSince(node, before) && !feedsOrder(node)
+  }
+  const feedsOrder = ({ id }: DataflowNode): boolean =>
     now.links.some(link => {
       const target = link.from.nodeId === id && index.nodes.get(link.to.nodeId)
-      return target && hasRequest(target)
+      return target && hasRequest(target) && !isDeleted(target)
     })
   const staying = new Set<Id>()
   const merged = mergeList(now.nodes, from.nodes, to.nodes, {

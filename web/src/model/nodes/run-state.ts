@@ -1,5 +1,6 @@
 import { ownAssets } from '../flow/values'
 import type { DataflowNode } from '../types'
+import { shownStatus, statusLabels } from './kinds'
 import { dataText } from './node-data'
 
 /** The `data` keys of a paid request under way. A pasted copy has none. */
@@ -39,6 +40,21 @@ export function hasRequest(node: DataflowNode): boolean {
   const isAwaited = dataText(node, 'generationRequestId') !== ''
   return holdsOrder || (isAwaited && hasUnfinishedJob(node))
 }
+
+/**
+ * Whether the order of a card has brought nothing yet, and nobody knows that it has failed. Orders of a canvas that was
+ * left stay marked as running.
+ */
+export function lacksResult(node: DataflowNode): boolean {
+  const isKept = hasRequest(node) || dataText(node, 'generationRequestId') !== ''
+  return node.status === 'running' || (node.status === 'error' && isKept)
+}
+
+export const noResultYet = '还没有结果'
+
+/** How a card stands, in words. */
+export const statusLabel = (node: DataflowNode, isRunning = false): string =>
+  !isRunning && lacksResult(node) ? noResultYet : statusLabels[shownStatus(node, isRunning)]
 
 const workKeys = [
   'requestId',

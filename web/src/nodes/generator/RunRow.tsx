@@ -1,8 +1,9 @@
 import { orderAgain, runNode } from '../../canvas/commands/run'
 import { useBusy, useEditor } from '../../canvas/editor'
 import { nodeResolution } from '../../model/models/traits'
-import { isImageKind } from '../../model/nodes/kinds'
+import { isImageKind, statusLabels } from '../../model/nodes/kinds'
 import { dataNumber } from '../../model/nodes/node-data'
+import { noResultYet } from '../../model/nodes/run-state'
 import { orderedCount } from '../../runs/check-node'
 import { describeProgress } from '../../runs/progress'
 import { useGraph, useSession } from '../../store/use-session'
@@ -38,9 +39,12 @@ export function RunRow({
   const kind = isSelected ? 'seal' : 'outline'
   const run = () => runNode(editor, node.id)
   const mayOrderAgain = busy === 'ordered' && node.data?.outcomeUnknown === true
+  const hint = progress ? progress.message : node.error
   const resting =
     busy === 'ordered'
-      ? '已停止等待'
+      ? node.status === 'queued'
+        ? statusLabels.queued
+        : noResultYet
       : node.status === 'stale'
         ? '输入已更新'
         : node.status === 'ready'
@@ -48,10 +52,10 @@ export function RunRow({
           : '手动运行'
   return (
     <>
-      {progress?.message || (node.status === 'queued' && !progress) ? (
-        <p className="ticket-hint">{progress?.message ?? node.error}</p>
-      ) : (
+      {node.status === 'error' ? (
         <ErrorLine>{node.error}</ErrorLine>
+      ) : (
+        hint && <p className="ticket-hint">{hint}</p>
       )}
       <div className={classes('ticket-run', mayOrderAgain && 'is-wide')}>
         <p className="num" role="status">

@@ -3,6 +3,7 @@ import { useElapsed, useProgress } from '../../canvas/use-progress'
 import { indexOf } from '../../model/flow/graph-index'
 import { defaultTitle } from '../../model/nodes/kinds'
 import { dataNumber, dataText } from '../../model/nodes/node-data'
+import { lacksResult, statusLabel } from '../../model/nodes/run-state'
 import type { DataflowNode, Id } from '../../model/types'
 import { describeProgress, downloadedPart, elapsedText } from '../../runs/progress'
 import { useGraph, useSession } from '../../store/use-session'
@@ -50,9 +51,9 @@ export function usePictureStatus(node: DataflowNode, hasPicture: boolean): Pictu
   return { text: restingText(node, hasPicture), isRunning }
 }
 
-function restingText({ status, data }: DataflowNode, hasPicture: boolean): string {
-  // Orders of a canvas that was left stay marked as running.
-  if (status === 'queued' || status === 'running') return '已停止等待'
+function restingText(node: DataflowNode, hasPicture: boolean): string {
+  const { status, data } = node
+  if (status === 'queued' || lacksResult(node)) return statusLabel(node)
   if (status === 'error') return '生成失败'
   return hasPicture && data?.localImagePendingAdoption === true ? '预览 · 尚未采用' : ''
 }

@@ -2,13 +2,8 @@ import { CircleAlert, Maximize2, Minimize2 } from 'lucide-react'
 import { useEditor } from '../../canvas/editor'
 import { updateNode } from '../../model/graph/edit'
 import { mediaOfKind } from '../../model/models/series'
-import {
-  cardHeading,
-  categoryOf,
-  mayFold,
-  shownStatus,
-  statusLabels,
-} from '../../model/nodes/kinds'
+import { cardHeading, categoryOf, mayFold, shownStatus } from '../../model/nodes/kinds'
+import { statusLabel } from '../../model/nodes/run-state'
 import { cutText } from '../../model/text'
 import type { DataflowNode } from '../../model/types'
 import type { RunProgress } from '../../store/session'
@@ -44,7 +39,7 @@ export function Heading({ node, rows, isEditable }: Props) {
   const isOneRow = rows === 1
   const family = families.current?.label ?? (node.kind === 'ai-tts' ? subtitle : '')
   const { icon, Status } = lookOf(node.kind)
-  const said = Status ? <Status node={node} /> : statusLabels[status]
+  const said = Status ? <Status node={node} /> : statusLabel(node, isRunning)
   const isSaid = Status !== undefined || status !== 'idle'
 
   const toggle = () =>
