@@ -17,11 +17,11 @@ constexpr std::string_view file_address = "file://";
 
 void measure_file(const AppState& state, MediaManifest& manifest)
 {
-    const std::string path = percent_decode(std::string_view(manifest.url).substr(file_address.size()));
-    const auto file = identify_file(path);
+    manifest.system_program = percent_decode(std::string_view(manifest.url).substr(file_address.size()));
+    const auto file = identify_file(manifest.system_program);
     if (!file) return;
     manifest.bytes = file->size;
-    manifest.sha256 = state.shared<DigestTable>().digest(path);
+    manifest.sha256 = state.shared<DigestTable>().digest(manifest.system_program);
 }
 
 }

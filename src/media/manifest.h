@@ -11,6 +11,7 @@ struct MediaManifest {
     std::string release;
     std::string platform;
     std::string url;
+    std::filesystem::path system_program; // of which the installed one is a copy; empty for a download
     std::uint64_t bytes = 0;
     std::string sha256;
     std::string executable; // its file name once installed

@@ -2,6 +2,8 @@
 
 #include <mutex>
 
+#include <unistd.h>
+
 #include "base/error.h"
 #include "media/download.h"
 #include "media/manifest.h"
@@ -49,7 +51,13 @@ struct Tool {
     }
 
     /// True for the system's own program, which takes a moment to copy.
-    bool is_copy() const { return manifest.url.starts_with("file:"); }
+    bool is_copy() const { return !manifest.system_program.empty(); }
+
+    /// Some disks let no program run that lies on them. The system's own runs where it is.
+    fs::path runnable_path() const
+    {
+        return is_copy() && ::access(path.c_str(), X_OK) != 0 ? manifest.system_program : path;
+    }
 
     /// Nothing when the installed program is sound.
     std::optional<std::string> find_fault() const
@@ -132,7 +140,7 @@ fs::path ensure_media_tools(AppState& state)
 {
     const Tool tool(state);
     auto fault = find_lasting_fault(state, tool);
-    if (!fault) return tool.path;
+    if (!fault) return tool.runnable_path();
     if (!tool.exists()) {
         start_download(state, tool);
         throw tools_required("首次使用正在下载音视频工具，请等待下载完成后重试；可在媒体工具中查看进度");
@@ -146,7 +154,7 @@ fs::path ensure_media_tools(AppState& state)
 std::optional<fs::path> find_media_tools(const AppState& state)
 {
     const Tool tool(state);
-    return find_lasting_fault(state, tool) ? std::nullopt : std::optional(tool.path);
+    return find_lasting_fault(state, tool) ? std::nullopt : std::optional(tool.runnable_path());
 }
 
 void start_media_tools_download(AppState& state)

@@ -7,7 +7,8 @@
 #include "store/state.h"
 
 /// ffmpeg, which works on sound and video. It is fetched at its first use and kept below the data root. The
-/// system's own is copied at once, and again whenever the system has another one.
+/// system's own is copied at once, and again whenever the system has another one; it runs itself where the
+/// data lies on a disk without programs.
 
 /// The program, checked anew for every use. When it is missing its download starts. Throws ApiError:
 /// 503 with the code MEDIA_TOOLS_REQUIRED until it is there.

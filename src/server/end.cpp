@@ -5,6 +5,7 @@
 #include <iostream>
 
 #include <semaphore.h>
+#include <unistd.h>
 
 #include "http/orders.h"
 #include "store/unwritten.h"
@@ -16,8 +17,13 @@ using Clock = std::chrono::steady_clock;
 
 sem_t end_wanted;
 
-void on_signal(int signal)
+void on_signal(int signal, siginfo_t* info, void*)
 {
+    // The window and the session bus send one when the desktop goes; the system's own follows seconds later.
+    if (info->si_pid == ::getpid()) {
+        ::sem_post(&end_wanted);
+        return;
+    }
     // A closing terminal and a logout send several at a time.
     static std::atomic<Clock::rep> first{0};
     const Clock::rep now = Clock::now().time_since_epoch().count();
@@ -54,8 +60,8 @@ void end_on_signals(AppState& state, std::function<void()> on_begin)
         ::sigaction(signal, nullptr, &action);
         if (action.sa_handler == SIG_IGN) continue; // as nohup wants it
         action = {};
-        action.sa_handler = on_signal;
-        action.sa_flags = SA_RESTART;
+        action.sa_sigaction = on_signal;
+        action.sa_flags = SA_RESTART | SA_SIGINFO;
         ::sigaction(signal, &action, nullptr);
     }
 }

@@ -1,11 +1,15 @@
 #include <chrono>
+#include <csignal>
+#include <future>
+#include <regex>
 #include <thread>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "http/server.h"
-#include "support/server.h"
+#include "support/generation.h"
+#include "support/wait.h"
 
 namespace {
 
@@ -32,6 +36,8 @@ protected:
         return comes_true("[ $(" + search + ") = " + std::to_string(count) + " ]");
     }
 
+    static std::uint16_t free_port() { return http::Server(0).port(); }
+
     /// Waits for a condition of the shell's.
     bool comes_true(const std::string& condition) const
     {
@@ -49,11 +55,7 @@ protected:
 
 TEST_F(Window, OpensOnceForEachUser)
 {
-    std::uint16_t port;
-    {
-        const http::Server free_port(0);
-        port = free_port.port();
-    }
+    const std::uint16_t port = free_port();
     const auto first = start("a", {"LUMETRA_BACKEND_PORT=" + std::to_string(port)});
     ASSERT_TRUE(finds_windows(1)) << first->errors();
     EXPECT_EQ(http::send({.url = "http://127.0.0.1:" + std::to_string(port) + "/"}).status, 403);
@@ -61,6 +63,48 @@ TEST_F(Window, OpensOnceForEachUser)
     put_file(folder_ / "b/storage.json", "damaged, but a second start reads nothing");
     EXPECT_EQ(start("b")->wait(), 0);
     EXPECT_FALSE(first->has_ended());
+}
+
+TEST_F(Window, ALogoutLosesNoPaidPicture)
+{
+    support::Studio studio(folder_ / "a");
+    studio.server.reset();
+    Json slow = support::picture_answer(encode_png(Image(40, 30, 0x336699FF)));
+    slow["delayMs"] = 2000;
+    studio.services.answer(slow);
+
+    const std::string inspector = "127.0.0.1:" + std::to_string(free_port());
+    const auto program = start("a",
+        {"WEBKIT_INSPECTOR_HTTP_SERVER=" + inspector,
+            "XDG_CONFIG_HOME=" + studio.profile.string() + "-config"});
+    std::smatch page; // the window's address, as the inspector lists it
+    support::wait_until([&] {
+        static const std::regex address(R"((http://[\d.:]+)/\?desktopToken=(\w+))");
+        static std::string list;
+        try {
+            list = http::send({.url = "http://" + inspector + "/"}).body;
+        } catch (const http::CallError&) {
+            return false;
+        }
+        return std::regex_search(list, page, address);
+    });
+    const auto order = std::async(std::launch::async, [&] {
+        try {
+            http::send({.method = "POST",
+                .url = page.str(1) + "/api/generate",
+                .headers = {{"x-canvas-desktop-token", page.str(2)}},
+                .body = support::Studio::form({{"clientRequestId", "r1"}})});
+        } catch (const http::CallError&) {
+            // The program may end before it can answer.
+        }
+    });
+    support::wait_until([&] { return studio.services.requests().size() == 1; });
+    ::kill(screen_.id(), SIGKILL);
+    std::this_thread::sleep_for(std::chrono::milliseconds(700));
+    ::kill(program->id(), SIGTERM); // the system's own word comes later
+    EXPECT_EQ(program->wait(), 0) << program->errors();
+    studio.restart();
+    EXPECT_EQ(studio.journal("r1")["outputs"].size(), 1u);
 }
 
 TEST_F(Window, ReachesItsServerPastAProxyForTheOutside)

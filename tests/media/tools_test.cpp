@@ -6,6 +6,7 @@
 #include "support/listener.h"
 #include "support/media.h"
 #include "support/refusal.h"
+#include "support/small_disk.h"
 #include "support/state.h"
 
 namespace {
@@ -68,6 +69,19 @@ TEST_F(MediaToolsTest, FollowTheSystemsOwnAtOnce)
         EXPECT_EQ(ensure_media_tools(state), tool);
         EXPECT_EQ(file_text(tool), version);
     }
+}
+
+TEST_F(MediaToolsTest, TheSystemsOwnRunsWhereTheDiskOfTheDataLetsNoProgramRun)
+{
+    const support::SmallDisk disk(10);
+    if (!disk.is_there) GTEST_SKIP() << "this user cannot mount a disk";
+    disk.forbid_programs();
+    state.data_root = disk.folder.path();
+    const fs::path system = state.folder / "the system's";
+    put_file(system, program);
+    use_manifest({{"url", "file://" + (state.folder / "the%20system's").string()}});
+    EXPECT_EQ(ensure_media_tools(state), system);
+    EXPECT_EQ(find_media_tools(state), system);
 }
 
 TEST_F(MediaToolsTest, AnotherFileInThePlaceOfADownloadIsRefused)

@@ -40,6 +40,11 @@ public:
         ASSERT_EQ(::mount("", folder.path().c_str(), "", MS_REMOUNT | MS_RDONLY, ""), 0);
     }
 
+    void forbid_programs() const
+    {
+        ASSERT_EQ(::mount("", folder.path().c_str(), "", MS_REMOUNT | MS_NOEXEC, ""), 0);
+    }
+
     void allow_writing() const { ASSERT_EQ(::mount("", folder.path().c_str(), "", MS_REMOUNT, ""), 0); }
 
     TemporaryFolder folder;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "desktop/gtk/dialogs.h"
+#include "desktop/gtk/display.h"
 #include "desktop/gtk/environment.h"
 #include "desktop/gtk/glib.h"
 #include "desktop/gtk/icons.h"
@@ -284,6 +285,7 @@ Shell* make_gtk_shell(const char* name, const char* id)
     if (!gtk_init_check(nullptr, nullptr))
         throw std::runtime_error("无法打开显示器，没有桌面时请使用 --headless");
     choose_input_module();
+    outlive_display();
     follow_proxy_settings();
 
     GList* icons = nullptr;

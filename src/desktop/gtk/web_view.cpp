@@ -70,6 +70,20 @@ gboolean draw_whole(GtkWidget* view, cairo_t* target, gpointer)
     return FALSE;
 }
 
+/// WebKit leaves these keys to the program around it.
+gboolean undo_typing(WebKitWebView* view, GdkEventKey* event, gpointer)
+{
+    const guint held = event->state & gtk_accelerator_get_default_mod_mask();
+    const guint key = gdk_keyval_to_lower(event->keyval);
+    const char* command = nullptr;
+    if (key == GDK_KEY_z && held == GDK_CONTROL_MASK) command = WEBKIT_EDITING_COMMAND_UNDO;
+    if (key == GDK_KEY_z && held == (GDK_CONTROL_MASK | GDK_SHIFT_MASK))
+        command = WEBKIT_EDITING_COMMAND_REDO;
+    if (key == GDK_KEY_y && held == GDK_CONTROL_MASK) command = WEBKIT_EDITING_COMMAND_REDO;
+    if (command) webkit_web_view_execute_editing_command(view, command);
+    return command != nullptr;
+}
+
 /// Answers one call of the page. Made on the main thread; whoever gives the answer may be on any.
 class Reply {
 public:
@@ -124,8 +138,13 @@ WebView::WebView(WindowSettings settings)
     const Owned<WebKitWebContext> context(make_context(settings_.profile));
     view_ = WEBKIT_WEB_VIEW(g_object_new(
         WEBKIT_TYPE_WEB_VIEW, "web-context", context.get(), "user-content-manager", content.get(), nullptr));
+    WebKitSettings* const page = webkit_web_view_get_settings(view_);
     // Otherwise window.open() without a click never asks for a new window.
-    webkit_settings_set_javascript_can_open_windows_automatically(webkit_web_view_get_settings(view_), TRUE);
+    webkit_settings_set_javascript_can_open_windows_automatically(page, TRUE);
+    // With layers of the graphics card a zoomed canvas is drawn at 100 %, and stretched, while a film plays.
+    webkit_settings_set_hardware_acceleration_policy(page, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
+    // For tests, and for whoever looks for a fault in the page.
+    webkit_settings_set_enable_developer_extras(page, g_getenv("WEBKIT_INSPECTOR_HTTP_SERVER") != nullptr);
 
     g_signal_connect(view_, "decide-policy",
         callback<[](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
@@ -158,6 +177,8 @@ WebView::WebView(WindowSettings settings)
         return event->type == GDK_TOUCHPAD_PINCH && self->send_pinch(event);
     }>(),
         this);
+    // After the view's own handler, so it gets only the keys that the page leaves alone.
+    g_signal_connect_after(view_, "key-press-event", G_CALLBACK(undo_typing), nullptr);
     g_signal_connect(view_, "draw", G_CALLBACK(draw_whole), nullptr);
     files_.attach(
         view_, [this](const std::string& event, const std::string& json) { send_event(event, json); });

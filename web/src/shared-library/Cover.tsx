@@ -2,6 +2,7 @@ import { Play, Video, Workflow } from 'lucide-react'
 import { useState } from 'react'
 import { sharedAssetUrl } from '../api/library'
 import type { SharedItem } from '../model/library/items'
+import { Film } from '../ui/Film'
 import { Icon } from '../ui/Icon'
 import { TrimMarks } from '../ui/TrimMarks'
 import './cover.css'
@@ -61,7 +62,7 @@ export function FullCover({ item: { kind, title, prompt, cover = '' } }: { item:
   return (
     <span className="shared-print">
       {kind === 'video' ? (
-        <video {...shared} controls aria-label={title} />
+        <Film {...shared} controls aria-label={title} />
       ) : (
         <img {...shared} alt={title} />
       )}

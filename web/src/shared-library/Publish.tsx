@@ -9,6 +9,7 @@ import type { Background } from '../model/types'
 import { CanvasPreview } from '../stage/CanvasPreview'
 import { Button } from '../ui/Button'
 import { Field } from '../ui/Field'
+import { Film } from '../ui/Film'
 import { type Option, Select } from '../ui/Select'
 import { TextArea, TextField } from '../ui/TextField'
 import type { Actions } from '../ui/use-actions'
@@ -97,8 +98,7 @@ export function Publish({ request, actions, editor, scope: given, onPublished }:
           <figure>
             <span className="shared-print">
               {media.isVideo ? (
-                // biome-ignore lint/a11y/useMediaCaption: the films are the user's own
-                <video src={editor.assetUrl(media.assetId)} controls />
+                <Film src={editor.assetUrl(media.assetId)} controls />
               ) : (
                 <img src={editor.assetUrl(media.assetId, { width: 1024 })} alt="" />
               )}

@@ -1,4 +1,5 @@
 import type { Editor } from '../canvas/editor'
+import { turnOf } from '../host/wheel'
 import { wheelFactor, zoomAt } from '../model/geometry/view'
 
 /** During these the canvas below the pointer must not change its size. */
@@ -19,7 +20,7 @@ export function listenToWheel({ viewport }: Editor, stage: HTMLElement): () => v
     if (!event.ctrlKey && scrollsItself(event.target)) return
     event.preventDefault()
     if (fixed.has(stage.dataset.gesture ?? '')) return
-    const view = zoomAt(viewport.shown, viewport.pointOf(event), wheelFactor(event))
+    const view = zoomAt(viewport.shown, viewport.pointOf(event), wheelFactor(turnOf(event)))
     if (view !== viewport.shown) viewport.change(view)
   }
   stage.addEventListener('wheel', zoom, { passive: false })

@@ -5,7 +5,18 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
 const build = join(import.meta.dirname, '../../../build')
-const token = 'browser-test-'.padEnd(32, '0')
+
+/** Where the server is, and what opens it. */
+export interface Connection {
+  origin: string
+  token: string
+}
+
+export interface Start {
+  withServices?: boolean
+  /** Opens the program's own window, whose page then tells the connection. */
+  window?: { environment: NodeJS.ProcessEnv; connect(): Promise<Connection> }
+}
 
 export interface Program {
   origin: string
@@ -36,7 +47,7 @@ async function startServices(folder: string, profile: string): Promise<ChildProc
 }
 
 /** Starts the built program on a profile of its own, beside played AI services when asked for. */
-export async function startProgram({ withServices = false } = {}): Promise<Program> {
+export async function startProgram({ withServices, window }: Start = {}): Promise<Program> {
   const binary = [process.env.LUMETRA, `${build}/release/lumetra`, `${build}/debug/lumetra`].find(
     path => path && existsSync(path),
   )
@@ -50,22 +61,20 @@ export async function startProgram({ withServices = false } = {}): Promise<Progr
     LUMETRA_PROVIDER_HOSTS: join(folder, 'services/hosts.json'),
   }
   const services = withServices ? await startServices(join(folder, 'services'), profile) : undefined
-  const program = spawn(
-    binary,
-    [
-      ...['--headless', '--profile', profile],
-      ...['--session-token', token, '--ready-file', readyFile],
-    ],
-    {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, ...(services && secure) },
-    },
-  )
-  while (!existsSync(readyFile)) {
-    if (program.exitCode !== null) throw new Error(`The program ended with ${program.exitCode}`)
-    await wait(20)
+  const ownToken = 'browser-test-'.padEnd(32, '0')
+  const headless = ['--headless', '--session-token', ownToken, '--ready-file', readyFile]
+  const program = spawn(binary, ['--profile', profile, ...(window ? [] : headless)], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+    env: { ...process.env, ...(services && secure), ...window?.environment },
+  })
+  async function connect(): Promise<Connection> {
+    while (!existsSync(readyFile)) {
+      if (program.exitCode !== null) throw new Error(`The program ended with ${program.exitCode}`)
+      await wait(20)
+    }
+    return { origin: JSON.parse(readFileSync(readyFile, 'utf8')).origin, token: ownToken }
   }
-  const { origin } = JSON.parse(readFileSync(readyFile, 'utf8'))
+  const { origin, token } = await (window?.connect ?? connect)()
   return {
     origin,
     dataRoot: join(profile, 'data'),

@@ -1,5 +1,4 @@
 import { execFileSync } from 'node:child_process'
-import { createHash } from 'node:crypto'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { uploadAsset } from '../../src/api/assets'
@@ -31,17 +30,22 @@ export async function upload(program: Program, canvasId: Id, path: string, type:
   return (await uploadAsset(program.request, canvasId, file)).assetId
 }
 
+function sampleFolder(program: Program): string {
+  const folder = join(program.dataRoot, 'samples')
+  mkdirSync(folder, { recursive: true })
+  return folder
+}
+
+export function makeFilm(program: Program): string {
+  const film = join(sampleFolder(program), 'film.mp4')
+  ffmpeg('testsrc2=size=1920x1080:duration=8', '-pix_fmt', 'yuv420p', film)
+  return film
+}
+
 /** Eighty cards, eight films and eight sounds among them. */
 export async function fullCanvas(program: Program, canvasId: Id): Promise<Dataflow> {
-  const folder = join(program.dataRoot, 'samples')
-  const posters = join(program.dataRoot, 'media-posters')
-  for (const path of [folder, posters]) mkdirSync(path, { recursive: true })
-  const [film, sound] = [join(folder, 'film.mp4'), join(folder, 'sound.wav')]
-  ffmpeg('testsrc2=size=1920x1080:duration=8', '-pix_fmt', 'yuv420p', film)
+  const [film, sound] = [makeFilm(program), join(sampleFolder(program), 'sound.wav')]
   ffmpeg('sine=duration=20', sound)
-  // What the media tools would make; a fresh profile has none.
-  const digest = createHash('sha256').update(readFileSync(film)).digest('hex')
-  ffmpeg('testsrc2=size=1920x1080', '-frames:v', '1', join(posters, `${digest}.jpg`))
 
   const files: Partial<Record<NodeKind, [path: string, type: string]>> = {
     'image-display': [picture, 'image/jpeg'],

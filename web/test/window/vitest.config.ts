@@ -7,6 +7,7 @@ export default defineConfig({
     globalSetup: 'input-method.ts',
     testTimeout: 120_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 30_000, interval: 200 } },
     // On a busy machine a double click comes too slowly.
     retry: 2,
   },

@@ -1,74 +1,134 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createCanvas, readCanvas, saveCanvas } from '../../src/api/canvases'
+import type { Size } from '../../src/model/geometry/box'
 import { newId } from '../../src/model/new-id'
 import { newNode } from '../../src/model/nodes/kinds'
-import type { Dataflow, Id } from '../../src/model/types'
-import { type Program, startProgram } from '../browser/program'
+import type { Dataflow, DataflowNode, Id, NodeKind, Point } from '../../src/model/types'
 import { frameTimes } from './frames'
-import { fullCanvas, picture, upload } from './full-canvas'
-import { openWebView, type WebView } from './web-view'
+import { fullCanvas, makeFilm, picture, upload } from './full-canvas'
+import { type OwnWindow, openOwnWindow } from './own-window'
 
-/** What differs in the desktop window's engine from Chromium, in which all other tests run. */
-let program: Program
-let view: WebView
-
-beforeAll(async () => {
-  program = await startProgram({ withServices: true })
-})
-afterAll(() => program.stop())
+/** What differs in the program's own window from Chromium, in which all other tests run. */
+let view: OwnWindow
 
 beforeEach(async () => {
-  view = await openWebView()
-  await view.open(program.startAddress)
+  view = await openOwnWindow()
 })
 afterEach(() => view.close())
 
-async function openGraph(makeGraph: (canvasId: Id) => Promise<Dataflow>): Promise<void> {
+/** Opens a canvas with this graph, which is half as large on the screen. */
+async function openGraph(makeGraph: (canvasId: Id) => Promise<Dataflow>, scale = 0.5): Promise<Id> {
+  const { program } = view
   const { id } = await createCanvas(program.request)
   const dataflow = await makeGraph(id)
   const { canvas } = await readCanvas(program.request, id)
-  const state = { ...canvas.state, dataflow, view: { x: 20, y: 20, scale: 0.5 } }
+  const state = { ...canvas.state, dataflow, view: { x: 20, y: 20, scale } }
   await saveCanvas(program.request, { ...canvas, state })
-  await view.open(`${program.origin}/playground/ai-edit?id=${id}`)
+  await view.open(`/playground/ai-edit?id=${id}`)
   await view.find('.stage')
+  return id
 }
+
+const card = (kind: NodeKind, x: number, fields: Partial<DataflowNode> = {}): DataflowNode => ({
+  ...newNode(kind, newId(), { x, y: 300 }),
+  ...fields,
+})
+const mediaCard = (kind: NodeKind, x: number, assetId: Id) =>
+  card(kind, x, { assetId, assetIds: [assetId], status: 'ready' })
 
 /** What the service was asked for last. */
 function lastPrompt(): string {
-  const records = JSON.parse(readFileSync(join(program.dataRoot, 'app-data.json'), 'utf8'))
+  const records = JSON.parse(readFileSync(join(view.program.dataRoot, 'app-data.json'), 'utf8'))
   return records.generations.at(-1).prompt
 }
 
-async function addCards(...names: string[]): Promise<void> {
-  await view.open(`${program.origin}/playground/ai-edit`)
+test('one day: write, run, crop, erase, play, undo', async () => {
+  const canvasId = await openGraph(async id => {
+    const film = mediaCard(
+      'video-display',
+      1300,
+      await upload(view.program, id, makeFilm(view.program), 'video/mp4'),
+    )
+    return { nodes: [film], links: [] }
+  })
+  const nodes = async () => {
+    const { canvas } = await readCanvas(view.program.request, canvasId)
+    return (canvas.state.dataflow as Dataflow).nodes
+  }
   await view.click('button', '展开侧栏')
-  for (const name of names) await view.click('button', name)
-}
-
-test('a new canvas: add, type, wire, run', async () => {
-  await addCards('文本', 'AI 生图')
-  await view.doubleClick('[title="双击输入文本"]')
-  await view.type('晨雾里的茶山')
+  for (const name of ['文本', 'AI 生图']) await view.click('button', name)
   await view.click('button', '适应全部对象')
-  const port = (side: string) => view.find(`.card [data-port="${side}"]`)
-  await view.drag(await port('output'), await port('prompt'))
+  await view.doubleClick('[title="双击输入文本"]')
+  await view.find('textarea', '文本')
+  view.type('nihao nihao ')
+  const output = await view.find('[data-kind="text-display"] [data-port="output"]')
+  await view.drag(output, await view.find('.card [data-port="prompt"]'))
   await view.find('.wire')
   await view.click('button', '运行')
-  await view.find('img', '生成结果')
-  expect(lastPrompt()).toBe('晨雾里的茶山')
+  await view.click('img', '生成结果')
+  expect(lastPrompt()).toBe('你好你好')
+
+  await view.click('button', '裁剪')
+  await view.click('button', '确认裁剪')
+  await expect.poll(nodes).toHaveLength(4)
+  await view.click('button', '更多图片操作')
+  await view.click('[role="menuitem"]', '擦除')
+  const { x, y } = await view.find('.picture-surface img')
+  await view.drag({ x, y }, { x: x + 60, y })
+  await view.click('button', '开始擦除')
+  await expect.poll(nodes).toHaveLength(5)
+  await expect.poll(async () => (await nodes()).at(-1)?.status).toBe('ready')
+
+  await view.click('button', '适应全部对象')
+  await view.click('[data-kind="video-display"] img')
+  await view.find('video')
+  await expect
+    .poll(() => view.run(() => document.querySelector('video')?.currentTime))
+    .toBeGreaterThan(0.5)
+  view.press('Delete')
+  await expect.poll(nodes).toHaveLength(4)
+  view.press('ctrl+z')
+  await expect.poll(nodes).toHaveLength(5)
 })
 
 test('a word that is still being composed is ordered too', async () => {
-  await addCards('AI 生图')
+  await openGraph(async () => ({ nodes: [card('ai-image-nano-banana', 300)], links: [] }), 1)
   await view.click('.card textarea')
-  await view.type('茶山 ')
-  view.compose('nihao')
-  await view.clickForReal('button', '运行')
+  view.type('nihao nihao')
+  await view.click('button', '运行')
   await view.find('img', '生成结果')
-  expect(lastPrompt()).toBe('茶山 你好')
+  expect(lastPrompt()).toBe('你好你好')
+})
+
+test('what was typed can be taken back, and be there again', async () => {
+  await openGraph(async () => ({ nodes: [card('ai-image-nano-banana', 300)], links: [] }), 1)
+  await view.click('.card textarea')
+  const words = () =>
+    view.run(() => document.querySelector<HTMLTextAreaElement>('.card textarea')?.value)
+  view.type('nihao ')
+  await expect.poll(words).toBe('你好')
+  view.press('ctrl+a', 'Delete')
+  await expect.poll(words).toBe('')
+  for (const again of ['ctrl+shift+z', 'ctrl+y']) {
+    view.press('ctrl+z')
+    await expect.poll(words).toBe('你好')
+    view.press(again)
+    await expect.poll(words).toBe('')
+  }
+})
+
+test('a notch of the mouse wheel with Ctrl held is a small step', async () => {
+  await openPictures(300)
+  await view.click('.zoom-label')
+  const percent = () =>
+    view.run(() => Number.parseFloat(document.querySelector('.zoom-label')?.textContent ?? ''))
+  const before = await percent()
+  view.turnWheel(await view.find('.stage'), 'ctrl')
+  await expect.poll(percent).toBeGreaterThan(before)
+  expect(await percent()).toBeLessThan(before * 1.2)
 })
 
 /** The time within which 19 of 20 frames came, in milliseconds. */
@@ -80,7 +140,7 @@ async function slowFrame(gesture: 'pan' | 'zoom'): Promise<number> {
 test('eighty cards move as an empty canvas does, and films load when they play', async () => {
   await openGraph(async () => ({ nodes: [], links: [] }))
   const empty = { pan: await slowFrame('pan'), zoom: await slowFrame('zoom') }
-  await openGraph(id => fullCanvas(program, id))
+  await openGraph(id => fullCanvas(view.program, id))
   await view.find('[data-kind="video-display"] img')
   for (const gesture of ['pan', 'zoom'] as const) {
     const full = await slowFrame(gesture)
@@ -101,9 +161,19 @@ test('eighty cards move as an empty canvas does, and films load when they play',
   await expect.poll(loaded).toBe(1)
 })
 
-/** Whether two screens are the same to the eye: WebKit draws the paper's dots a little lighter or darker each time. */
+/** Whether two screens are the same to the eye: WebKit draws dots and edges a little lighter or darker each time. */
 const looksLike = (one: Buffer, other: Buffer) =>
-  one.every((value, at) => Math.abs(value - other[at]) < 12)
+  one.every((value, at) => Math.abs(value - other[at]) < 32)
+
+/** The part of a screen around a place. */
+function cut(screen: Buffer, { x, y }: Point, { width, height }: Size): Buffer {
+  const [left, top] = [Math.round(x - width / 2), Math.round(y - height / 2)]
+  const start = (row: number) => ((top + row) * view.size.width + left) * 3
+  const rows = Array.from({ length: height }, (_, row) =>
+    screen.subarray(start(row), start(row) + width * 3),
+  )
+  return Buffer.concat(rows)
+}
 
 /** The screen, once nothing moves on it any more. */
 async function restingPixels(): Promise<Buffer> {
@@ -118,12 +188,8 @@ async function restingPixels(): Promise<Buffer> {
 /** A canvas with the same picture at each of these places. */
 const openPictures = (...places: number[]) =>
   openGraph(async id => {
-    const assetId = await upload(program, id, picture, 'image/jpeg')
-    const nodes = places.map(x => ({
-      ...newNode('image-display', newId(), { x, y: 300 }),
-      ...{ assetId, assetIds: [assetId], status: 'ready' as const },
-    }))
-    return { nodes, links: [] }
+    const assetId = await upload(view.program, id, picture, 'image/jpeg')
+    return { nodes: places.map(x => mediaCard('image-display', x, assetId)), links: [] }
   })
 
 test('nothing of a selection or a crop stays on the canvas', async () => {
@@ -167,18 +233,73 @@ test('nothing of a deleted card stays on the canvas', async () => {
   await openPictures(300, 1000)
   await view.click('.card img')
   await restingPixels()
-  await view.type('\uE017') // Delete
+  view.press('Delete')
   expect(await isClean()).toBe(true)
 })
 
 test('nothing of the bar below a text stays on the canvas', async () => {
-  await openGraph(async () => ({
-    nodes: [{ ...newNode('text-display', newId(), { x: 1000, y: 500 }), prompt: '茶山' }],
-    links: [],
-  }))
+  const text = card('text-display', 1000, { prompt: '茶山' })
+  await openGraph(async () => ({ nodes: [text], links: [] }))
   await view.click('.zoom-label')
   await view.click('.text-sheet')
   await view.find('.card-actions')
   await view.click('.stage')
   expect(await isClean()).toBe(true)
+})
+
+test('the canvas stays as sharp while a text is selected and a film plays', async () => {
+  await openGraph(async id => {
+    const film = await upload(view.program, id, makeFilm(view.program), 'video/mp4')
+    const texts = [60, 500].map(x =>
+      card('text-display', x, { prompt: '晨雾里的茶山，左侧来光。' }),
+    )
+    return { nodes: [...texts, mediaCard('video-display', 940, film)], links: [] }
+  }, 0.8)
+  await view.find('[data-kind="video-display"] img')
+  const place = await view.find('.text-sheet')
+  const sheet = async () => {
+    await wait(1000)
+    return cut(view.pixels(), place, { width: 240, height: 160 })
+  }
+  await view.click('.stage')
+  const before = await sheet()
+  await view.click('.card:nth-child(2) .text-sheet')
+  expect(looksLike(await sheet(), before)).toBe(true)
+  await view.click('button', '播放视频')
+  await view.find('button', '暂停视频')
+  expect(looksLike(await sheet(), before)).toBe(true)
+})
+
+test('a canvas with films is let go when it is left', async () => {
+  await openGraph(id => fullCanvas(view.program, id))
+  await view.find('[data-kind="video-display"] img')
+  await view.run(() => {
+    Object.assign(window, { left: new WeakRef(document.querySelector('.stage') as Element) })
+  })
+  await view.click('a', '退出画布')
+  await view.find('h1', '全部画布')
+  const isThere = async () => {
+    await view.collectGarbage()
+    return view.run(
+      () => (window as unknown as { left: WeakRef<Element> }).left.deref() !== undefined,
+    )
+  }
+  await expect.poll(isThere).toBe(false)
+})
+
+test('a stroke that is taken back leaves nothing on the picture', async () => {
+  await openPictures(300)
+  await view.click('.card img')
+  await view.click('button', '更多图片操作')
+  await view.click('[role="menuitem"]', '擦除')
+  const { x, y } = await view.find('.picture-surface img')
+  // Away from where the mouse ends, with the ring of the brush.
+  const start = async () =>
+    cut(await restingPixels(), { x: x - 100, y }, { width: 100, height: 200 })
+  const before = await start()
+  await view.drag({ x: x - 100, y }, { x: x + 100, y })
+  expect(looksLike(await start(), before)).toBe(false)
+  view.press('ctrl+z')
+  await view.find('button:disabled', '撤销选区')
+  expect(looksLike(await start(), before)).toBe(true)
 })

@@ -3,6 +3,7 @@ import { messageOf } from '../../api/request'
 import { clipFrom, clipTime, type Range, shortestClip } from '../../model/media/clip-range'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
+import { Film } from '../../ui/Film'
 import { Panel } from '../Panel'
 import '../range.css'
 import { useRange } from '../use-range'
@@ -78,8 +79,7 @@ export function ClipDialog({ url, title, time, duration, onClose, onSave }: Prop
         </>
       }
     >
-      {/* biome-ignore lint/a11y/useMediaCaption: the films are the user's own */}
-      <video
+      <Film
         ref={video}
         src={url}
         controls

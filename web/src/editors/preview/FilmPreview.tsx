@@ -2,6 +2,7 @@ import { useEditor } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
 import { portValue } from '../../model/flow/values'
 import { useGraph } from '../../store/use-session'
+import { Film } from '../../ui/Film'
 import { Panel } from '../Panel'
 import './video-preview.css'
 
@@ -16,8 +17,7 @@ export function FilmPreview({ node }: EditorProps<'film'>) {
       className="video-preview"
       onClose={() => close(node.id)}
     >
-      {/* biome-ignore lint/a11y/useMediaCaption: the films are the user's own */}
-      <video src={assetUrl(assetId)} autoPlay controls />
+      <Film src={assetUrl(assetId)} autoPlay controls />
     </Panel>
   )
 }

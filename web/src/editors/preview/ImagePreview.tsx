@@ -1,5 +1,6 @@
 import { ChevronLeft, ChevronRight, X } from 'lucide-react'
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { turnOf } from '../../host/wheel'
 import { fitted, magnify, shiftInside } from '../../model/geometry/magnify'
 import type { Point, View } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
@@ -124,7 +125,7 @@ function useMagnifier(frame: RefObject<HTMLDivElement | null>) {
         y: event.clientY - top - height / 2,
       }
       const size = measure.current()
-      if (size) setView(before => magnify(before, point, event, size.picture, size.room))
+      if (size) setView(before => magnify(before, point, turnOf(event), size.picture, size.room))
     }
     room.addEventListener('wheel', turn, { passive: false })
     return () => room.removeEventListener('wheel', turn)

@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { turnOf } from '../../host/wheel'
 import type { Size } from '../../model/geometry/box'
 import { fitted, placeInRoom } from '../../model/geometry/magnify'
 import { scaleAround } from '../../model/geometry/view'
@@ -202,11 +203,12 @@ export function createSurface(): Surface {
     held = undefined
     parts.stage.removeAttribute('data-moves')
     drawing[how]?.()
-    // Emptied together with the next drawing of what lies below, so that nothing flickers between the two.
+    // Emptied together with the next drawing of what lies below, so that nothing flickers between the two. WebKit goes
+    // on showing a canvas that has no size any more.
     const [, running] = parts.canvases
     redraw()
     requestAnimationFrame(() => {
-      if (!held) running.width = 0
+      if (parts && !held) openLayer(running)
     })
     state.setState({ isDrawing: false })
   }
@@ -233,7 +235,7 @@ export function createSurface(): Surface {
 
   function turnWheel(event: WheelEvent): void {
     event.preventDefault()
-    zoom(task().wheelGrowth(event), place(event))
+    zoom(task().wheelGrowth(turnOf(event), event), place(event))
   }
 
   return {

@@ -1,4 +1,5 @@
 import type { Size } from '../../model/geometry/box'
+import type { WheelTurn } from '../../model/geometry/view'
 import type { Point } from '../../model/types'
 
 /** What is drawn over a picture, in pixels of the picture; nothing shows outside of it. */
@@ -28,7 +29,7 @@ export interface SurfaceTask {
   /** Draws what lies over the picture, at every change of the view and after `redraw`. */
   draw?(layer: Layer): void
   /** How much larger the picture gets by a turn of the wheel. */
-  wheelGrowth(turn: WheelEvent): number
+  wheelGrowth(turn: WheelTurn, event: WheelEvent): number
   /** The left button moves the picture, too. */
   hand?: boolean
   /** The right button moves the picture, too. */

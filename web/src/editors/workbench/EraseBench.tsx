@@ -67,8 +67,8 @@ export function EraseBench(props: BenchProps) {
     rightMoves: true,
     brush: tool === 'brush' && !preview.isShown ? brush * scale : undefined,
     subtracts: isAltHeld || operation === 'subtract',
-    wheelGrowth(turn) {
-      if (!turn.altKey) return wheelGrowth(turn)
+    wheelGrowth(turn, { altKey }) {
+      if (!altKey) return wheelGrowth(turn)
       stepBrush(turn.deltaY < 0 ? brushes.step : -brushes.step)
       return 1
     },

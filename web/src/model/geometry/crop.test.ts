@@ -49,15 +49,8 @@ test('the wheel magnifies a picture around the pointer and never pushes it out o
 
 test.each([
   ['a notch of a mouse wheel', { deltaY: -120, deltaMode: 0 }, 1.13, 1.1],
-  ['the same with Ctrl held', { deltaY: -120, deltaMode: 0, ctrlKey: true }, 1.13, 1.1],
   ['a line in Firefox', { deltaY: -3, deltaMode: 1 }, 1, 1.1],
   ['a small move of two fingers', { deltaY: -4, deltaMode: 0 }, 1, 1],
-  [
-    'fingers that part to twice their distance',
-    { deltaY: -69.3, deltaMode: 0, ctrlKey: true },
-    2,
-    1.1,
-  ],
 ])('the wheel: %s', (_, turn, canvas, step) => {
   expect(wheelFactor(turn)).toBeCloseTo(canvas, 1)
   expect(growBy(1.1)(turn)).toBeCloseTo(step, 2)

@@ -1,7 +1,7 @@
 import { clamp } from '../limits'
 import type { Box, Point, View } from '../types'
 import type { Size } from './box'
-import { scaleAround, turned, type WheelTurn } from './view'
+import { scaleAround, type WheelTurn } from './view'
 
 /** How a picture in the middle of a frame is magnified; x and y shift it on the screen. */
 export const fitted: View = { x: 0, y: 0, scale: 1 }
@@ -18,17 +18,15 @@ export function shiftInside(view: View, picture: Size, frame: Size): View {
 }
 
 /** How much larger a picture gets by a turn of the wheel. */
-export function wheelGrowth(turn: WheelTurn): number {
-  return Math.exp(-turned(turn) * [0.0015, 0.025, 0.18][turn.deltaMode])
+export function wheelGrowth({ deltaY, deltaMode }: WheelTurn): number {
+  return Math.exp(-deltaY * [0.0015, 0.025, 0.18][deltaMode])
 }
 
 /** The same in steps of one size. The many small turns that a touchpad tells are parts of a step. */
 export const growBy =
   (step: number) =>
-  (turn: WheelTurn): number => {
-    const way = turn.deltaMode === 0 ? turned(turn) / 100 : turn.deltaY
-    return step ** clamp(-way, -1, 1)
-  }
+  ({ deltaY, deltaMode }: WheelTurn): number =>
+    step ** clamp(deltaMode === 0 ? -deltaY / 100 : -deltaY, -1, 1)
 
 /** Turns the wheel above `point`, which is measured from the middle of the frame; what is there stays there. */
 export function magnify(

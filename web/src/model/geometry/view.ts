@@ -27,17 +27,9 @@ export interface WheelTurn {
   deltaY: number
   /** Whether `deltaY` counts pixels, lines or pages. */
   deltaMode: number
-  ctrlKey?: boolean
 }
 
-/**
- * How far the wheel was turned. Browsers tell a pinch on a touchpad as a wheel with Ctrl held and a tenth of the way; a
- * mouse wheel turns in steps of 100.
- */
-export const turned = ({ deltaY, ctrlKey }: WheelTurn): number =>
-  ctrlKey && Math.abs(deltaY) < 100 ? deltaY * 10 : deltaY
-
-export const wheelFactor = (turn: WheelTurn): number => Math.exp(-turned(turn) * 0.001)
+export const wheelFactor = ({ deltaY }: WheelTurn): number => Math.exp(-deltaY * 0.001)
 
 /** Takes another scale; what lies under a point of the screen stays there. */
 export function scaleAround(view: View, point: Point, scale: number): View {

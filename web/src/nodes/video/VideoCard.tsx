@@ -12,6 +12,7 @@ import { grabFrame } from '../../runs/grab-frame'
 import { elapsedText } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'
 import { Button, IconButton } from '../../ui/Button'
+import { Film } from '../../ui/Film'
 import { Slider } from '../../ui/Slider'
 import { CardActions } from '../CardActions'
 import type { CardProps } from '../card'
@@ -103,8 +104,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
         onClick={toggle}
         onDoubleClick={() => open({ what: 'film', id: node.id })}
       >
-        {/* biome-ignore lint/a11y/useMediaCaption: the films are the user's own */}
-        <video
+        <Film
           ref={video}
           src={assetUrl(assetId)}
           preload={hasActions || isPosterHidden ? 'metadata' : 'none'}

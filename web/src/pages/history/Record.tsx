@@ -3,6 +3,7 @@ import { withAdvice } from '../../api/advice'
 import { type HistoryEntry, type HistoryFile, historyFileUrl } from '../../api/history'
 import { IconButton } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
+import { Film } from '../../ui/Film'
 import { Icon } from '../../ui/Icon'
 import { Modal } from '../../ui/Modal'
 import { updatedAt } from '../library/updated-at'
@@ -68,8 +69,7 @@ function Result({ file }: { file: HistoryFile }) {
   return (
     <figure>
       {isVideo(file) ? (
-        // biome-ignore lint/a11y/useMediaCaption: nobody has written down what is said
-        <video src={url} controls preload="metadata" />
+        <Film src={url} controls preload="metadata" />
       ) : (
         <div className="result">
           <img src={url} alt="生成结果" width={width} height={height} />
