@@ -101,6 +101,28 @@ test.each([
   else expect(check).not.toThrow()
 })
 
+test('a wire that brings nothing is named before anything is paid', () => {
+  const clip = node('clip', 'video-display', { assetId: 'v', title: '海浪' })
+  const film = graphOf(
+    [node('n', 'ai-video-minimax', { prompt: '山' }), clip],
+    [['clip.frame', 'n.image']],
+  )
+  const check = (graph: typeof film, model: ModelEntry) => () =>
+    checkNodeRunnable(graph, graph.nodes[0], model)
+  expect(check(film, h3)).toThrow('接入“首帧”的“海浪”还没有提取当前帧')
+
+  const empty = (data = {}) =>
+    graphOf(
+      [
+        node('n', 'ai-image-openai', { prompt: '山', referenceAssetIds: ['own'], data }),
+        node('card', 'image-display'),
+      ],
+      [['card.output', 'n.reference']],
+    )
+  expect(check(empty(), gpt)).toThrow('接入“参考图”的“图像展示”还没有内容')
+  expect(check(empty({ imageMode: 'local' }), gpt), 'not asked for').not.toThrow()
+})
+
 describe('form', () => {
   /** What was drawn, by the names of the files. */
   const workOnPicture = (async (task: string) =>

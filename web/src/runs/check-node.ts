@@ -1,4 +1,5 @@
 import {
+  checkWires,
   type ImageRunInputs,
   imageRunInputs,
   runPrompt,
@@ -39,6 +40,7 @@ export function orderedCount(graph: Dataflow, node: DataflowNode): number {
 
 /** Throws the message for the first thing that keeps a node from running with this model. */
 export function checkNodeRunnable(graph: Dataflow, node: DataflowNode, model: ModelEntry): void {
+  checkWires(graph, node)
   const isImage = isImageKind(node.kind)
   // The gathering itself refuses inputs that contradict each other.
   const inputs = isImage ? imageRunInputs(graph, node.id) : undefined

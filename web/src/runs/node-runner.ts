@@ -3,6 +3,7 @@ import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { speak } from '../api/media'
 import { indexOf } from '../model/flow/graph-index'
+import { checkWires } from '../model/flow/run-inputs'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
 import { resultIds, updateNode } from '../model/graph/edit'
@@ -188,6 +189,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     } else {
       const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
       if (!modelId) throw new Error('请在模型设置中启用语音模型')
+      checkWires(graphNow(), node)
       if (!frame.prompt) throw new Error('请填写提示词或接入文本')
       await begin(node.id, run, { modelId, requestFrame: JSON.stringify(frame) })
     }
