@@ -8,7 +8,9 @@
 #include "history/view.h"
 #include "records/canvas_work.h"
 #include "records/canvases.h"
+#include "records/journals.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -89,6 +91,33 @@ bool has_content(const CanvasSummary& canvas)
     return canvas.item_count + canvas.object_count + canvas.node_count > 0;
 }
 
+/// The generations with a result that is paid and made, but could not be fetched yet.
+GenerationIds find_undelivered(const AppState& state)
+{
+    GenerationIds ids;
+    for (const JournalFacts& journal : list_journal_facts(state, data_names::journals)) {
+        if (journal.valid && journal.has_undelivered) ids.insert(journal.generation_id);
+    }
+    return ids;
+}
+
+/// The works that the history leaves to their canvases. It keeps those that it alone can complete, as long as
+/// their canvas is there.
+GenerationIds find_works_of_canvases(const AppState& state,
+    const std::vector<std::shared_ptr<const CanvasSummary>>& canvases, const GenerationIds& undelivered,
+    UnreadableFiles& unreadable)
+{
+    GenerationIds used = collect_canvas_generation_ids(state, canvases, &unreadable);
+    if (std::ranges::none_of(undelivered, [&](const auto& id) { return used.contains(id); })) return used;
+    auto present = canvases;
+    std::erase_if(
+        present, [](const auto& canvas) { return get_json_flag(canvas->fields, "historyDeleted"); });
+    for (const std::string& id : collect_canvas_generation_ids(state, present, &unreadable)) {
+        if (undelivered.contains(id)) used.erase(id);
+    }
+    return used;
+}
+
 /// The newest first. Only the page itself is brought into order, not what comes after it.
 void keep_page(std::vector<Entry>& entries, const HistoryQuery& query)
 {
@@ -131,12 +160,13 @@ http::Response list_history(AppState& state, const http::Request& request)
 {
     const HistoryQuery query(request);
     const std::string user = ensure_local_user(state);
+    const GenerationIds undelivered = find_undelivered(state);
     const DataLock lock(state);
     const SharedJson document = load_app_data(lock);
     const SharedWorks works = load_works(lock);
     UnreadableFiles unreadable; // the list of canvases names them
     const auto canvases = list_user_canvases(state, user, DeletedCanvases::included, &unreadable);
-    const GenerationIds used = collect_canvas_generation_ids(state, canvases, &unreadable);
+    const GenerationIds used = find_works_of_canvases(state, canvases, undelivered, unreadable);
 
     std::vector<Entry> entries;
     std::vector<Json> canvas_entries;
