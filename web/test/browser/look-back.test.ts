@@ -73,7 +73,7 @@ test('works are read page by page, and a missing picture can be fetched', async 
   const saved = page.waitForEvent('download')
   await page.getByRole('button', { name: '重试下载图片 2' }).click()
   expect((await saved).suggestedFilename()).toBe('recovered-2.webp')
-  await page.getByText('图片已保存到历史记录，并下载到本机。刷新历史可查看。').waitFor()
+  await page.getByText('图片已加入这条记录，并下载到本机。').waitFor()
   expect(await page.getByText('图片已生成，等待下载').count()).toBe(0)
   await page.getByRole('button', { name: '关闭记录预览' }).click()
   expect(await page.getByRole('dialog').count()).toBe(0)

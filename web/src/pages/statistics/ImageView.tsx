@@ -1,6 +1,8 @@
 import { CircleAlert } from 'lucide-react'
 import { useMemo } from 'react'
 import type { CallStatus, ImageCall, ImageStats } from '../../api/statistics'
+import { addresses } from '../../host/addresses'
+import { ButtonLink } from '../../ui/Button'
 import { Icon } from '../../ui/Icon'
 import { Figures } from '../figures/Figures'
 import { formatCount, formatDay, formatMoment, formatYuan, statsZone } from '../figures/numbers'
@@ -54,6 +56,7 @@ export function ImageView({ place, stats }: { place: Place; stats: ImageStats })
         calls={calls}
         recent={{ title: '最近调用', note: '最近 3 条本机记录' }}
         all={{ title: '全部调用', pages: '调用记录分页' }}
+        beside={<ButtonLink href={addresses.history}>历史记录</ButtonLink>}
         empty="这段时间没有生图调用记录"
         head={head}
         row={call => <Row key={call.id} call={call} />}
