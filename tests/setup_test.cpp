@@ -52,9 +52,9 @@ TEST_F(Setup, InstallsWhatIsMissingForTheGivenPurpose)
 {
     const std::string install = "install -y -qq --no-install-recommends ";
     EXPECT_EQ(run({}), 0);
-    EXPECT_THAT(file_text(log_), HasSubstr(install + "cmake\n"));
+    EXPECT_THAT(file_text(log_), HasSubstr(install + "cmake -o "));
     EXPECT_EQ(run({"tests", "ibus"}), 0);
-    EXPECT_THAT(file_text(log_), HasSubstr(install + "cmake xvfb ibus\n"));
+    EXPECT_THAT(file_text(log_), HasSubstr(install + "cmake xvfb ibus -o "));
 }
 
 TEST_F(Setup, StopsWhenItIsInterruptedOrStartedAsRootForAUser)

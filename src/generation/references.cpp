@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "image/decode.h"
+#include "providers/video.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/media_types.h"
@@ -117,6 +118,8 @@ void collect_references(AppState& state, GenerationOrder& order)
     }
 
     if (references.size() > reference_limit(order.route)) throw ApiError(400, "参考图数量超过模型限制");
+    if (get_json_str(order.route.extra, "mediaKind") == "video")
+        check_film_pictures(order.route, references.size());
     for (const FormFilePart& reference : references) {
         if (!reference.content_type.starts_with("image/")) throw ApiError(400, "原图与参考图须为有效图片");
         check_image_decodes(*reference.bytes, large_pixel_cap);

@@ -7,10 +7,12 @@
 #include "generation/edit_inputs.h"
 #include "generation/references.h"
 #include "models/prices.h"
+#include "providers/call.h"
 #include "providers/fit_pictures.h"
 #include "providers/outputs.h"
 #include "providers/protocols.h"
 #include "providers/refusal.h"
+#include "providers/relay_form.h"
 #include "providers/submit.h"
 #include "providers/task_reply.h"
 #include "records/journals.h"
@@ -84,15 +86,26 @@ bool write_first_journal(AppState& state, Json& journal)
     return true;
 }
 
+/// Lets the order go out in the form of relays, with the pictures fitted to that one.
+void change_form(AppState& state, GenerationOrder& order, GenerationFiles files, Json& journal)
+{
+    change_to_relay_form(state, order.route, journal["nativeProvider"]);
+    files.mask.reset(); // the model's maker takes none either
+    order.files = std::move(files);
+    journal.erase("sentFrame");
+    fit_pictures(order.files, order.route, journal);
+}
+
 /// One request's submissions, each recorded in the journal before it is sent and after it is answered.
 class Run {
 public:
-    Run(AppState& state, GenerationOrder& order, Json& journal)
+    /// `change_form` is called where a relay lacks the path of the model's maker.
+    Run(AppState& state, GenerationOrder& order, Json& journal, std::function<void()> change_form)
         : state_(state)
         , route_(order.route)
-        , protocol_(find_provider_protocol(route_.protocol))
         , files_(order.files)
         , journal_(journal)
+        , change_form_(std::move(change_form))
     {
     }
 
@@ -104,7 +117,7 @@ public:
         journal_["nativeSubmissionIndices"].push_back(index);
         journal_["submissionStarted"] = true;
         // The order takes the task's id from here: the task can be asked for even if the answer is lost.
-        if (protocol_.is_told_task_id) add_task(index, new_uuid());
+        if (find_provider_protocol(route_.protocol).is_told_task_id) add_task(index, new_uuid());
         try {
             require_room_for_order(state_);
             write_generation_journal(state_, journal_);
@@ -115,7 +128,7 @@ public:
 
         Json reply;
         try {
-            reply = submit_generation_upstream(files_, state_, route_, journal_);
+            reply = order();
         } catch (const ContentRefusal& error) {
             note_failure(index, error.message(), true);
             return false;
@@ -128,6 +141,24 @@ public:
     }
 
 private:
+    /// The reply to one submission, which goes out in the form of relays if need be.
+    Json order()
+    {
+        try {
+            return submit_generation_upstream(files_, state_, route_, journal_);
+        } catch (const MissingPath&) {
+            if (!find_provider_protocol(route_.protocol).order_by_relay) throw;
+        }
+        // Nobody has got that order. The next one stands in the journal before it goes out, too.
+        before_order([&] {
+            change_form_();
+            write_generation_journal(state_, journal_);
+        });
+        Json reply = submit_generation_upstream(files_, state_, route_, journal_);
+        remember_relay_form(state_, route_);
+        return reply;
+    }
+
     void save() { save_generation_journal(state_, journal_); }
 
     Json& add_task(std::uint64_t index, std::string task_id)
@@ -177,7 +208,8 @@ private:
         }
         if (auto task_id = extract_upstream_task_id(route_, reply)) {
             Json& task = add_task(index, std::move(*task_id));
-            if (protocol_.gives_polling_url) task["pollingUrl"] = get_json_member(reply, "polling_url");
+            if (find_provider_protocol(route_.protocol).gives_polling_url)
+                task["pollingUrl"] = get_json_member(reply, "polling_url");
             save();
             return true;
         }
@@ -193,9 +225,9 @@ private:
 
     AppState& state_;
     UpstreamRoute& route_;
-    const ProviderProtocol& protocol_;
     const GenerationFiles& files_;
     Json& journal_;
+    std::function<void()> change_form_;
 };
 
 }
@@ -206,11 +238,18 @@ void run_generation(AppState& state, GenerationOrder order, const std::function<
     Json journal = build_journal(order);
     prepare_edit_inputs(state, order, journal);
     store_inputs(state, order.files.references, journal);
-    fit_pictures(order.files, order.route, journal);
+    const GenerationFiles given = order.files;
+    if (needs_relay_form(state, order.route))
+        change_form(state, order, given, journal);
+    else
+        fit_pictures(order.files, order.route, journal);
     if (client_gone()) throw ApiError(400, "请求已取消，未提交生成");
     if (!write_first_journal(state, journal)) return;
 
-    Run run(state, order, journal);
+    Run run(state, order, journal, [&] {
+        if (client_gone()) throw ApiError(400, "请求已取消，未提交生成");
+        change_form(state, order, given, journal);
+    });
     for (std::uint64_t index = 0; index < order.quantity; ++index) {
         if (index > 0 && client_gone()) break;
         if (!run.submit(index)) break;

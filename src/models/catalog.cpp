@@ -21,23 +21,23 @@ struct VideoFamily {
 };
 
 constexpr VideoFamily video_families[] = {
-    {"video-veo", {"veo2", "veo3", "veo4"}},
-    {"seedance-2.5", {"doubaoseedance", "seedance"}},
-    {"kling-form", {"klingvideo", "klingv", "klingo", "kling2", "kling3", "kling4"}},
+    {"video-veo", {"veo"}},
+    {"seedance-2.5", {"doubaoseedance", "seedance", "dreaminaseedance"}},
+    {"kling-form", {"kling"}},
     {"minimax-h3", {"minimaxh3", "hailuo3", "h3max"}},
-    {"video-hailuo", {"minimaxhailuo", "hailuo", "t2v01", "i2v01"}},
+    {"video-hailuo", {"minimaxhailuo", "hailuo", "t2v01", "i2v01", "s2v01"}},
     {"video-wan", {"happywan", "wan3"}},
     {"video-happyhorse", {"happyhorse"}},
-    {"video-vidu", {"viduq", "vidu2", "vidu3"}},
+    {"video-vidu", {"vidu"}},
     {"video-grok", {"grokimaginevideo", "grokimagine15", "grokvideo"}},
-    {"video-runway", {"runwaygen", "gen4", "gen3a", "aleph2"}},
+    {"video-runway", {"runway", "gen4", "gen3a", "aleph2"}},
     {"video-pixverse", {"pixverse"}},
-    {"video-luma", {"lumaray", "ray2", "ray3", "rayflash"}},
+    {"video-luma", {"lumaray", "lumavideo", "ray2", "ray3", "rayflash"}},
     {"video-omni", {"geminiomni"}},
     {"video-cogvideo", {"cogvideo"}},
     {"video-hunyuan", {"hunyuanvideo"}},
     {"video-pika", {"pika2", "pikav2"}},
-    {"video-sora", {"sora2", "officialsora2"}},
+    {"video-sora", {"sora", "officialsora"}},
     {"muse", {"musevideo", "videomuse"}},
 };
 
@@ -81,11 +81,12 @@ std::string_view find_video_preset(std::string_view text)
 
     std::string name = key.substr(key.rfind('/') + 1);
     std::erase_if(name, [](char c) { return c == '-' || c == '_' || c == '.' || c == ' '; });
-    if (contains_any(name, {"audio", "embedding"})) return {};
+    if (contains_any(name, {"audio", "tts", "embedding"})) return {};
     if (contains_any(name, {"image"}) && !contains_any(name, {"imagetovideo"})) return {};
 
     // The tasks tell Wan's video models from its image models.
-    if (name.starts_with("wan") && contains_any(name, {"t2v", "i2v", "r2v", "v2v", "s2v", "video", "kf2v"})) {
+    if (name.starts_with("wan")
+        && contains_any(name, {"t2v", "i2v", "r2v", "v2v", "s2v", "kf2v", "video", "animate", "vace"})) {
         return "video-wan";
     }
     for (const VideoFamily& family : video_families) {

@@ -17,9 +17,12 @@ std::vector<std::string> list_default_candidates(
     const auto is_of_kind = [&](const Json& model) { return get_json_str(model, "mediaKind") == kind; };
     const bool featured = std::ranges::any_of(models,
         [&](const Json& model) { return is_of_kind(model) && get_json_flag(model, "canvasFeatured"); });
-    for (const Json& model : models) {
-        if (!is_of_kind(model) || (featured && get_json_member(model, "canvasFeatured") == false)) continue;
-        ids.push_back(get_json_str(model, "id"));
+    for (const bool wants_featured : {true, false}) {
+        for (const Json& model : models) {
+            if (!is_of_kind(model) || get_json_flag(model, "canvasFeatured") != wants_featured) continue;
+            if (featured && get_json_member(model, "canvasFeatured") == false) continue;
+            ids.push_back(get_json_str(model, "id"));
+        }
     }
     return ids;
 }

@@ -7,8 +7,8 @@
 #include "base/json.h"
 #include "models/effective.h"
 
-/// The models that a kind of canvas node ("chat", "image", "speech", "video" or "mark") can start with.
-/// `models` is list_effective_models, `services` is resolve_service_model_defaults.
+/// The models that a kind of canvas node ("chat", "image", "speech", "video" or "mark") can start with, those
+/// of featured series first. `models` is list_effective_models, `services` is resolve_service_model_defaults.
 std::vector<std::string> list_default_candidates(
     const Json& models, const Json& services, std::string_view kind);
 

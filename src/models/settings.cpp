@@ -5,6 +5,9 @@
 #include <unordered_map>
 #include <vector>
 
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
 #include "base/hash.h"
 #include "base/text.h"
 #include "models/catalog.h"
@@ -181,13 +184,29 @@ bool clean_connection_copy_names(Json& settings)
     return changed;
 }
 
+std::string clean_api_key(std::string_view typed)
+{
+    std::string key;
+    const auto length = static_cast<std::int32_t>(typed.size());
+    for (std::int32_t begin = 0, end = 0; end < length; begin = end) {
+        UChar32 c;
+        U8_NEXT(typed.data(), end, length, c);
+        if (c < 0 || u_charType(c) != U_FORMAT_CHAR) key += typed.substr(begin, end - begin);
+    }
+    return std::string(trim(key));
+}
+
 bool clean_connection_key(Json& connection)
 {
     constexpr std::string_view scheme = "bearer ";
-    const std::string key = get_trimmed_str(connection, "apiKey");
+    const std::string& stored = get_json_str(connection, "apiKey");
+    std::string key = clean_api_key(stored);
     const bool has_scheme = equal_ignoring_ascii_case(key.substr(0, scheme.size()), scheme);
-    if (!has_scheme || get_json_str(connection, "authMode") == "custom-header") return false;
-    connection["apiKey"] = trim(std::string_view(key).substr(scheme.size()));
+    if (has_scheme && get_json_str(connection, "authMode") != "custom-header") {
+        key = trim(std::string_view(key).substr(scheme.size()));
+    }
+    if (key == trim(stored)) return false;
+    connection["apiKey"] = std::move(key);
     return true;
 }
 

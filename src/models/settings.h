@@ -24,8 +24,12 @@ bool normalize_settings_models(Json& settings);
 /// Gives connections with a copy mark in their name a free name without it. True when one was renamed.
 bool clean_connection_copy_names(Json& settings);
 
-/// Takes "Bearer " off the key of a connection: its header has that already. A header of the user's own has
-/// only what was typed. True when the key was changed.
+/// A key without what comes along when it is copied: white space around it, and characters that nobody sees,
+/// such as U+200B and U+FEFF.
+std::string clean_api_key(std::string_view typed);
+
+/// Takes what nobody sees out of a connection's key, and "Bearer " off it: its header has that already. A header
+/// of the user's own has only what was typed. True when the key was changed.
 bool clean_connection_key(Json& connection);
 
 /// Removes the retired tool models and their routes. True when something changed.

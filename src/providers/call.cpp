@@ -243,7 +243,11 @@ Json read_upstream_response(http::Answer answer, const UpstreamRoute& route)
     const bool success = answer.status >= 200 && answer.status <= 299;
     std::optional<Json> reply = parse_reply(std::move(answer.body));
     if (!success) throw_refusal(answer, reply.value_or(nullptr), route);
-    if (!reply) throw upstream_uncertain_error("上游未返回有效 JSON 或流式结果，请恢复原任务");
+    if (!reply) {
+        throw upstream_uncertain_error(is_web_page(answer.headers)
+                ? "上游返回的是网页：接口地址可能有误，请在设置中核对，再恢复原任务"
+                : "上游未返回有效 JSON 或流式结果，请恢复原任务");
+    }
 
     if (reply->is_object()) {
         // Only a hosted service may say what was charged, and only in its headers.
@@ -252,6 +256,11 @@ Json read_upstream_response(http::Answer answer, const UpstreamRoute& route)
         if (!billing.is_null()) (*reply)["_billing"] = billing;
     }
     return std::move(*reply);
+}
+
+bool is_web_page(const http::Headers& headers)
+{
+    return ascii_lower(headers.get("content-type").value_or("")).starts_with("text/html");
 }
 
 std::string redact_api_key(std::string text, std::string_view key)

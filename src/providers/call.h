@@ -50,6 +50,9 @@ bool has_moved(const http::Answer& answer);
 /// the provider's text where it gave one.
 Json read_upstream_response(http::Answer answer, const UpstreamRoute& route);
 
+/// Whoever types the address of a website, and not that of its API, gets a page for every call.
+bool is_web_page(const http::Headers& headers);
+
 /// Replaces every occurrence of the key.
 std::string redact_api_key(std::string text, std::string_view key);
 

@@ -24,6 +24,37 @@ bool has_only_words(std::string_view model)
     return contains_any(model, {"wan2.5", "wan2.2", "wan2.1", "wanx"});
 }
 
+void check_limits(const Submission& submission)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    const std::string model = ascii_lower(route.upstream_model_id);
+    if (settings.resolution == "4K" && !settings.follows_source
+        && !(model.starts_with("wan2.7-image-pro") && files.references.empty())) {
+        throw upstream_rejected_error("该百炼模型或操作不支持 4K 输出");
+    }
+    if (has_only_words(model) && !files.references.empty())
+        throw upstream_rejected_error("该万相模型不支持参考图，请选择其他模型");
+}
+
+Json make_parameters(const Submission& submission)
+{
+    Json parameters{{"n", 1}, {"watermark", false}};
+    const bool is_wan = ascii_lower(submission.route.upstream_model_id).starts_with("wan");
+    if (find_model_family(submission.route).is_told_size)
+        parameters["size"] = native_size(submission.settings, is_wan);
+    return parameters;
+}
+
+/// The one message with the pictures and the words.
+Json make_input(const Submission& submission, JsonBody& body)
+{
+    Json content = Json::array();
+    for (const FormFilePart& reference : submission.files.references)
+        content.push_back({{"image", body.data_url(reference)}});
+    content.push_back({{"text", submission.settings.prompt}});
+    return {{"messages", Json::array({{{"role", "user"}, {"content", std::move(content)}}})}};
+}
+
 /// What the model is to do with its one picture.
 Json send_edit(const Submission& submission, const char* function, const Json& parameters = Json::object())
 {
@@ -54,36 +85,39 @@ std::uint32_t choose_upscale_factor(const FormFilePart& picture, const Submissio
 
 Json order_dashscope_native(Submission& submission)
 {
+    check_limits(submission);
     const auto& [files, state, route, journal, settings] = submission;
     const std::string model = ascii_lower(route.upstream_model_id);
-    const bool is_wan = model.starts_with("wan");
-    if (settings.resolution == "4K" && !settings.follows_source
-        && !(model.starts_with("wan2.7-image-pro") && files.references.empty())) {
-        throw upstream_rejected_error("该百炼模型或操作不支持 4K 输出");
-    }
-    Json parameters{{"n", 1}, {"watermark", false}};
-    if (find_model_family(route).is_told_size) parameters["size"] = native_size(settings, is_wan);
     JsonBody body;
+    body.value = {{"model", route.upstream_model_id}, {"parameters", make_parameters(submission)}};
     if (has_only_words(model)) {
-        if (!files.references.empty())
-            throw upstream_rejected_error("该万相模型不支持参考图，请选择其他模型");
-        body.value = {{"model", route.upstream_model_id}, {"input", {{"prompt", settings.prompt}}},
-            {"parameters", std::move(parameters)}};
+        body.value["input"] = {{"prompt", settings.prompt}};
         return post_upstream_json(route_url(route, "/api/v1/services/aigc/text2image/image-synthesis"),
             std::move(body), route, true);
     }
-    Json content = Json::array();
-    for (const FormFilePart& reference : files.references) {
-        content.push_back({{"image", body.data_url(reference)}});
-    }
-    content.push_back({{"text", settings.prompt}});
-    body.value = {{"model", route.upstream_model_id},
-        {"input", {{"messages", Json::array({{{"role", "user"}, {"content", std::move(content)}}})}}},
-        {"parameters", std::move(parameters)}};
+    body.value["input"] = make_input(submission, body);
+    const bool is_wan = model.starts_with("wan");
     const std::string url = route_url(route,
         is_wan ? "/api/v1/services/aigc/image-generation/generation"
                : "/api/v1/services/aigc/multimodal-generation/generation");
     return post_upstream_json(url, std::move(body), route, is_wan);
+}
+
+Json order_dashscope_by_relay(Submission& submission)
+{
+    check_limits(submission);
+    const auto& [files, state, route, journal, settings] = submission;
+    const Json parameters = make_parameters(submission);
+    JsonBody body;
+    body.value = {{"model", route.upstream_model_id}, {"prompt", settings.prompt}, {"n", 1}};
+    if (parameters.contains("size"))
+        body.value["size"] = replace_all(get_json_str(parameters, "size"), "*", "x");
+    if (!files.references.empty()) {
+        // A form would lose the size, and OpenAI's JSON the pictures: the maker's own fields bring him both.
+        body.value["input"] = make_input(submission, body);
+        body.value["parameters"] = parameters;
+    }
+    return post_upstream_json(route_url(route, "/v1/images/generations"), std::move(body), route);
 }
 
 Json order_dashscope_edit(Submission& submission)

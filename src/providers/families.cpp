@@ -6,21 +6,26 @@
 
 namespace {
 
+// The maker's own comes first. Relays sell the models of many makers in OpenAI's form.
 constexpr std::string_view openai = "openai-v1-images-generations|openai-v1-responses-image";
+constexpr std::string_view openai_images = "openai-v1-images-generations";
 constexpr std::string_view google = "google-v1beta-image|google-interactions-image";
-constexpr std::string_view dashscope = "dashscope-native-image";
+constexpr std::string_view dashscope = "dashscope-native-image|openai-v1-images-generations";
 constexpr std::string_view wanx_edits
     = "dashscope-image-edit|dashscope-image-inpaint|dashscope-image-super-resolution";
-constexpr std::string_view seedream = "volcengine-seedream-image";
+constexpr std::string_view seedream = "volcengine-seedream-image|openai-v1-images-generations";
+constexpr std::string_view flux = "bfl-flux2-image|openai-v1-images-generations";
 constexpr std::string_view apimart = "apimart-v1-async-image";
 constexpr std::string_view relay_films = "seedance2-openai-video-stream|openai-chat-completions-video-stream";
 
 constexpr OutputSize openai_sizes[] = {{1024, 1024}, {1536, 1024}, {1024, 1536}};
+constexpr OutputSize dall_e_sizes[] = {{1024, 1024}, {1792, 1024}, {1024, 1792}};
 constexpr OutputSize qwen_sizes[] = {{1328, 1328}, {1664, 928}, {1472, 1104}, {1104, 1472}, {928, 1664}};
 
 constexpr OutputSize gemini_flash_shapes[] = {{1, 1}, {2, 3}, {3, 2}, {3, 4}, {4, 3}, {4, 5}, {5, 4}, {9, 16},
     {16, 9}, {21, 9}, {1, 4}, {4, 1}, {1, 8}, {8, 1}};
 constexpr auto gemini_shapes = std::span(gemini_flash_shapes).first<10>();
+constexpr OutputSize imagen_shapes[] = {{1, 1}, {3, 4}, {4, 3}, {9, 16}, {16, 9}};
 constexpr OutputSize apimart_shapes[] = {{1, 1}, {3, 2}, {2, 3}, {4, 3}, {3, 4}, {5, 4}, {4, 5}, {16, 9},
     {9, 16}, {2, 1}, {1, 2}, {3, 1}, {1, 3}, {21, 9}, {9, 21}};
 constexpr auto apimart_oldest_shapes = std::span(apimart_shapes).first<3>();
@@ -38,11 +43,18 @@ constexpr PictureLimits wan_pictures{.bytes = dashscope_bytes,
     .longest_side = 8000,
     .longest_shape = 8,
     .types = "jpeg"}; // it takes PNG without a channel for transparency, which none of ours lacks
+constexpr PictureLimits older_wan_pictures{.bytes = dashscope_bytes,
+    .shortest_side = 384,
+    .longest_side = 5000,
+    .longest_shape = 8,
+    .types = "jpeg"};
 constexpr PictureLimits seedream_pictures{.bytes = 10'000'000,
     .shortest_side = 15,
     .pixels = 36'000'000,
     .longest_shape = 16,
-    .types = usual_types};
+    .types = usual_types,
+    .cutout_types = "png"};
+constexpr PictureLimits flux_pictures{.bytes = 19'900'000, .types = "png|jpeg"};
 constexpr PictureLimits apimart_pictures{.bytes = 19'900'000, .types = usual_types};
 
 // The first row that fits counts.
@@ -56,6 +68,23 @@ constexpr ModelFamily families[] = {
         .range = {.least_pixels = 655'360, .max_pixels = 8'294'400, .longest_side = 3840, .longest_shape = 3},
         .keeps_resolution = false,
         .pictures = openai_pictures},
+    {.protocols = openai_images,
+        .names = "dall-e-3",
+        .sizes = dall_e_sizes,
+        .chooses_shape = false,
+        .takes_pictures = false},
+    {.protocols = openai_images,
+        .names = "imagen",
+        .shapes = imagen_shapes,
+        .chooses_shape = false,
+        .is_told_size = false,
+        .takes_pictures = false},
+    {.protocols = openai_images, .names = "grok", .takes_pictures = false},
+    {.protocols = openai_images,
+        .names = "nano-banana",
+        .shapes = gemini_shapes,
+        .pictures = google_pictures,
+        .has_shape_field = true},
 
     {.protocols = google,
         .names = "gemini-3.1-flash-image",
@@ -85,6 +114,11 @@ constexpr ModelFamily families[] = {
         .chooses_shape = false,
         .pictures = qwen_pictures},
     {.protocols = dashscope,
+        .names = "z-image",
+        .range = {.least_pixels = 262'144, .max_pixels = 4'194'304},
+        .chooses_shape = false,
+        .takes_pictures = false},
+    {.protocols = dashscope,
         .names = "wan2.7-image-pro",
         .range = {.least_pixels = 589'824, .max_pixels = 16'777'216, .longest_shape = 8},
         .pictures = wan_pictures},
@@ -95,8 +129,20 @@ constexpr ModelFamily families[] = {
     {.protocols = dashscope,
         .names = "wan2.6-t2i|wan2.5-t2i",
         .range = {.least_pixels = 1'638'400, .max_pixels = 2'073'600, .longest_shape = 4},
-        .chooses_shape = false},
-    {.protocols = dashscope, .names = "", .range = {.max_pixels = 4'194'304}, .pictures = wan_pictures},
+        .chooses_shape = false,
+        .takes_pictures = false},
+    {.protocols = dashscope,
+        .names = "wan2.6-image",
+        .range = {.least_pixels = 589'824, .max_pixels = 4'194'304, .longest_shape = 4},
+        .pictures = older_wan_pictures},
+    {.protocols = dashscope,
+        .names = "wan2|wanx",
+        .range = {.max_pixels = 4'194'304},
+        .pictures = wan_pictures},
+    {.protocols = "dashscope-native-image",
+        .names = "",
+        .range = {.max_pixels = 4'194'304},
+        .pictures = wan_pictures},
     {.protocols = wanx_edits,
         .names = "",
         .pictures
@@ -115,15 +161,30 @@ constexpr ModelFamily families[] = {
         .range = {.least_pixels = 921'600, .max_pixels = 16'777'216},
         .pictures = seedream_pictures},
     {.protocols = seedream,
+        .names = "seedream",
+        .range = {.least_pixels = 921'600, .max_pixels = 4'624'220},
+        .pictures = seedream_pictures},
+    {.protocols = "volcengine-seedream-image",
         .names = "",
         .range = {.least_pixels = 921'600, .max_pixels = 4'624'220},
         .pictures = seedream_pictures},
 
+    {.protocols = openai_images,
+        .names = "flux-kontext",
+        .shapes = gemini_shapes,
+        .is_told_size = false,
+        .pictures = flux_pictures,
+        .has_shape_field = true},
+    {.protocols = flux,
+        .names = "flux-2|flux.2|flux-1|flux.1",
+        .range = {.max_pixels = 4'194'304, .shortest_side = 64},
+        .chooses_shape = false,
+        .pictures = flux_pictures},
     {.protocols = "bfl-flux2-image",
         .names = "",
         .range = {.max_pixels = 4'194'304, .shortest_side = 64},
         .chooses_shape = false,
-        .pictures = {.bytes = 19'900'000, .types = "png|jpeg"}},
+        .pictures = flux_pictures},
     {.protocols = "minimax-h3-image",
         .names = "",
         .range = {.multiple = 32, .least_pixels = 655'360, .max_pixels = 20'000'000, .longest_shape = 3},
@@ -172,12 +233,15 @@ bool is_in(const ModelFamily& family, const std::string& protocol, const std::st
 const ModelFamily& find_model_family(const UpstreamRoute& route)
 {
     static constexpr ModelFamily unknown{};
-    // Some services know a model by a number only; then the name that the user gave it tells.
-    for (const std::string& name :
-        {route.upstream_model_id, get_json_str(route.extra, "id"), std::string()}) {
+    const std::pair<std::string, std::string> wanted[] = {
+        {route.protocol, route.upstream_model_id},
+        {route.protocol, get_json_str(route.extra, "id")}, // some services know a model by a number only
+        {route.protocol, ""}, {get_json_str(route.extra, "makerProtocol"), ""}, // relays may give it any name
+    };
+    for (const auto& [protocol, name] : wanted) {
         const std::string model = name.empty() ? "" : ascii_lower(name) + "-";
         const auto family = std::ranges::find_if(
-            families, [&](const ModelFamily& row) { return is_in(row, route.protocol, model); });
+            families, [&](const ModelFamily& row) { return is_in(row, protocol, model); });
         if (family != std::end(families)) return *family;
     }
     return unknown;

@@ -31,12 +31,13 @@ struct PictureLimits {
     std::uint64_t pixels = large_pixel_cap;
     double longest_shape = 1000;
     std::string_view types = {}; // "png|jpeg"; empty where any may do
+    std::string_view cutout_types = {}; // of a single one that is to lose its background, where they differ
 };
 
 /// Models of one protocol that make the same sizes and take the same pictures, as their service describes it:
 /// a row of the table in families.cpp.
 struct ModelFamily {
-    std::string_view protocols; // "one|another"
+    std::string_view protocols; // "one|another", that of the models' maker first
     std::string_view names; // what the names of its models contain, likewise; empty for all others
 
     // What it makes, in one of these three forms; in none where nobody knows.
@@ -47,8 +48,11 @@ struct ModelFamily {
     bool chooses_shape = true; // when it is told none
     bool keeps_resolution = true; // then, too
     bool is_told_size = true; // false where the order has no place for it, besides that of the shape
+    bool takes_pictures = true; // false, too, where relays take them and lose them on the way
     PictureLimits pictures = {};
+    bool has_shape_field = false; // in OpenAI's form: `aspect_ratio`, beside `size`
 
+    std::string_view maker_protocol() const { return protocols.substr(0, protocols.find('|')); }
     /// Whether an order of that resolution may leave the shape to it.
     bool may_choose_shape(std::string_view resolution) const
     {

@@ -194,8 +194,8 @@ void fit_pictures(GenerationFiles& files, const UpstreamRoute& route, Json& jour
         share_bytes(files.references, family.pictures.bytes_together - others)});
     const bool loses_background
         = get_json_str(get_json_member(journal, "nativeOptions"), "imageBackground") == "transparent";
-    if (route.protocol == "volcengine-seedream-image" && loses_background && files.references.size() == 1)
-        rules.types = "png";
+    if (!family.pictures.cutout_types.empty() && loses_background && files.references.size() == 1)
+        rules.types = family.pictures.cutout_types;
 
     for (std::size_t i = 0; i < files.references.size(); ++i) {
         FormFilePart& file = files.references[i];

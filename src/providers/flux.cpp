@@ -23,9 +23,7 @@ bool may_poll(const Url& polling, const Url& connection)
         && connection.port == 0 && is_flux2_host(polling.host) && is_flux2_host(connection.host);
 }
 
-}
-
-Json order_flux2(Submission& submission)
+void check_limits(const Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     if (settings.resolution == "4K" && !settings.follows_source) {
@@ -36,6 +34,14 @@ Json order_flux2(Submission& submission)
         throw upstream_rejected_error(
             "该 FLUX.2 模型最多支持 " + std::to_string(max_references) + " 张参考图");
     }
+}
+
+}
+
+Json order_flux2(Submission& submission)
+{
+    check_limits(submission);
+    const auto& [files, state, route, journal, settings] = submission;
     const OutputSize size = parse_output_size(settings.size_text, settings.resolution);
     JsonBody body;
     body.value = {{"prompt", settings.prompt}, {"width", size.width}, {"height", size.height}};
@@ -46,6 +52,12 @@ Json order_flux2(Submission& submission)
     const std::string url = route_url(route, "/v1/{model}");
     return post_upstream_json(
         replace_all(url, "{model}", form_encode(route.upstream_model_id)), std::move(body), route);
+}
+
+Json order_flux2_by_relay(Submission& submission)
+{
+    check_limits(submission);
+    return order_usual_openai_images(submission);
 }
 
 std::string resolve_flux2_polling_url(std::string_view base, const Json& task)

@@ -32,6 +32,8 @@ struct Submission {
 // What the table in protocols.cpp names: orders, queries, and the ends of tasks.
 
 Json order_openai_images(Submission& submission);
+/// The same where the model's maker has no order_by_relay.
+Json order_usual_openai_images(Submission& submission);
 Json order_openai_chat_image(Submission& submission);
 Json order_openai_responses_image(Submission& submission);
 
@@ -41,6 +43,7 @@ Json ask_google_interactions(const AppState& state, const UpstreamRoute& route, 
 bool has_google_interaction_ended(std::string_view status, const Json& reply);
 
 Json order_dashscope_native(Submission& submission);
+Json order_dashscope_by_relay(Submission& submission);
 Json order_dashscope_edit(Submission& submission);
 Json order_dashscope_super_resolution(Submission& submission);
 Json order_dashscope_outpaint(Submission& submission);
@@ -48,8 +51,10 @@ Json ask_dashscope(const AppState& state, const UpstreamRoute& route, const Json
 bool has_dashscope_native_ended(std::string_view status, const Json& reply);
 
 Json order_seedream(Submission& submission);
+Json order_seedream_by_relay(Submission& submission);
 
 Json order_flux2(Submission& submission);
+Json order_flux2_by_relay(Submission& submission);
 /// The address at which a task is asked for: the one that the provider gave with it, where the key may go
 /// there, else the connection's own.
 std::string resolve_flux2_polling_url(std::string_view base, const Json& task);

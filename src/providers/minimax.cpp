@@ -7,7 +7,9 @@ Json order_minimax_image(Submission& submission)
     JsonBody body;
     body.value = {{"model", route.upstream_model_id}, {"prompt", settings.prompt}, {"n", 1},
         {"response_format", "url"}};
-    if (settings.follows_source || get_json_member(journal, "sentFrame").is_object()) {
+    // A shape has whole numbers only, which "1:1.414" lacks.
+    const bool has_odd_shape = settings.aspect_ratio.find('.') != std::string::npos;
+    if (has_odd_shape || settings.follows_source || get_json_member(journal, "sentFrame").is_object()) {
         body.value["size"] = settings.size_text;
     } else {
         const bool is_small = settings.resolution == "1K" || settings.resolution == "2K";

@@ -1,15 +1,33 @@
 #include "base/text.h"
 #include "providers/call.h"
+#include "providers/families.h"
 #include "providers/image_protocols.h"
+#include "providers/protocols.h"
 #include "records/media_types.h"
 
 namespace {
 
+/// The fields for the size: pixels, or a shape for families that know nothing else.
+std::vector<std::pair<std::string, std::string>> name_size(const Submission& submission)
+{
+    const SubmissionSettings& settings = submission.settings;
+    const ModelFamily& family = find_model_family(submission.route);
+    if (family.shapes.empty()) return {{"size", settings.size_text}};
+    std::vector<std::pair<std::string, std::string>> fields;
+    if (family.is_told_size) fields.push_back({"size", settings.resolution});
+    if (settings.aspect_ratio == "auto") return fields;
+    if (!family.is_told_size) fields.push_back({"size", settings.aspect_ratio});
+    if (family.has_shape_field) fields.push_back({"aspect_ratio", settings.aspect_ratio});
+    return fields;
+}
+
 Json edit_images(const Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
-    std::vector<http::FormField> fields{{"model", route.upstream_model_id}, {"prompt", settings.prompt},
-        {"n", "1"}, {"size", settings.size_text}, {"quality", settings.image_quality}};
+    std::vector<http::FormField> fields{
+        {"model", route.upstream_model_id}, {"prompt", settings.prompt}, {"n", "1"}};
+    for (const auto& [name, text] : name_size(submission)) fields.push_back({name, text});
+    fields.push_back({"quality", settings.image_quality});
     if (settings.transparent_background) {
         fields.push_back({"background", "transparent"});
         fields.push_back({"output_format", "png"});
@@ -39,11 +57,19 @@ std::string require_responses_model_id(const UpstreamRoute& route)
 
 Json order_openai_images(Submission& submission)
 {
+    const ModelFamily& family = find_model_family(submission.route);
+    const auto order = find_provider_protocol(family.maker_protocol()).order_by_relay;
+    return order ? order(submission) : order_usual_openai_images(submission);
+}
+
+Json order_usual_openai_images(Submission& submission)
+{
     if (!submission.files.references.empty()) return edit_images(submission);
 
     const auto& [files, state, route, journal, settings] = submission;
-    Json body{{"model", route.upstream_model_id}, {"prompt", settings.prompt}, {"size", settings.size_text},
+    Json body{{"model", route.upstream_model_id}, {"prompt", settings.prompt},
         {"quality", settings.image_quality}, {"n", 1}};
+    for (const auto& [name, text] : name_size(submission)) body[name] = text;
     if (ascii_lower(route.upstream_model_id).find("gpt-image") == std::string::npos)
         body["response_format"] = "b64_json"; // these always answer so, and refuse the field
     if (settings.transparent_background) {

@@ -20,8 +20,9 @@ constexpr std::string_view address_keys[]
 /// Those in which relays name results as they see them themselves.
 constexpr std::string_view own_address_keys[] = {"url", "image_url", "video_url"};
 /// What the user sent, what was only thought of, and addresses that hold no result.
-constexpr std::string_view skipped_keys[] = {
-    "input", "usage", "metadata", "polling_url", "input_assets", "reasoning_content", "error", "fail_reason"};
+constexpr std::string_view skipped_keys[]
+    = {"input", "input_assets", "prompt", "revised_prompt", "orig_prompt", "actual_prompt",
+        "reasoning_content", "usage", "metadata", "polling_url", "error", "fail_reason"};
 
 constexpr std::string_view image_marks[] = {".png", ".jpg", ".webp", ".jpeg"};
 constexpr std::string_view video_marks[] = {".mp4", ".webm", "/videos/"};

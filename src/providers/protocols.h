@@ -29,6 +29,10 @@ struct ProviderProtocol {
     bool is_told_task_id = false; // the order carries an id of ours, so the journal has it before
     bool gives_polling_url = false; // with each task, to be kept in the journal
 
+    /// Relays lack the path of some protocols and sell their models in OpenAI's form. This orders them there,
+    /// as relays hand it on. Null for all others.
+    Json (*order_by_relay)(Submission& submission) = nullptr;
+
     const char* key_header = nullptr; // where the key does not travel as a bearer token
     const char* key_prefix = "";
     const char* own_domain

@@ -66,6 +66,17 @@ const Json* find_stored_connection(const EffectiveSettings& settings, const Json
     return newest;
 }
 
+/// Whether the model's own path counts over that connection, as for an order: not where the route to it names
+/// a protocol.
+bool has_path_of_model(const EffectiveSettings& settings, const Json& connection, const std::string& model_id)
+{
+    const Json& routes = get_json_array(get_json_member(settings.settings(), "routes"), model_id);
+    return std::ranges::none_of(routes, [&](const Json& route) {
+        return get_json_str(route, "connectionId") == get_json_str(connection, "id")
+            && !get_trimmed_str(route, "protocol").empty();
+    });
+}
+
 const Json& find_model(const EffectiveSettings& settings, std::string_view id)
 {
     static const Json none;
@@ -104,10 +115,10 @@ UpstreamRoute resolve_stored_route(AppState& state, const Json& snapshot)
     UpstreamRoute route
         = build_upstream_route(view, resolve_connection_route(*connection, model, snapshot), model_id);
     const Json& path = get_json_member(snapshot, "upstreamPath");
-    // Snapshots of older versions do not tell the path: the model's is right while it has that protocol.
-    const bool has_same_protocol = get_json_str(model, "protocol") == route.protocol;
-    route.extra["upstreamPath"]
-        = path.is_string() || !has_same_protocol ? path : get_json_member(view, "upstreamPath");
+    // Snapshots of older versions do not tell the path. The model's is right while it has that protocol.
+    const bool is_of_model = !path.is_string() && get_json_str(model, "protocol") == route.protocol
+        && has_path_of_model(*settings, *connection, model_id);
+    route.extra["upstreamPath"] = is_of_model ? get_json_member(view, "upstreamPath") : path;
     return route;
 }
 
@@ -136,12 +147,10 @@ UpstreamRoute resolve_route_for_protocol(
 
 Json build_route_snapshot(const UpstreamRoute& route, std::string_view model_id)
 {
-    Json snapshot{{"base", route.base}, {"modelId", model_id}, {"protocol", route.protocol},
+    return {{"base", route.base}, {"modelId", model_id}, {"protocol", route.protocol},
         {"relayId", make_optional_json_string(route.connection_id)},
-        {"upstreamModelId", route.upstream_model_id}};
-    const Json& path = get_json_member(route.extra, "upstreamPath");
-    if (path.is_string()) snapshot["upstreamPath"] = path;
-    return snapshot;
+        {"upstreamModelId", route.upstream_model_id},
+        {"upstreamPath", get_json_str(route.extra, "upstreamPath")}};
 }
 
 std::string route_upstream_path_or(const UpstreamRoute& route, std::string_view default_path)

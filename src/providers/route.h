@@ -44,7 +44,8 @@ UpstreamRoute resolve_route_for_protocol(
     AppState& state, std::string_view protocol, std::optional<std::string_view> model_id = std::nullopt);
 
 /// What journals and jobs keep to find the same connection again: {"base", "modelId", "protocol",
-/// "relayId" (text or null), "upstreamModelId"}, and "upstreamPath" where the model has one.
+/// "relayId" (text or null), "upstreamModelId", "upstreamPath"}. The last is empty for the protocol's own
+/// path; older versions left it out then.
 Json build_route_snapshot(const UpstreamRoute& route, std::string_view model_id);
 
 /// The path that the model's settings name, else `default_path`.

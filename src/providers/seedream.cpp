@@ -12,9 +12,12 @@ std::string name_size(const std::string& resolution, const ModelFamily& family)
     return resolution == "1K" && family.range.least_pixels > 1024 * 1024 ? "2K" : resolution;
 }
 
+bool is_to_take_apart(const Json& journal)
+{
+    return get_json_str(get_json_member(journal, "nativeOptions"), "imageOperation") == "layers";
 }
 
-Json order_seedream(Submission& submission)
+Json order_at(const std::string& url, const Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const ModelFamily& family = find_model_family(route);
@@ -22,8 +25,7 @@ Json order_seedream(Submission& submission)
     if ((settings.resolution == "4K" && !makes_4k) || files.references.size() > (makes_4k ? 14 : 10)) {
         throw upstream_rejected_error("当前 Seedream 支持 1K / 2K，参考图最多 10 张");
     }
-    const Json& options = get_json_object(journal, "nativeOptions");
-    const bool takes_apart = get_json_str(options, "imageOperation") == "layers";
+    const bool takes_apart = is_to_take_apart(journal);
     JsonBody body;
     const bool is_named = takes_apart || settings.size_text == "auto"; // layers take no size in pixels
     body.value = {{"model", route.upstream_model_id}, {"prompt", settings.prompt},
@@ -40,6 +42,7 @@ Json order_seedream(Submission& submission)
         const std::string names
             = ascii_lower(route.upstream_model_id + " " + get_json_str(route.extra, "id"));
         if (contains_any(names, {"seedream-5-5", "seedream-5.5"})) {
+            const Json& options = get_json_member(journal, "nativeOptions");
             const auto max_layers = parse_u32_text(get_json_str(options, "layerMaxImages"));
             body.value["layer_decomposition_options"] = {{"max_images", max_layers.value_or(30)}};
         }
@@ -48,5 +51,19 @@ Json order_seedream(Submission& submission)
         body.value["background"] = "transparent";
         body.value["output_format"] = "png";
     }
-    return post_upstream_json(join_api_url(route.base, "/api/v3/images/generations"), std::move(body), route);
+    return post_upstream_json(url, std::move(body), route);
+}
+
+}
+
+Json order_seedream(Submission& submission)
+{
+    return order_at(join_api_url(submission.route.base, "/api/v3/images/generations"), submission);
+}
+
+Json order_seedream_by_relay(Submission& submission)
+{
+    if (is_to_take_apart(submission.journal))
+        throw upstream_rejected_error("中转接口不支持拆分图层，此次未发送收费请求，请改用火山方舟的接口");
+    return order_at(route_url(submission.route, "/v1/images/generations"), submission);
 }

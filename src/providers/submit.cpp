@@ -2,6 +2,7 @@
 
 #include "base/error.h"
 #include "providers/call.h"
+#include "providers/families.h"
 #include "providers/fit_pictures.h"
 #include "providers/image_protocols.h"
 #include "providers/output_size.h"
@@ -41,5 +42,7 @@ Json submit_generation_upstream(
     if (!order) {
         throw upstream_rejected_error("暂不支持模型协议 " + route.protocol + "，此次未发送收费请求");
     }
+    if (!files.references.empty() && !find_model_family(route).takes_pictures)
+        throw upstream_rejected_error("该模型或接口不支持参考图，此次未发送收费请求，请选择其他模型");
     return order(submission);
 }

@@ -11,7 +11,8 @@
 /// provider's reply, in which extract_output_refs and extract_upstream_task_id find the results or the task.
 ///
 /// Call it once for each submission, never twice: it is charged. Throws ApiError; only the code
-/// "UPSTREAM_REJECTED" means that nothing was started. For ADAI the task's id must already stand in the
-/// journal's last task.
+/// "UPSTREAM_REJECTED" means that nothing was started, and only after a MissingPath may the same submission
+/// go out once more, in the relay's form. For ADAI the task's id must already stand in the journal's last
+/// task.
 Json submit_generation_upstream(
     const GenerationFiles& files, const AppState& state, const UpstreamRoute& route, const Json& journal);

@@ -6,17 +6,27 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "providers/call.h"
+#include "providers/film_families.h"
 #include "providers/video_order.h"
 
 namespace {
 
 constexpr std::string_view minimax_protocol = "minimax-v2-video-generation";
 
-std::span<const FormFilePart> accepted_images(const GenerationFiles& files, const UpstreamRoute& route)
+enum class OrderForm { minimax, chat, videos_api };
+
+struct OrderWay {
+    OrderForm form;
+    std::string path;
+};
+
+OrderWay find_way(const UpstreamRoute& route)
 {
-    const std::uint64_t limit
-        = as_unsigned(get_json_member(route.extra, "videoMaxReferenceImages")).value_or(2);
-    return std::span(files.references).first(std::min<std::uint64_t>({files.references.size(), limit, 14}));
+    const bool is_minimax = route.protocol == minimax_protocol;
+    std::string path = route_upstream_path_or(route, is_minimax ? minimax_video_path : "/v1/videos");
+    if (is_minimax || path.ends_with(minimax_video_path)) return {OrderForm::minimax, std::move(path)};
+    const bool is_chat = path.find("chat/completions") != std::string::npos;
+    return {is_chat ? OrderForm::chat : OrderForm::videos_api, std::move(path)};
 }
 
 Json parse_value(const std::string& text)
@@ -30,26 +40,43 @@ Json parse_value(const std::string& text)
 
 }
 
+void check_film_pictures(const UpstreamRoute& route, std::size_t count)
+{
+    const OrderForm form = find_way(route).form;
+    const auto chosen = as_unsigned(get_json_member(route.extra, "videoMaxReferenceImages"));
+    std::uint64_t limit = chosen.value_or(form == OrderForm::minimax ? 9 : 2);
+    std::size_t least = 0;
+    if (form == OrderForm::videos_api) {
+        const FilmFamily& family = find_film_family(route);
+        limit = std::min<std::uint64_t>(limit, family.max_pictures);
+        least = family.least_pictures;
+    }
+    if (count < least) throw ApiError(400, "当前模型由图像生成视频，请先接入一张图像");
+    if (count <= limit) return;
+    throw ApiError(400,
+        limit == 0 ? "当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型"
+                   : "当前模型最多接入 " + std::to_string(limit) + " 张视频输入图像，当前为 "
+                + std::to_string(count) + " 张");
+}
+
 Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& route, const Json& journal)
 {
     const std::string& prompt = require_str_field(journal, "prompt");
     const std::string* const aspect_ratio = find_json_text(journal, {"/aspectRatio"});
     const Json& options = get_json_object(journal, "nativeOptions");
-    const bool is_minimax = route.protocol == minimax_protocol;
-    const std::string path = route_upstream_path_or(route, is_minimax ? minimax_video_path : "/v1/videos");
+    const OrderWay way = find_way(route);
 
     const VideoOrder order{.route = route,
         .files = files,
-        .url = join_api_url(route.base, path),
+        .url = join_api_url(route.base, way.path),
         .prompt = prompt,
-        .seconds = parse_u32_text(trim_end(get_json_str(journal, "resolution"), 's')).value_or(6),
+        .seconds = parse_u32_text(trim_end(get_json_str(journal, "resolution"), 's')),
         .aspect_ratio = aspect_ratio ? *aspect_ratio : "auto",
         .quality = get_json_str(options, "videoQuality"),
         .input_mode = get_json_str(options, "videoInputMode"),
-        .images = accepted_images(files, route)};
-    if (is_minimax || path.ends_with(minimax_video_path)) return send_minimax_video(order);
-    if (path.find("chat/completions") != std::string::npos) return send_video_chat(order);
-    return send_videos_api(order);
+        .images = files.references};
+    if (way.form == OrderForm::minimax) return send_minimax_video(order);
+    return way.form == OrderForm::chat ? send_video_chat(order) : send_videos_api(order);
 }
 
 Json send_video_chat(const VideoOrder& order)
@@ -71,6 +98,11 @@ void add_extra_fields(Json& body, const UpstreamRoute& route, std::span<const st
         const std::string* const key = find_json_text(field, {"/key"});
         if (!get_json_flag(field, "enabled") || !key) continue;
         if (std::ranges::find(reserved, *key) != reserved.end()) continue;
-        body[*key] = parse_value(get_json_str(field, "value"));
+        Json value = parse_value(get_json_str(field, "value"));
+        Json& place = body[*key];
+        if (place.is_object() && value.is_object())
+            place.update(value); // "metadata" may hold pictures already
+        else
+            place = std::move(value);
     }
 }

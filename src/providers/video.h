@@ -8,6 +8,10 @@
 #include "providers/route.h"
 #include "store/state.h"
 
+/// Refuses pictures that the model doesn't take, or that would be dropped on their way to it: the film would
+/// be paid. To be called before anything is written. Throws ApiError 400.
+void check_film_pictures(const UpstreamRoute& route, std::size_t count);
+
 /// Sends one video generation in the form that the route asks for: MiniMax's own, a chat that streams its
 /// answer, or the videos API. Gives the provider's reply. Throws InternalError for settings that cannot be
 /// sent, else ApiError as post_upstream_json.

@@ -62,7 +62,8 @@ Json send_minimax_video(const VideoOrder& order)
     // Only pictures and films have a shape to adapt to.
     const std::string free_ratio = has_picture ? "adaptive" : "16:9";
     body.value = {{"model", order.route.upstream_model_id}, {"content", std::move(content)},
-        {"resolution", order.quality.empty() ? "768P" : order.quality}, {"duration", order.seconds},
+        {"resolution", order.quality.empty() ? "768P" : order.quality},
+        {"duration", order.seconds.value_or(6)},
         {"ratio", follows_image || order.aspect_ratio == "auto" ? free_ratio : order.aspect_ratio}};
     add_extra_fields(body.value, order.route, reserved_fields);
     if (body.size() > max_body_bytes) throw upstream_rejected_error("MiniMax H3 单次请求不能超过 64 MB");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -19,11 +20,11 @@ struct VideoOrder {
     const GenerationFiles& files;
     std::string url;
     std::string prompt;
-    std::uint32_t seconds;
+    std::optional<std::uint32_t> seconds; // nothing where the user chose no length
     std::string aspect_ratio; // "16:9" or "auto"
     std::string quality; // "2K", or empty
     std::string input_mode; // "references", or how else the pictures are meant
-    std::span<const FormFilePart> images; // the references that the model takes
+    std::span<const FormFilePart> images;
 };
 
 Json send_video_chat(const VideoOrder& order);

@@ -1,9 +1,11 @@
 #include <algorithm>
-#include <array>
 
 #include "base/text.h"
 #include "base/url.h"
+#include "image/decode.h"
 #include "providers/call.h"
+#include "providers/film_families.h"
+#include "providers/output_size.h"
 #include "providers/outputs.h"
 #include "providers/task_reply.h"
 #include "providers/video.h"
@@ -14,8 +16,6 @@ namespace {
 constexpr std::string_view reserved_fields[] = {"model", "prompt", "seconds", "size", "input_reference",
     "images", "image_tail", "start_frame", "end_frame"};
 
-constexpr std::string_view reference_name = "input_reference";
-
 struct VideoSize {
     std::string_view quality;
     const char* landscape;
@@ -24,7 +24,8 @@ struct VideoSize {
 
 constexpr VideoSize sizes[] = {{"2K", "2560x1440", "1440x2560"}, {"480P", "848x480", "480x848"}};
 
-const char* output_size(const VideoOrder& order)
+/// For a maker whose sizes nobody knows.
+const char* guess_size(const VideoOrder& order)
 {
     const bool portrait = order.aspect_ratio == "9:16";
     for (const VideoSize& size : sizes) {
@@ -33,41 +34,46 @@ const char* output_size(const VideoOrder& order)
     return portrait ? "720x1280" : "1280x720";
 }
 
-/// The pictures of an order: the first two frame the video, up to four further ones stand in a list.
-struct Frames {
-    std::span<const FormFilePart> frames;
-    std::span<const FormFilePart> further;
-    std::array<const char*, 2> names{"input_reference", "input_reference_end"};
-    bool has_tail = false; // Kling's way: plain Base64, a list of its own, and "mode"
-    const char* list_name = "image_urls";
-};
-
-Frames arrange_frames(const VideoOrder& order)
+/// Of the width to the height: what was chosen, else that of the first frame. 0 where anything may do.
+double wanted_shape(const VideoOrder& order)
 {
-    Frames result;
-    result.frames = order.images.first(std::min<std::size_t>(order.images.size(), 2));
-    result.further = order.images.subspan(result.frames.size());
-    result.further = result.further.first(std::min<std::size_t>(result.further.size(), 4));
-
-    const std::string& mode = get_json_str(order.route.extra, "videoV1FrameFieldMode");
-    if (mode == "kling-image-tail"
-        || unicode_lower(order.route.upstream_model_id).find("kling") != std::string::npos) {
-        result.has_tail = true;
-        result.names[1] = "image_tail";
-        result.list_name = "image_list";
-    }
-    if (mode == "sora-start-end") result.names = {"start_frame", "end_frame"};
-    return result;
+    const double chosen = OrderedSize{.pixels = "", .shape = order.aspect_ratio}.ratio();
+    if (chosen > 0 || order.images.empty()) return chosen;
+    const ImageSize frame = read_image_size(*order.images[0].bytes, large_pixel_cap);
+    return double(frame.width) / frame.height;
 }
 
-Json list_further_images(const Frames& frames, JsonBody& body)
+const char* choose_size(std::span<const FilmSize> sizes, double shape)
 {
-    Json list = Json::array();
-    for (const FormFilePart& image : frames.further) {
-        list.push_back(frames.has_tail ? Json{{"image", body.base64(image)}}
-                                       : Json{{"image_url", body.data_url(image)}});
+    if (shape == 0) return sizes.front().word;
+    return std::ranges::min_element(sizes, {}, [&](const FilmSize& size) {
+        return shape_distance(double(size.shape.width) / size.shape.height, shape);
+    })->word;
+}
+
+const PicturePlaces& places_of(const FilmFamily& family, std::size_t picture)
+{
+    return picture == 0 ? family.first_frame : picture == 1 ? family.last_frame : family.references;
+}
+
+void put_picture(JsonBody& body, const FilmFamily& family, const FormFilePart& image, const char* place)
+{
+    if (!place) return;
+    body.value[Json::json_pointer(place)]
+        = family.takes_plain_base64 ? body.base64(image) : body.data_url(image);
+}
+
+/// All that an order says besides its pictures.
+Json describe_film(const VideoOrder& order, const FilmFamily& family)
+{
+    Json fields{{"model", order.route.upstream_model_id}, {"prompt", order.prompt},
+        {"size", family.sizes.empty() ? guess_size(order) : choose_size(family.sizes, wanted_shape(order))}};
+    if (const std::uint32_t seconds = order.seconds.value_or(family.usual_seconds)) {
+        fields["seconds"] = std::to_string(seconds);
+        if (family.reads_duration) fields["duration"] = seconds;
     }
-    return list;
+    if (order.images.size() > 1 && family.mode_with_last_frame) fields["mode"] = family.mode_with_last_frame;
+    return fields;
 }
 
 /// The video that the new one is to follow, where the model has a field for it.
@@ -78,21 +84,17 @@ const FormFilePart* find_video_reference(const VideoOrder& order, const std::str
     return field.empty() || found == files.end() ? nullptr : &*found;
 }
 
-Json send_json(const VideoOrder& order, const Frames& frames, const std::string& reference_field)
+Json send_json(const VideoOrder& order, const FilmFamily& family, const std::string& reference_field)
 {
-    JsonBody body;
-    body.value = {{"model", order.route.upstream_model_id}, {"prompt", order.prompt},
-        {"seconds", std::to_string(order.seconds)}, {"size", output_size(order)}};
-    const bool names_reference = frames.names[0] == reference_name;
-    for (std::size_t i = 0; i < frames.frames.size(); ++i) {
-        const FormFilePart& image = frames.frames[i];
-        const Json text = frames.has_tail ? body.base64(image) : body.data_url(image);
-        body.value[frames.names[i]] = names_reference ? text : Json{{"image_url", text}};
-        // Relays hand the one to OpenAI's form, the other to makers with a form of their own.
-        if (names_reference) body.value["images"].push_back(text);
+    JsonBody body(describe_film(order, family));
+    // Without a shape the maker follows the first frame.
+    if (!family.ratios.empty() && order.aspect_ratio != "auto")
+        body.value["metadata"]["ratio"] = choose_size(family.ratios, wanted_shape(order));
+    for (std::size_t i = 0; i < order.images.size(); ++i) {
+        const PicturePlaces& places = places_of(family, i);
+        put_picture(body, family, order.images[i], places.first);
+        put_picture(body, family, order.images[i], places.second);
     }
-    if (frames.has_tail && frames.frames.size() == 2) body.value["mode"] = "pro";
-    if (!frames.further.empty()) body.value[frames.list_name] = list_further_images(frames, body);
     if (const FormFilePart* video = find_video_reference(order, reference_field)) {
         body.value[reference_field] = {{"video_url", body.data_url(*video)}};
     }
@@ -100,18 +102,24 @@ Json send_json(const VideoOrder& order, const Frames& frames, const std::string&
     return post_upstream_json(order.url, std::move(body), order.route);
 }
 
-Json send_form(const VideoOrder& order, const Frames& frames, const std::string& reference_field)
+Json send_form(const VideoOrder& order, const FilmFamily& family, const std::string& reference_field)
 {
-    std::vector<http::FormField> fields{{"model", order.route.upstream_model_id}, {"prompt", order.prompt},
-        {"seconds", std::to_string(order.seconds)}, {"size", output_size(order)}};
-    for (std::size_t i = 0; i < frames.frames.size(); ++i) {
-        fields.push_back(make_file_field(frames.names[i], frames.frames[i]));
+    const Json description = describe_film(order, family);
+    std::vector<http::FormField> fields;
+    for (const auto& [name, value] : description.items())
+        fields.push_back({name, value.is_string() ? value.get<std::string>() : value.dump()});
+    JsonBody references;
+    for (std::size_t i = 0; i < order.images.size(); ++i) {
+        const char* const place = places_of(family, i).first;
+        if (i < 2)
+            fields.push_back(make_file_field(std::string(split(place, '/')[1]), order.images[i]));
+        else
+            put_picture(references, family, order.images[i], place);
     }
-    if (frames.has_tail && frames.frames.size() == 2) fields.push_back({"mode", "pro"});
-    if (!frames.further.empty()) {
-        JsonBody list;
-        list.value = list_further_images(frames, list);
-        fields.push_back({frames.list_name, list.text()});
+    if (!references.value.is_null()) {
+        const std::string name = references.value.begin().key();
+        references.value = Json(references.value.begin().value());
+        fields.push_back({name, references.text()});
     }
     if (const FormFilePart* video = find_video_reference(order, reference_field)) {
         fields.push_back(make_file_field(reference_field, *video));
@@ -141,14 +149,23 @@ const std::string* find_film_address(const Json& reply)
     return nullptr;
 }
 
+/// An address of the same form as this relay's own. It may be the relay by another name, or the one behind
+/// it: only where the film was ordered is the key right.
+bool is_behind_key(std::string_view address)
+{
+    return address.find("/v1/videos/") != std::string_view::npos && address.ends_with("/content");
+}
+
 }
 
 Json send_videos_api(const VideoOrder& order)
 {
-    const Frames frames = arrange_frames(order);
+    const FilmFamily& family = find_film_family(order.route);
+    const bool is_form = family.body == FilmFamily::Body::as_set
+        ? get_json_flag(order.route.extra, "videoV1Multipart")
+        : family.body == FilmFamily::Body::form;
     const std::string& reference_field = get_json_str(order.route.extra, "videoV1VideoReferenceField");
-    return get_json_flag(order.route.extra, "videoV1Multipart") ? send_form(order, frames, reference_field)
-                                                                : send_json(order, frames, reference_field);
+    return is_form ? send_form(order, family, reference_field) : send_json(order, family, reference_field);
 }
 
 Json ask_videos_api(const AppState&, const UpstreamRoute& route, const Json& task)
@@ -160,13 +177,14 @@ Json ask_videos_api(const AppState&, const UpstreamRoute& route, const Json& tas
     const bool is_film = get_json_str(route.extra, "mediaKind") == "video";
     if (!is_film || !is_upstream_task_done(reply)) return reply;
 
+    const std::string* const told = find_film_address(reply);
+    std::vector<std::string> addresses
+        = told ? std::vector{*told} : extract_output_refs(reply, "video", route.base);
+    if (addresses.empty()) addresses = {url + "/content"};
     Json film{{"status", "completed"}, {"_billing", get_json_member(reply, "_billing")}};
-    if (const std::string* const address = find_film_address(reply)) {
-        film["video_url"] = *address;
-    } else if (auto refs = extract_output_refs(reply, "video", route.base); !refs.empty()) {
-        for (std::string& ref : refs) film["data"].push_back({{"url", std::move(ref)}});
-    } else {
-        film["video_url"] = url + "/content";
+    for (std::string& address : addresses) {
+        if (is_behind_key(address)) address = url + "/content";
+        film["data"].push_back({{"url", std::move(address)}});
     }
     return film;
 }

@@ -87,7 +87,7 @@ bool apply_changes(Json& connection, const Json& body)
     if (body.contains("baseUrl")) connection["baseUrl"] = require_base_url(body);
 
     const bool clears_key = get_json_flag(body, "clearApiKey");
-    const std::string key = get_trimmed_str(body, "apiKey");
+    const std::string key = clean_api_key(get_json_str(body, "apiKey"));
     if (clears_key) {
         connection["apiKey"] = "";
     } else if (!key.empty()) {
@@ -148,7 +148,7 @@ http::Response create_connection(AppState& state, const http::Request& request)
     Json connection = Json::object();
     connection["name"] = read_name(body, "请填写 API 连接名称");
     connection["baseUrl"] = require_base_url(body);
-    const std::string key = get_trimmed_str(body, "apiKey");
+    const std::string key = clean_api_key(get_json_str(body, "apiKey"));
     if (key.empty()) throw bad_request_error("请填写 API Key");
     check_api_key_text(key);
     connection["apiKey"] = key;

@@ -22,7 +22,7 @@ using Clock = std::chrono::steady_clock;
 constexpr auto test_limit = 8s;
 constexpr auto catalog_limit = 15s;
 constexpr std::uint64_t max_catalog_bytes = 2 << 20;
-constexpr std::size_t max_models = 500;
+constexpr std::size_t max_models = 2000;
 constexpr std::size_t longest_model_id = 200;
 constexpr std::string_view google_prefix = "models/";
 
@@ -41,7 +41,7 @@ bool apply_unsaved_edits(Json& connection, const Json& body)
     bool edited = false;
     for (const char* field : {"baseUrl", "apiKey", "authMode", "authHeaderName", "authHeaderPrefix"}) {
         if (!body.contains(field)) continue;
-        if (field == std::string_view("apiKey") && get_trimmed_str(body, field).empty()) continue;
+        if (field == std::string_view("apiKey") && clean_api_key(get_json_str(body, field)).empty()) continue;
         connection[field] = body[field];
         edited = true;
     }
@@ -64,17 +64,20 @@ http::Call make_catalog_call(
     };
 }
 
-/// The status of the answer, whose body nobody waits for.
-int fetch_status(http::Call call)
+/// An answer whose body nobody waits for.
+struct Head {
+    int status;
+    bool is_page;
+};
+
+Head fetch_head(http::Call call)
 {
-    struct HeadArrived {
-        int status;
-    };
-    call.on_head = [](int status, const http::Headers&) { throw HeadArrived{status}; };
+    call.on_head = [](int status, const http::Headers& headers) { throw Head{status, is_web_page(headers)}; };
     try {
-        return http::send(std::move(call)).status;
-    } catch (const HeadArrived& head) {
-        return head.status;
+        const http::Answer answer = http::send(std::move(call));
+        return {answer.status, is_web_page(answer.headers)};
+    } catch (const Head& head) {
+        return head;
     }
 }
 
@@ -83,16 +86,18 @@ Json make_refusal(const std::string& message)
     return {{"ok", false}, {"message", message}};
 }
 
-Json grade_status(int status)
+Json grade(const Head& head)
 {
+    const int status = head.status;
     const std::string shown = "（HTTP " + std::to_string(status) + "）";
-    if (status >= 200 && status < 300) {
+    const bool is_answer = status >= 200 && status < 300;
+    if (is_answer && !head.is_page) {
         return {{"ok", true}, {"status", status}, {"message", "连接正常，鉴权通过" + shown}};
     }
-    if (status == 404) {
+    if (is_answer || status == 404) {
         return {{"ok", true}, {"warning", true}, {"status", status},
             {"message",
-                "网关可达，但没有模型列表" + shown
+                (is_answer ? "网关返回的是网页，不是模型列表" : "网关可达，但没有模型列表") + shown
                     + "：地址可能有误，请核对；若该服务不提供模型列表，可忽略此提示"}};
     }
     if (status == 405 || status == 429) {
@@ -114,7 +119,7 @@ Json try_connection(const Json& connection)
     if (key.empty()) return make_refusal("请先填写 API Key");
     if (is_address_as_key(key)) return make_refusal("密钥栏中填写了网址，请改为该站签发的 API Key");
     try {
-        return grade_status(fetch_status(make_catalog_call(connection, base, key, test_limit)));
+        return grade(fetch_head(make_catalog_call(connection, base, key, test_limit)));
     } catch (const ApiError& error) {
         return make_refusal(error.message());
     } catch (const http::CallError& error) {
@@ -133,7 +138,7 @@ ApiError make_catalog_error(const http::CallError& error)
         error.timed_out ? "获取模型列表超时，请检查网关或网络" : "无法连接模型目录，请检查网关地址");
 }
 
-std::string fetch_catalog(http::Call call)
+http::Answer fetch_catalog(http::Call call)
 {
     call.max_bytes = max_catalog_bytes;
     call.on_head = [](int status, const http::Headers& headers) {
@@ -145,7 +150,7 @@ std::string fetch_catalog(http::Call call)
         }
     };
     try {
-        return http::send(std::move(call)).body;
+        return http::send(std::move(call));
     } catch (const http::CallError& error) {
         throw make_catalog_error(error);
     }
@@ -216,12 +221,14 @@ std::vector<std::string> fetch_connection_models(const Json& connection)
     const std::string base = read_base_url(connection);
     const std::string& key = get_json_str(connection, "apiKey");
     if (base.empty() || key.empty()) throw bad_request_error("API 连接地址、密钥或鉴权方式无效");
-    const std::string text = fetch_catalog(make_catalog_call(connection, base, key, catalog_limit));
+    const http::Answer answer = fetch_catalog(make_catalog_call(connection, base, key, catalog_limit));
     Json catalog;
     try {
-        catalog = parse_json(text);
+        catalog = parse_json(answer.body);
     } catch (const InternalError&) {
-        throw bad_request_error("模型目录不是有效 JSON");
+        throw bad_request_error(is_web_page(answer.headers)
+                ? "网关返回的是网页，不是模型列表：接口地址可能有误，请核对"
+                : "模型目录不是有效 JSON");
     }
     return read_model_ids(find_catalog_list(catalog));
 }

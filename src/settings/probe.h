@@ -14,6 +14,6 @@ http::Response test_connection(AppState& state, const http::Request& request);
 /// POST /api/admin/v2/connections/{id}/models
 http::Response list_connection_models(AppState& state, const http::Request& request);
 
-/// The ids of the models that a connection's gateway offers, at most 500. Throws ApiError 400 with the text
+/// The ids of the models that a connection's gateway offers, at most 2,000. Throws ApiError 400 with the text
 /// for the user. Waits for the network, up to 15 s.
 std::vector<std::string> fetch_connection_models(const Json& connection);

@@ -9,6 +9,7 @@
 
 #include "base/ids.h"
 #include "base/text.h"
+#include "models/settings.h"
 #include "settings/edit.h"
 #include "settings/probe.h"
 #include "settings/records.h"
@@ -47,7 +48,7 @@ bool is_relay_key(const RelayProvider& relay, std::string_view key)
 
 Entry read_entry(const RelayProvider& relay, const Json& value)
 {
-    Entry entry{get_trimmed_str(value, "name"), get_trimmed_str(value, "apiKey"), {}};
+    Entry entry{get_trimmed_str(value, "name"), clean_api_key(get_json_str(value, "apiKey")), {}};
     const std::string& name = get_json_str(value, "name");
     if (!is_relay_key(relay, entry.key)) {
         entry.error = "请粘贴完整的 " + relay.key_prefix + " API Key";

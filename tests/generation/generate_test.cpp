@@ -276,6 +276,75 @@ TEST(Generate, WaitsForATaskThatIsOrderedOnce)
         targets, (std::vector<std::string>{order, "/api/v1/tasks/t1", "/api/v1/tasks/t1", "/result.png"}));
 }
 
+/// A relay that lacks the path of the model's maker.
+struct RelayStudio : Studio {
+    RelayStudio() { answer_missing_path(); }
+
+    void answer_missing_path()
+    {
+        const std::string message = "Invalid URL (POST " + makers_path + ")";
+        services.answer(
+            {{"path", makers_path}, {"status", 404}, {"json", {{"error", {{"message", message}}}}}});
+    }
+
+    std::vector<std::string> targets()
+    {
+        std::vector<std::string> targets;
+        for (const Json& request : services.requests()) targets.push_back(request["target"]);
+        services.forget();
+        return targets;
+    }
+
+    std::string makers_path = "/api/v1/services/aigc/image-generation/generation";
+    std::string relays_path = "/v1/images/generations";
+};
+
+TEST(Generate, OrdersOnceMoreInTheFormOfRelaysWhereTheMakersPathIsMissing)
+{
+    RelayStudio studio;
+    Json answer = picture_answer(picture);
+    answer["times"] = 2;
+    studio.services.answer(answer);
+    Json texts{{"modelId", "wan"}, {"clientRequestId", "r1"}, {"quantity", "2"}};
+    EXPECT_EQ(body(studio.generate(texts), 200)["deliveredCount"], 2);
+    EXPECT_EQ(studio.targets(), (std::vector{studio.makers_path, studio.relays_path, studio.relays_path}));
+
+    // The next order goes there at once, and so do the questions about its task. The picture travels as the
+    // maker's other models take it, though nobody knows this name.
+    studio.services.answer({{"json", {{"task_id", "t1"}}}});
+    studio.services.answer({{"path", "/v1/videos/t1"}, {"json", {{"status", "queued"}}}});
+    texts.update({{"clientRequestId", "r2"}, {"quantity", "1"}});
+    body(studio.generate(texts, {{"referenceFiles", picture, "a.png", "image/png"}}), 202);
+    EXPECT_TRUE(studio.services.requests()[0]["json"].contains("input"));
+    EXPECT_EQ(studio.targets(), (std::vector<std::string>{studio.relays_path, "/v1/videos/t1"}));
+}
+
+TEST(Generate, NeverOrdersAgainAfterTheProgramWasKilledWithTheOrderInTheFormOfRelays)
+{
+    RelayStudio studio;
+    studio.services.answer({{"delayMs", 60'000}});
+    const Json texts{{"modelId", "wan"}, {"clientRequestId", "r1"}};
+    auto lost
+        = std::async(std::launch::async, [&] { EXPECT_THROW(studio.generate(texts), http::CallError); });
+    wait_until([&] { return studio.services.requests().size() == 2; });
+    const Json journal = studio.journal("r1");
+    EXPECT_EQ(journal["nativeProvider"]["protocol"], "openai-v1-images-generations");
+    EXPECT_EQ(journal["errors"], Json::array());
+    studio.restart();
+    lost.get();
+    EXPECT_EQ(body(studio.generate(texts), 202)["outcomeUnknown"], true);
+    EXPECT_EQ(studio.services.requests().size(), 2u);
+}
+
+TEST(Generate, ShowsTheRefusalOfAMakerWhoDoesNotKnowTheModel)
+{
+    Studio studio;
+    studio.services.answer({{"status", 404}, {"json", {{"code", "ModelNotFound"}, {"message", "没有"}}}});
+    const Json answer = body(studio.generate({{"modelId", "wan"}, {"clientRequestId", "r1"}}), 200);
+    EXPECT_EQ(answer["errors"], Json({"AI 接口 HTTP 404：没有"}));
+    EXPECT_EQ(studio.services.requests().size(), 1u);
+}
+
 TEST(Generate, SendsAndStoresReferencesInTheirOrder)
 {
     Studio studio;

@@ -163,7 +163,7 @@ TEST(CanvasDefaults, AreTheUsersChoiceWhereItIsStillThere)
 
     const Json models = parse_json(R"([{"id": "a", "mediaKind": "image", "canvasFeatured": false},
         {"id": "b", "mediaKind": "image"}, {"id": "c", "mediaKind": "image", "canvasFeatured": true}])");
-    EXPECT_THAT(list_default_candidates(models, nullptr, "image"), ElementsAre("b", "c"));
+    EXPECT_THAT(list_default_candidates(models, nullptr, "image"), ElementsAre("c", "b"));
 }
 
 }

@@ -124,12 +124,13 @@ TEST(ApiSettings, CopiesOfConnectionsGetNamesOfTheirOwn)
     EXPECT_EQ(make_unique_connection_name("alpha", taken), "alpha 3");
 }
 
-TEST(ApiSettings, KeysAreWithoutTheWordThatTheirHeaderHas)
+TEST(ApiSettings, KeysAreWithoutWhatWasCopiedAlong)
 {
     Json settings = parse_json(R"({"connections": [{"apiKey": "Bearer  a"}, {"apiKey": "bearer"}, {}, 3,
-        {"apiKey": "Bearer own", "authMode": "custom-header"}]})");
+        {"apiKey": "Bearer own\u200b", "authMode": "custom-header"}, {"apiKey": "\ufeff Bearer s\u200bk\u2060 "}]})");
     EXPECT_TRUE(repair_api_settings(settings));
-    EXPECT_THAT(texts(settings["connections"], "apiKey"), ElementsAre("a", "bearer", "", "", "Bearer own"));
+    EXPECT_THAT(
+        texts(settings["connections"], "apiKey"), ElementsAre("a", "bearer", "", "", "Bearer own", "sk"));
 }
 
 TEST(ApiSettings, RetiredToolModelsDisappearWithTheirRoutes)

@@ -47,6 +47,8 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
             R"("streamContent":"hello"})"},
         {{{"text", "data: {\"a\":\"甲\"}"}}, R"({"events":[{"a":"甲"}],"streamContent":""})"},
         {{{"text", ""}}, "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
+        {{{"text", "<!doctype html>"}, {"headers", {{"Content-Type", "text/html; charset=utf-8"}}}},
+            "502 UPSTREAM_UNCERTAIN 上游返回的是网页：接口地址可能有误，请在设置中核对，再恢复原任务"},
         {{{"text", std::string(200, '[') + std::string(200, ']')}},
             "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
         {{{"text", "[" + replace_all(std::string(1'000'000, ' '), " ", "{},") + "0]"}},

@@ -49,6 +49,14 @@ const Family families[] = {
     {"flux-2-pro", "bfl-flux2-image", {"1K", "2K"}},
 };
 
+/// Sold by a relay, which lacks the paths of their makers.
+const Family relay_families[] = {
+    {"relay-doubao-seedream-4-5-251128", "volcengine-seedream-image", {"2K"}},
+    {"relay-qwen-image-2.0", "openai-v1-images-generations", {"1K"}},
+    {"relay-wan2.6-image", "dashscope-native-image", {"1K"}},
+    {"relay-flux-2-pro", "bfl-flux2-image", {"1K"}},
+};
+
 /// What a node offers.
 const char* const shapes[] = {"auto", "1:1", "4:3", "3:4", "3:2", "2:3", "5:4", "4:5", "16:9", "9:16",
     "16:10", "10:16", "2:1", "1:2", "21:9", "9:21", "1:1.414", "1.414:1", "1.618:1", "1:1.618"};
@@ -67,19 +75,25 @@ double distance(double shape, double other)
     return std::abs(std::log(shape / other));
 }
 
-/// Settings with every family. Google has an address of its own.
+/// Settings with every family. Google and the relay have addresses of their own.
 Json make_settings(const support::AiServices& services)
 {
     std::vector<std::pair<std::string, std::string>> models;
     for (const Family& family : families) models.emplace_back(family.model, family.protocol);
+    for (const Family& family : relay_families) models.emplace_back(family.model, family.protocol);
     Json settings = make_model_settings(services.origin(), models);
-    Json google = settings["connections"][0];
+    Json google = settings["connections"][0], relay = google;
     google.update({{"id", "google"}, {"baseUrl", services.google_origin()}});
-    settings["connections"].push_back(std::move(google));
+    relay.update({{"id", "relay"}, {"baseUrl", services.relay_origin()}});
+    for (Json* other : {&google, &relay}) settings["connections"].push_back(std::move(*other));
     for (Json& model : settings["models"]) {
         model["resolutions"] = {"1K", "2K", "4K"};
         const std::string& id = get_json_str(model, "id");
         if (id.starts_with("gemini-")) settings["routes"][id][0]["connectionId"] = "google";
+        if (id.starts_with("relay-")) {
+            settings["routes"][id][0]["connectionId"] = "relay";
+            model["upstreamModelId"] = id.substr(id.find('-') + 1);
+        }
     }
     return settings;
 }
@@ -243,7 +257,7 @@ struct PhotoOrders : testing::Test {
     {
         const std::string shape = std::to_string(photo.width) + ":" + std::to_string(photo.height);
         SCOPED_TRACE(shape + " " + family.model);
-        const bool takes_mask = std::string_view(family.protocol).starts_with("openai-");
+        const bool takes_mask = std::string_view(family.model).starts_with("gpt-image");
         std::vector<http::FormField> form{{"modelId", family.model}, {"aspectRatio", shape},
             {"resolution", "1K"}, {"referenceFiles", stored, "source.png", "image/png"}};
         if (takes_mask) form.push_back({"canvasNodeMask", mask, "mask.png", "image/png"});
@@ -280,6 +294,14 @@ TEST_F(PhotoOrders, OfEditsBringTheWholePictureBackInItsShape)
         for (const Json& order : services.orders())
             EXPECT_GE(count_sent_pixels(order), needed) << photo.width << " " << order["target"];
         services.forget();
+    }
+}
+
+TEST_F(PhotoOrders, OfEditsAtARelayDoSo)
+{
+    for (const Photo& photo : {Photo{5600, 4200}, {600, 400}}) {
+        const std::string stored = put_on_canvas(photo);
+        for (const Family& family : relay_families) edit(family, photo, stored, "");
     }
 }
 

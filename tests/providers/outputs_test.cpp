@@ -40,6 +40,12 @@ TEST(Outputs, AreFoundInRepliesOfEveryShape)
             R"({"input":{"image":"data:image/png;base64,QQ=="},"metadata":["https://a.b/1.png"],"usage":"https://a.b/2.png",
                 "polling_url":"https://a.b/3.png","input_assets":["https://a.b/4.png"],"z":"https://a.b/5.png;"})",
             {"https://a.b/5.png"}},
+        // Addresses in a prompt that the service repeats
+        {"image",
+            R"({"data":[{"revised_prompt":"like https://a.b/1.png","url":"https://a.b/2"}],"output":{"results":[
+                {"orig_prompt":"https://a.b/3.png","actual_prompt":"https://a.b/4.png","url":"https://a.b/5"}]},
+                "result":{"prompt":"https://a.b/6.png","sample":"https://a.b/7"}})",
+            {"https://a.b/2", "https://a.b/5", "https://a.b/7"}},
         {"video", R"({"error":{"message":"https://a.b/1.mp4"},"fail_reason":"https://a.b/2.mp4",
                 "choices":[{"delta":{"reasoning_content":"https://a.b/3.mp4"}}]})",
             {}},

@@ -1,3 +1,5 @@
+#include <span>
+
 #include <gtest/gtest.h>
 
 #include "base/error.h"
@@ -126,13 +128,49 @@ const Case cases[] = {
         1, false,
         R"({"target":"/v1/images/edits","json":{"model":"m","prompt":"一座山","n":1,"response_format":"url",
             "size":"1440x960","images":[{"image_url":"data:image/png;base64,QQ=="}]}})"},
+    {"minimax in a shape that is no whole number", R"({"protocol":"minimax-h3-image","model":"m"})",
+        R"({"aspectRatio":"1:1.414","resolution":"1K"})", 0, false,
+        R"({"target":"/v1/images/generations","json":{"model":"m","prompt":"一座山","n":1,
+            "response_format":"url","size":"832x1184"}})"},
     {"apimart", R"({"protocol":"apimart-v1-async-image","model":"gpt-image-1"})", R"({"resolution":"2K"})", 0,
         false,
         R"({"target":"/v1/images/generations","json":{"model":"gpt-image-1","prompt":"一座山","size":"1:1",
             "resolution":"2k","n":1,"nsfw_check":false,"quality":"auto"}})"},
 };
 
-TEST(Requests, ArriveAsEachProtocolWantsThem)
+/// In OpenAI's form, of which relays hand on to each maker only a part.
+const Case relay_cases[] = {
+    {"dall-e", R"({"model":"dall-e-3"})", R"({"aspectRatio":"16:9","resolution":"2K"})", 0, false,
+        R"({"target":"/v1/images/generations","json":{"model":"dall-e-3","prompt":"一座山","quality":"auto",
+            "n":1,"response_format":"b64_json","size":"1792x1024"}})"},
+    {"imagen", R"({"model":"imagen-4.0-generate-001"})", R"({"aspectRatio":"3:2","resolution":"1K"})", 0,
+        false,
+        R"({"target":"/v1/images/generations","json":{"model":"imagen-4.0-generate-001","prompt":"一座山",
+            "quality":"auto","n":1,"response_format":"b64_json","size":"4:3"}})"},
+    {"nano banana", R"({"model":"nano-banana-2"})", R"({"aspectRatio":"3:2","resolution":"2K"})", 1, false,
+        R"({"target":"/v1/images/edits","parts":[{"name":"model","text":"nano-banana-2"},
+            {"name":"prompt","text":"一座山"},{"name":"n","json":1},{"name":"size","text":"2K"},
+            {"name":"aspect_ratio","text":"3:2"},{"name":"quality","text":"auto"},
+            {"name":"image","fileName":"reference-0.png","contentType":"image/png","text":"A"}]})"},
+    {"flux kontext", R"({"model":"flux-kontext-pro"})", R"({"aspectRatio":"16:9","resolution":"1K"})", 0,
+        false,
+        R"({"target":"/v1/images/generations","json":{"model":"flux-kontext-pro","prompt":"一座山",
+            "quality":"auto","n":1,"response_format":"b64_json","size":"16:9","aspect_ratio":"16:9"}})"},
+    {"seedream", R"({"model":"doubao-seedream-4-5-251128"})", R"({"resolution":"1K"})", 2, false,
+        R"({"target":"/v1/images/generations","json":{"model":"doubao-seedream-4-5-251128","prompt":"一座山",
+            "size":"2K","response_format":"b64_json","watermark":false,
+            "image":["data:image/png;base64,QQ==","data:image/png;base64,Qg=="]}})"},
+    {"qwen", R"({"model":"qwen-image-plus"})", R"({"resolution":"1K"})", 0, false,
+        R"({"target":"/v1/images/generations","json":{"model":"qwen-image-plus","prompt":"一座山","n":1,
+            "size":"1328x1328"}})"},
+    {"wan with a picture", R"({"model":"wan2.7-image"})", R"({"resolution":"2K"})", 1, false,
+        R"({"target":"/v1/images/generations","json":{"model":"wan2.7-image","prompt":"一座山","n":1,
+            "size":"2K","input":{"messages":[{"role":"user","content":[
+                {"image":"data:image/png;base64,QQ=="},{"text":"一座山"}]}]},
+            "parameters":{"size":"2K","n":1,"watermark":false}}})"},
+};
+
+void expect_to_arrive(std::span<const Case> cases)
 {
     support::AiServices services;
     TestState state;
@@ -156,6 +194,16 @@ TEST(Requests, ArriveAsEachProtocolWantsThem)
         }
     }
     EXPECT_EQ(services.requests().size(), std::size(cases));
+}
+
+TEST(Requests, ArriveAsEachProtocolWantsThem)
+{
+    expect_to_arrive(cases);
+}
+
+TEST(Requests, ArriveAsRelaysHandThemOn)
+{
+    expect_to_arrive(relay_cases);
 }
 
 TEST(Requests, EnlargeAPictureUntilItHasTheResolution)
@@ -194,6 +242,14 @@ const Refusal refusals[] = {
         "FLUX.2 最多支持约 400 万像素，请选择 1K 或 2K"},
     {R"({"protocol":"bfl-flux2-image","model":"flux-2-klein-9b"})", "{}", 5,
         "该 FLUX.2 模型最多支持 4 张参考图"},
+    {R"({"model":"imagen-4.0-generate-001"})", "{}", 1,
+        "该模型或接口不支持参考图，此次未发送收费请求，请选择其他模型"},
+    {R"({"model":"grok-imagine-image"})", "{}", 1,
+        "该模型或接口不支持参考图，此次未发送收费请求，请选择其他模型"},
+    {R"({"model":"doubao-seedream-5-5"})", R"({"nativeOptions":{"imageOperation":"layers"}})", 1,
+        "中转接口不支持拆分图层，此次未发送收费请求，请改用火山方舟的接口"},
+    {R"({"model":"flux-2-pro"})", R"({"resolution":"4K"})", 0,
+        "FLUX.2 最多支持约 400 万像素，请选择 1K 或 2K"},
     {R"({"protocol":"adai-v3-async-image","model":"fun-7"})", "{}", 0,
         "ADAI 支持 auto / ad-edit-2.5-pro / fun-1 / fun-24 / fun-25 / fun-32"},
     {R"({"protocol":"adai-v3-async-image"})", "{}", 4, "ADAI 最多支持 3 张参考图"},

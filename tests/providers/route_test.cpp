@@ -144,11 +144,14 @@ TEST_F(StoredSettings, StoredWorkFindsItsConnectionAgain)
         });
         return route + refusal;
     };
+    Json older = first;
+    older.erase("upstreamPath");
     const std::string changed = "503  任务使用的模型或 API 已变更，请恢复原配置后查询";
     const Json second = build_route_snapshot(routes[1], "painter");
     const std::string same_first = "one k1 minimax-h3-image p-1 /paint";
     const std::string same_second = "legacy_2 k2 fal-ai-detection p-1 /default";
     EXPECT_EQ(found(first), same_first);
+    EXPECT_EQ(found(older), same_first);
     EXPECT_EQ(found(second), same_second);
     EXPECT_EQ(found({{"base", "https://two.test"}}).substr(0, 11), "legacy_2 k2");
     EXPECT_EQ(found({{"base", "https://one.test/v1"}, {"relayId", "legacy_2"}}), changed);

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "providers/submit.h"
+#include "providers/video.h"
+#include "support/photos.h"
 #include "support/refusal.h"
 #include "support/route.h"
 #include "support/server.h"
@@ -28,7 +30,7 @@ const Case cases[] = {
         R"({"upstreamPath":"/api/minimax/v2/video_generation","model":"h3","videoMaxReferenceImages":1,
             "videoV1ExtraFormFields":[{"enabled":true,"key":"seed","value":"8"},{"enabled":true,"key":"note","value":"8 a"},
                 {"enabled":true,"key":"ratio","value":"1:1"},{"enabled":"true","key":"no","value":"1"}]})",
-        R"({"aspectRatio":"16:9","nativeOptions":{"videoInputMode":"references"}})", 2,
+        R"({"aspectRatio":"16:9","nativeOptions":{"videoInputMode":"references"}})", 1,
         R"({"target":"/api/minimax/v2/video_generation","json":{"model":"h3","resolution":"768P","duration":6,
             "ratio":"16:9","seed":8,"note":"8 a","content":[{"type":"text","text":"海浪"},
                 {"type":"image_url","role":"reference_image","image_url":{"url":"data:image/png;base64,QQ=="}},
@@ -39,7 +41,7 @@ const Case cases[] = {
                 {"type":"image_url","image_url":{"url":"data:image/png;base64,QQ=="}}]}]}})"},
     {"videos",
         R"({"protocol":"openai-chat-completions-video-stream","model":"sora","videoV1VideoReferenceField":"clip",
-            "videoV1FrameFieldMode":"sora-start-end","videoMaxReferenceImages":3})",
+            "videoV1FrameFieldMode":"sora-start-end"})",
         R"({"resolution":"ss","aspectRatio":"9:16","nativeOptions":{"videoQuality":"1080P"}})", 3,
         R"({"target":"/v1/videos","json":{"model":"sora","prompt":"海浪","seconds":"6","size":"720x1280",
             "start_frame":{"image_url":"data:image/png;base64,QQ=="},"end_frame":{"image_url":"data:image/png;base64,Qg=="},
@@ -47,22 +49,63 @@ const Case cases[] = {
     {"openai", R"({"model":"sora"})", R"({"resolution":"5s"})", 1,
         R"({"target":"/v1/videos","json":{"model":"sora","prompt":"海浪","seconds":"5","size":"1280x720",
             "input_reference":"data:image/png;base64,QQ==","images":["data:image/png;base64,QQ=="]}})"},
-    {"kling", R"({"model":"Kling-V2","videoMaxReferenceImages":20,
+    {"kling by another name", R"({"model":"Kling_2",
             "videoV1ExtraFormFields":[{"enabled":true,"key":"mode","value":"std"}]})",
-        R"({"resolution":"5","aspectRatio":"9:16","nativeOptions":{"videoQuality":"2K"}})", 7,
-        R"({"target":"/v1/videos","json":{"model":"Kling-V2","prompt":"海浪","seconds":"5","size":"1440x2560",
+        R"({"resolution":"5","aspectRatio":"9:16","nativeOptions":{"videoQuality":"2K"}})", 6,
+        R"({"target":"/v1/videos","json":{"model":"Kling_2","prompt":"海浪","seconds":"5","size":"1440x2560",
             "input_reference":"QQ==","image_tail":"Qg==","images":["QQ==","Qg=="],"mode":"std",
             "image_list":[{"image":"Qw=="},{"image":"RA=="},{"image":"RQ=="},{"image":"Rg=="}]}})"},
     {"kling form", R"({"model":"m","videoV1FrameFieldMode":"kling-image-tail","videoV1Multipart":true,
-            "videoMaxReferenceImages":3,"videoV1VideoReferenceField":"clip",
+            "videoV1VideoReferenceField":"clip",
             "videoV1ExtraFormFields":[{"enabled":true,"key":"size","value":"1"},{"enabled":true,"key":"mode","value":"std"}]})",
         R"({"resolution":"5s","nativeOptions":{"videoQuality":"480P"}})", 3,
-        R"({"target":"/v1/videos","parts":[{"name":"model","text":"m"},{"name":"prompt","text":"海浪"},
+        R"({"target":"/v1/videos","parts":[{"name":"mode","text":"pro"},{"name":"model","text":"m"},{"name":"prompt","text":"海浪"},
             {"name":"seconds","json":5},{"name":"size","text":"848x480"},
             {"name":"input_reference","fileName":"a.png","contentType":"image/png","text":"A"},
-            {"name":"image_tail","fileName":"a.png","contentType":"image/png","text":"B"},{"name":"mode","text":"pro"},
+            {"name":"image_tail","fileName":"a.png","contentType":"image/png","text":"B"},
             {"name":"image_list","json":[{"image":"Qw=="}]},
             {"name":"clip","fileName":"w.mp4","contentType":"video/mp4","text":"W"},{"name":"mode","text":"std"}]})"},
+
+    // Where each maker's relays look for what the user gave.
+    {"sora", R"({"model":"sora-2-pro"})", R"({"resolution":"默认","aspectRatio":"3:4"})", 1,
+        R"({"target":"/v1/videos","json":{"model":"sora-2-pro","prompt":"海浪","seconds":"4","size":"720x1280",
+            "input_reference":"data:image/png;base64,QQ=="}})"},
+    {"veo", R"({"model":"veo-3.1-generate-preview"})", R"({"resolution":"默认"})", 0,
+        R"({"target":"/v1/videos","json":{"model":"veo-3.1-generate-preview","prompt":"海浪","seconds":"6","duration":6,
+            "size":"1280x720"}})"},
+    {"veo of resellers", R"({"model":"veo3.1-fast"})", R"({"resolution":"默认","aspectRatio":"9:16"})", 2,
+        R"({"target":"/v1/videos","parts":[{"name":"model","text":"veo3.1-fast"},{"name":"prompt","text":"海浪"},
+            {"name":"seconds","json":8},{"name":"size","text":"720x1280"},
+            {"name":"input_reference","fileName":"a.png","contentType":"image/png","text":"A"},
+            {"name":"input_reference","fileName":"a.png","contentType":"image/png","text":"B"}]})"},
+    {"kling", R"({"model":"kling-v3","videoV1Multipart":true})",
+        R"({"resolution":"10s","aspectRatio":"1:1"})", 2,
+        R"({"target":"/v1/videos","json":{"model":"kling-v3","prompt":"海浪","seconds":"10","duration":10,
+            "size":"1024x1024","mode":"pro","input_reference":"QQ==","image":"QQ==","image_tail":"Qg==",
+            "metadata":{"image_tail":"Qg=="}}})"},
+    {"vidu", R"({"model":"viduq3-pro","videoV1Multipart":true})",
+        R"({"resolution":"默认","aspectRatio":"16:9"})", 3,
+        R"({"target":"/v1/videos","json":{"model":"viduq3-pro","prompt":"海浪","size":"720p",
+            "input_reference":"data:image/png;base64,QQ==","input_reference_end":"data:image/png;base64,Qg==",
+            "images":["data:image/png;base64,QQ==","data:image/png;base64,Qg==","data:image/png;base64,Qw=="]}})"},
+    {"hailuo", R"({"model":"MiniMax-Hailuo-2.3","videoV1Multipart":true,
+            "videoV1ExtraFormFields":[{"enabled":true,"key":"metadata","value":"{\"prompt_optimizer\":false}"}]})",
+        R"({"resolution":"6s","aspectRatio":"16:9"})", 1,
+        R"({"target":"/v1/videos","json":{"model":"MiniMax-Hailuo-2.3","prompt":"海浪","seconds":"6","duration":6,
+            "size":"768P","input_reference":"data:image/png;base64,QQ==",
+            "metadata":{"first_frame_image":"data:image/png;base64,QQ==","prompt_optimizer":false}}})"},
+    {"seedance", R"({"protocol":"seedance2-openai-video-stream","model":"doubao-seedance-2-0-260128"})",
+        R"({"resolution":"默认","aspectRatio":"2:3"})", 1,
+        R"({"target":"/v1/videos","json":{"model":"doubao-seedance-2-0-260128","prompt":"海浪","seconds":"6",
+            "size":"720x1280","metadata":{"ratio":"3:4"},"input_reference":"data:image/png;base64,QQ==",
+            "images":["data:image/png;base64,QQ=="]}})"},
+    {"wan from words", R"({"model":"wan2.6-t2v","videoV1Multipart":true})",
+        R"({"resolution":"默认","aspectRatio":"9:16"})", 0,
+        R"({"target":"/v1/videos","json":{"model":"wan2.6-t2v","prompt":"海浪","size":"720*1280"}})"},
+    {"wan from a frame", R"({"model":"wan2.5-i2v-preview"})", R"({"resolution":"10s","aspectRatio":"9:16"})",
+        1,
+        R"({"target":"/v1/videos","json":{"model":"wan2.5-i2v-preview","prompt":"海浪","seconds":"10","duration":10,
+            "size":"720P","input_reference":"data:image/png;base64,QQ==","images":["data:image/png;base64,QQ=="]}})"},
 };
 
 GenerationFiles make_files(int images)
@@ -94,6 +137,41 @@ TEST(Videos, AreOrderedInTheFormOfTheRoute)
             EXPECT_EQ(request.value(key, Json()), expected.value(key, Json())) << key;
         }
     }
+}
+
+TEST(Videos, HaveTheShapeOfTheirFirstFrameUnlessOneIsChosen)
+{
+    support::AiServices services;
+    TestState state;
+    GenerationFiles files;
+    files.references = {make_file(support::make_photo(90, 160), "image/jpeg")};
+    services.answer({{"json", {{"id", "t"}}}});
+    submit_generation_upstream(files, state,
+        make_route(services.origin(), {{"model", "sora-2"}, {"mediaKind", "video"}}),
+        {{"prompt", "海浪"}, {"aspectRatio", "auto"}});
+    EXPECT_EQ(services.requests().back()["json"]["size"], "720x1280");
+}
+
+TEST(Videos, AreRefusedWithPicturesThatWouldGetLost)
+{
+    const auto refusal = [](const Json& route, std::size_t pictures) {
+        return refusal_of([&] { check_film_pictures(make_route("https://a.test", route), pictures); });
+    };
+    const std::string needs_one = "400  当前模型由图像生成视频，请先接入一张图像";
+    const std::string takes_none
+        = "400  当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型";
+    const auto takes = [](int limit, int given) {
+        return "400  当前模型最多接入 " + std::to_string(limit) + " 张视频输入图像，当前为 "
+            + std::to_string(given) + " 张";
+    };
+    EXPECT_EQ(refusal({{"model", "wan2.6-i2v"}}, 0), needs_one);
+    EXPECT_EQ(refusal({{"model", "wan2.6-i2v"}}, 1), "");
+    EXPECT_EQ(refusal({{"model", "wan2.6-t2v"}}, 1), takes_none);
+    EXPECT_EQ(refusal({{"model", "sora-2"}}, 2), takes(1, 2));
+    EXPECT_EQ(refusal({{"model", "new-film"}}, 2), "");
+    EXPECT_EQ(refusal({{"model", "new-film"}}, 3), takes(2, 3));
+    EXPECT_EQ(refusal({{"model", "new-film"}, {"videoMaxReferenceImages", 14}}, 7), takes(6, 7));
+    EXPECT_EQ(refusal({{"model", "h3"}, {"protocol", "minimax-v2-video-generation"}}, 9), "");
 }
 
 TEST(Videos, ThatMinimaxCannotTakeAreRefusedUnsent)

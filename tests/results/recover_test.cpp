@@ -259,12 +259,54 @@ TEST_F(Recovery, FetchesAFilmWithoutAnAddressFromItsTask)
     EXPECT_EQ(deliver(completed)["deliveredCount"], 1);
     EXPECT_FALSE(services.requests().back()["headers"].contains("authorization"));
 
+    // The relay tells its own address, by a name to which no key goes.
+    Json told = completed;
+    told["metadata"]["url"] = elsewhere + "/v1/videos/t0/content";
+    send("/v1/videos/t0/content", {{"text", "a film"}});
+    EXPECT_EQ(deliver(told)["deliveredCount"], 1);
+    EXPECT_EQ(services.requests().back()["headers"]["authorization"], "Bearer sk-secret");
+
     // An older relay has the address in the place of a reason.
     send("/film", {{"text", "a film"}});
     EXPECT_EQ(deliver({{"code", "success"},
                   {"data", {{"status", "SUCCESS"}, {"fail_reason", elsewhere + "/film"}}}})["deliveredCount"],
         1);
     EXPECT_FALSE(services.requests().back()["headers"].contains("authorization"));
+}
+
+/// Older versions didn't note the path where the connection has one of its own, and then asked at the
+/// model's.
+TEST_F(Recovery, BringsAFilmWhoseJournalNamesNoPath)
+{
+    const struct {
+        const char *protocol, *path_of_model, *task;
+    } cases[] = {
+        {"seedance2-openai-video-stream", "/v1/chat/completions", "/v1/videos/t0"},
+        {"minimax-v2-video-generation", "/api/minimax/v2/video_generation", "/v2/query/video_generation/t0"},
+    };
+    for (const auto& [protocol, path_of_model, task] : cases) {
+        {
+            const DataLock lock(state);
+            Json document = *load_app_data(lock);
+            Json settings = make_model_settings(services.origin(), {{"film", protocol}});
+            settings["models"][0]["extra"] = {{"upstreamPath", path_of_model}};
+            settings["routes"]["film"][0]["protocol"] = protocol;
+            document["apiSettingsV2"] = std::move(settings);
+            save_app_data(lock, std::move(document));
+        }
+        put_tasks(1,
+            {{"modelId", "film"}, {"mediaKind", "video"},
+                {"nativeProvider",
+                    {{"base", services.origin()}, {"modelId", "film"}, {"protocol", protocol},
+                        {"relayId", "c"}, {"upstreamModelId", "film"}}}});
+        Json journal = state.stored_journal("r");
+        journal["tasks"][0].update({{"refusedSince", "2026-01-01T00:00:00.000Z"}, {"doubt", "Invalid URL"}});
+        save_generation_journal(state, journal);
+        services.answer({{"path", task},
+            {"json", {{"status", "succeeded"}, {"content", {{"url", services.origin() + "/film"}}}}}});
+        services.answer({{"path", "/film"}, {"text", "a film"}});
+        EXPECT_EQ(recover()["deliveredCount"], 1) << protocol;
+    }
 }
 
 /// Nobody waits any more, but the number of the task is kept.

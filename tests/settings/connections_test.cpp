@@ -31,7 +31,8 @@ struct Connections : SettingsApi {
 
 Json draft(Json members = Json::object())
 {
-    Json body = {{"name", " 站点 "}, {"baseUrl", "https://x.example/v1//"}, {"apiKey", " secret-key-1 "}};
+    Json body = {
+        {"name", " 站点 "}, {"baseUrl", "https://x.example/v1//"}, {"apiKey", "\uFEFF secret-\u200Bkey-1 "}};
     body.update(members);
     return body;
 }
@@ -67,7 +68,7 @@ TEST_F(Connections, AreRefusedWithTheFirstFault)
         {3, "400 请填写 API 连接名称"},
         {draft({{"name", long_name + "名"}}), "400 API 连接名称不能超过 80 个字符"},
         {draft({{"baseUrl", "https://x.example/?"}}), "400 请填写有效的 http:// 或 https:// API 网关地址"},
-        {draft({{"apiKey", " "}}), "400 请填写 API Key"},
+        {draft({{"apiKey", " \u200B"}}), "400 请填写 API Key"},
         {draft({{"apiKey", "https://x.example"}}), "400 密钥栏不能填写网址，请填写该站签发的 API Key"},
         {draft({{"apiKey", std::string(2049, 'k')}}), "400 API Key 长度过长"},
         {draft({{"authMode", "basic"}}), "400 不支持的鉴权方式"},

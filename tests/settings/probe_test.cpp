@@ -33,6 +33,7 @@ struct Probe : SettingsApi {
         return verdict;
     }
 
+    const http::Response web_page = http::bytes(200, "text/html; charset=utf-8", "<!doctype html>");
     const std::string models_path = "admin/v2/connections/c/models";
     Gateway gateway;
     Json connection = {{"id", "c"}, {"name", "c"}, {"baseUrl", gateway.origin() + "/v1/chat/completions#"},
@@ -67,13 +68,20 @@ TEST_F(Probe, GradesTheStatus)
     }
     EXPECT_EQ(gateway.path, "/v1/models");
     EXPECT_EQ(gateway.headers.get("x-api-key"), "stored-key");
+
+    gateway.answer = web_page;
+    const Json website = test("c");
+    EXPECT_EQ(website["warning"], true);
+    EXPECT_EQ(website["message"],
+        "网关返回的是网页，不是模型列表（HTTP "
+        "200）：地址可能有误，请核对；若该服务不提供模型列表，可忽略此提示");
 }
 
 TEST_F(Probe, TriesWhatIsNotSavedYet)
 {
     EXPECT_EQ(test("c", {{"apiKey", "typed"}, {"authMode", nullptr}})["ok"], true);
     EXPECT_EQ(gateway.headers.get("authorization"), "Bearer typed");
-    EXPECT_EQ(test("c", {{"apiKey", " Bearer copied"}, {"authMode", "bearer"}})["ok"], true);
+    EXPECT_EQ(test("c", {{"apiKey", "\u200B Bearer copied\uFEFF"}, {"authMode", "bearer"}})["ok"], true);
     EXPECT_EQ(gateway.headers.get("authorization"), "Bearer copied");
     const Json own_header{
         {"apiKey", "Bearer own"}, {"authMode", "custom-header"}, {"authHeaderName", "Authorization"}};
@@ -147,15 +155,16 @@ TEST_F(Probe, ListsTheModelsOfAGateway)
         Json({{"models", {"a", "veo3.1-pro", longest}}, {"videoSeries", {{"veo3.1-pro", "video-veo"}}}}));
 
     Json many = Json::array();
-    for (int i = 0; i < 600; ++i) many.push_back({{"id", std::to_string(i)}});
+    for (int i = 0; i < 2100; ++i) many.push_back({{"id", std::to_string(i)}});
     gateway.answer = http::json(200, {{"data", Json::object()}, {"models", many}});
     const Json answer = send("POST", models_path);
-    EXPECT_EQ(answer["models"].size(), 500u);
+    EXPECT_EQ(answer["models"].size(), 2000u);
     EXPECT_FALSE(answer.contains("videoSeries"));
 
     const std::pair<http::Response, const char*> faults[] = {
         {http::text(401, ""), "400 网关获取模型失败（HTTP 401）"},
         {http::text(200, "{"), "400 模型目录不是有效 JSON"},
+        {web_page, "400 网关返回的是网页，不是模型列表：接口地址可能有误，请核对"},
         {http::json(200, many), "400 网关未返回兼容的模型列表（需要 data 或 models 数组）"},
         {http::text(200, std::string((2 << 20) + 1, ' ')), "400 模型目录响应过大，已停止读取"},
     };

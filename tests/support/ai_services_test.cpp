@@ -128,4 +128,59 @@ TEST(AiServices, RefuseWhatTheRealOnesRefuse)
     }
 }
 
+/// What its makers have no place for gets lost on the way, and the result is paid all the same.
+TEST(AiServices, PlayARelayThatDropsPicturesInSilence)
+{
+    support::AiServices services;
+    const std::string origin
+        = "http://relay.localhost" + services.origin().substr(services.origin().rfind(':'));
+    const std::string jpeg = encode_jpeg(Image(600, 400, 0x808080FF), 90);
+    const std::string photo = "data:image/jpeg;base64," + base64_encode(jpeg);
+    const char *const pictures = "/v1/images/generations", *const edits = "/v1/images/edits",
+                      *const films = "/v1/videos";
+    enum Paid { nothing, without_photo, with_photo };
+    const struct {
+        const char* path;
+        const char* model;
+        Json fields; // null for a form with the photo
+        int status;
+        Paid paid;
+    } cases[] = {
+        {pictures, "doubao-seedream-4-5-251128", {{"size", "2K"}, {"image", photo}}, 200, with_photo},
+        {edits, "doubao-seedream-4-5-251128", nullptr, 200, without_photo},
+        {edits, "qwen-image-2.0", nullptr, 200, with_photo},
+        {pictures, "qwen-image-2.0", {{"image", photo}}, 200, without_photo},
+        {pictures, "qwen-image-2.0", {{"size", "auto"}}, 400, nothing},
+        {pictures, "claude-opus-4-6", Json::object(), 500, nothing},
+        {pictures, "nobody-has-it", Json::object(), 503, nothing},
+        {"/v1/t2a_v2", "speech-2.6-hd", Json::object(), 404, nothing},
+        {"/v2/video_generation", "MiniMax-H3", Json::object(), 200, nothing}, // a web page
+        {films, "kling-v3", {{"duration", 3}, {"images", {photo}}}, 200, without_photo},
+        {films, "sora-2", {{"seconds", "4"}, {"input_reference", photo}}, 200, with_photo},
+        {films, "sora-2", {{"seconds", "6"}}, 400, nothing},
+    };
+    for (const auto& row : cases) {
+        http::Call call{.method = "POST",
+            .url = origin + row.path,
+            .headers = {{"Authorization", "Bearer sk-secret"}},
+            .body = std::vector<http::FormField>{
+                {"model", row.model}, {"prompt", "山"}, {"image", jpeg, "a.jpg", "image/jpeg"}}};
+        if (!row.fields.is_null()) {
+            Json order = row.fields;
+            order.update({{"model", row.model}, {"prompt", "山"}});
+            call.headers.add("content-type", "application/json");
+            call.body = json_value_to_string(order);
+        }
+        EXPECT_EQ(http::send(std::move(call)).status, row.status) << row.path << " " << row.model;
+        const std::string paid = services.paid().dump();
+        const bool has_photo = paid.find("\"picture\"") != std::string::npos;
+        EXPECT_EQ(paid == "[]" ? nothing
+                : has_photo    ? with_photo
+                               : without_photo,
+            row.paid)
+            << row.path << " " << row.model << " " << paid;
+        services.forget();
+    }
+}
+
 }

@@ -6,7 +6,10 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "models/records.h"
+#include "new_api/relay.h"
 #include "store/app_data.h"
+#include "store/files.h"
+#include "support/places.h"
 
 namespace {
 
@@ -17,16 +20,17 @@ struct Provider {
     std::vector<std::string_view> models; // how their names begin
 };
 
-constexpr const char* google = "demo-google"; // at an address of its own
+// Both at addresses of their own.
+constexpr const char* google = "demo-google";
+constexpr const char* new_api = "demo-new-api";
 
 const Provider providers[] = {
-    {"demo-openai", "OpenAI", {"gpt-"}},
-    {google, "Google Gemini", {"gemini-3"}},
+    {"demo-openai", "OpenAI", {"gpt-"}}, {google, "Google Gemini", {"gemini-3"}},
     {"demo-volcengine", "火山方舟", {"doubao-seedream-"}},
     {"demo-dashscope", "阿里云百炼", {"qwen-image-2", "wan2.7-image", "wanx2.1-", "image-out-painting"}},
-    {"demo-flux", "Black Forest Labs", {"flux-2-"}},
-    {"demo-minimax", "MiniMax", {"MiniMax-H3", "speech-"}},
+    {"demo-flux", "Black Forest Labs", {"flux-2-"}}, {"demo-minimax", "MiniMax", {"MiniMax-H3", "speech-"}},
     {"demo-relay", "中转站", {"sora-2", "kling_4_5", "doubao-seedance-2-5", "deepseek-"}},
+    {new_api, "New API 中转站", {}}, // add_relay_models
 };
 
 /// Null for a model that no service plays.
@@ -73,7 +77,31 @@ Json list_models()
 
 std::string address_of(const std::string& provider_id, const std::string& base_url)
 {
-    return provider_id == google ? replace_all(base_url, "127.0.0.1", "google.localhost") : base_url;
+    const std::string host = provider_id == google ? "google.localhost"
+        : provider_id == new_api                   ? relay_host
+                                                   : "127.0.0.1";
+    return replace_all(base_url, "127.0.0.1", host);
+}
+
+/// What the page makes of the names in the relay's list, but for models that another provider has.
+void add_relay_models(Json& models, Json& routes)
+{
+    const Json chosen
+        = parse_json(read_file(support::source_dir() + "/tests/support/ai_services/new_api/chosen.json"));
+    for (const auto& [name, changes] : chosen.items()) {
+        Json model = changes[0];
+        const std::string id = model.value("id", name);
+        if (routes.contains(id)) continue;
+        model["routes"][0]["connectionId"] = new_api;
+        routes[id] = std::move(model["routes"]);
+        if (Json* const known = find_by_id(models, id)) {
+            (*known)["enabled"] = true;
+            continue;
+        }
+        model.erase("routes");
+        model.update({{"id", id}, {"builtin", false}, {"description", ""}, {"enabled", true}});
+        models.push_back(std::move(model));
+    }
 }
 
 Json make_settings(const std::string& base_url)
@@ -92,6 +120,7 @@ Json make_settings(const std::string& base_url)
         if (model["kind"] == "image") route["imagePricesYuan"] = {{"1K", 0.2}, {"2K", 0.35}, {"4K", 0.6}};
         routes[get_json_str(model, "id")] = Json::array({std::move(route)});
     }
+    add_relay_models(models, routes);
     return {{"version", 2}, {"connections", std::move(connections)}, {"models", std::move(models)},
         {"routes", std::move(routes)}, {"updatedAt", format_now_rfc3339()}};
 }

@@ -29,7 +29,13 @@ const models = {
   models: [
     { id: 'gpt-image-2', label: 'GPT Image 2', series: 'openai', resolutions: ['1K'] },
     { id: 'film', label: '影片', series: 'minimax-h3', mediaKind: 'video', resolutions: ['4s'] },
+    { id: 'veo', label: 'Veo 3.1', series: 'video-veo', mediaKind: 'video', resolutions: ['8s'] },
   ],
+  series: [
+    { id: 'video-veo', label: 'Google Veo', canvasFeatured: false, available: true },
+    { id: 'video-wan', label: '万相视频', canvasFeatured: false, available: false },
+    { id: 'minimax-h3', label: 'MiniMax H3', canvasFeatured: true, available: true },
+  ].map(entry => ({ ...entry, kind: 'video' })),
   assistantModels: { chat: service('chat'), speech: service('speech') },
 }
 
@@ -84,6 +90,15 @@ test('the words just typed and the request are stored before the order goes out'
   await page.getByRole('img', { name: '生成结果' }).waitFor()
   await card('n').getByText('结果已保存').waitFor()
   expect(page.problems).toEqual([])
+})
+
+test('every series with a model that is switched on can be chosen, the featured ones first', async () => {
+  await open(node('v', 'ai-video-minimax', 120))
+  await card('v').getByRole('combobox', { name: '视频模型系列' }).click()
+  expect(await page.getByRole('option').allTextContents()).toEqual(['MiniMax H3', 'Google Veo'])
+  await page.getByRole('option', { name: 'Google Veo' }).click()
+  await card('v').getByText('Veo 3.1').waitFor()
+  await expect.poll(() => played.graph.nodes[0]).toMatchObject({ modelId: 'veo' })
 })
 
 test('a run that was reloaded or stopped is asked for, never ordered again', async () => {

@@ -52,7 +52,8 @@ describe('providers', () => {
 
     refusal = undefined
     await button('添加连接').click()
-    await page.getByRole('checkbox', { name: 'flux-3-pro' }).check()
+    await page.getByLabel('搜索模型').fill(' FLUX')
+    await button('全选').click()
     await button('添加所选 1 个模型').click()
     await page.getByText('已从「APIMart」添加 1 个模型').waitFor()
     expect(calls().slice(1)).toEqual([

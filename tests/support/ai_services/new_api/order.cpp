@@ -29,6 +29,17 @@ http::Response ask(
     return answer;
 }
 
+/// Texts of one name are a list.
+void add_text(Json& place, Json text)
+{
+    if (place.is_null()) {
+        place = std::move(text);
+        return;
+    }
+    if (!place.is_array()) place = Json::array({place});
+    place.push_back(std::move(text));
+}
+
 }
 
 RelayOrder read_relay_order(const Json& request, http::Headers headers, std::string body)
@@ -46,7 +57,7 @@ RelayOrder read_relay_order(const Json& request, http::Headers headers, std::str
             if (field.is_file)
                 order.files.push_back(std::move(field));
             else
-                order.fields[field.path] = std::move(field.value);
+                add_text(order.fields[field.path], std::move(field.value));
         }
     }
     if (!order.fields.is_object()) throw Fault{Fault::value, "", "the body must be a JSON object or a form"};

@@ -35,7 +35,8 @@ function withModel(
   isNew: boolean,
   offered: OfferedModels,
 ): DataflowNode {
-  const chosen = chooseOffered(offered, node.kind, entry.modelId ?? node.modelId, isNew)
+  const present = isNew ? undefined : node
+  const chosen = chooseOffered(offered, node.kind, entry.modelId ?? node.modelId, present)
   if (!chosen) throw new Error('工作流使用了不可用的模型，请在模型设置中检查')
   const { kind, model } = chosen
   if (entry.resolution && !hasResolution(model, entry.resolution)) {

@@ -38,7 +38,7 @@ function fitNode(
   const named = entry.modelId
   const modelId =
     named === undefined || named === present?.modelId ? named : meantModel(offered, kind, named)
-  const model = chooseOffered(offered, kind, modelId ?? present?.modelId, !present)?.model
+  const model = chooseOffered(offered, kind, modelId ?? present?.modelId, present)?.model
   const wanted = entry.resolution
   const resolution =
     !wanted || !model || hasResolution(model, wanted)

@@ -4,8 +4,9 @@ import {
   type ModelEntry,
   mediaKindOf,
 } from '../models/catalog'
+import { nodeModel } from '../models/choices'
 import { kindOfSeries, mediaOfKind, modelSeries } from '../models/series'
-import type { Id, NodeKind } from '../types'
+import type { DataflowNode, Id, NodeKind } from '../types'
 
 /** What the assistant has to know of the models. */
 export type OfferedModels = Pick<ModelCatalogView, 'models' | 'modelDefaults'>
@@ -31,21 +32,19 @@ export const findOffered = (
 ): OfferedModel | undefined =>
   offeredModels(models, media).find(({ model }) => model.id === modelId)
 
-/**
- * The model for a node that names `modelId` or none. A new node without one takes the default whatever its kind, a
- * present one keeps to its own kind.
- */
+/** The model for a node that names `modelId` or none: then a present one has what its card shows. */
 export function chooseOffered(
   { models, modelDefaults }: OfferedModels,
   kind: NodeKind,
   modelId: Id | undefined,
-  isNew: boolean,
+  present: DataflowNode | undefined,
 ): OfferedModel | undefined {
   const media = mediaOfKind(kind)
   if (!media) return undefined
-  if (modelId) return findOffered(models, media, modelId)
-  const standard = findOffered(models, media, modelDefaults[media] ?? '')
-  if (standard && (isNew || standard.kind === kind)) return standard
+  const standard = modelDefaults[media]
+  const wanted = modelId ?? (present ? nodeModel(present, models, standard).model?.id : standard)
+  const found = findOffered(models, media, wanted ?? '')
+  if (found || modelId || present) return found
   return offeredModels(models, media).find(offered => offered.kind === kind)
 }
 

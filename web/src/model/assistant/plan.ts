@@ -117,7 +117,7 @@ function quoteRun(run: PlannedRun, offered: OfferedModels): CostQuote['tasks'][n
   const media = kind && mediaOfKind(kind)
   if (!media) return { label: '语音合成', cost: null }
   const model = entry
-    ? chooseOffered(offered, kind, entry.modelId ?? node?.modelId, !node)?.model
+    ? chooseOffered(offered, kind, entry.modelId ?? node?.modelId, node)?.model
     : node && nodeModel(node, offered.models, offered.modelDefaults[media]).model
   const present = node ?? newNode(kind, '', { x: 0, y: 0 })
   const resolution = entry?.resolution || (model ? nodeResolution(present, model) : '')

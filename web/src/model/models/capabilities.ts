@@ -31,7 +31,7 @@ const both: ModelCapabilityProfile = { ...nothing, textToImage: true, imageEdit:
 const tellingId =
   /qwen.*(?:image|2[.-]1)|image-qwen|seedream-\d|gpt-image-|chatgpt-image|gemini-|nano-banana|minimax-h3/i
 
-/** Ordered at its maker. Models of the first generation either draw or edit. */
+/** As its maker sells it, also over relays. Models of the first generation either draw or edit. */
 function nativeQwen(key: string): ModelCapabilityProfile {
   const edits: ModelCapabilityProfile = {
     ...nothing,
@@ -49,7 +49,7 @@ function qwen(key: string, protocol?: string): ModelCapabilityProfile {
   if (protocol === 'dashscope-native-image') return nativeQwen(key)
   if (protocol !== 'openai-v1-images-generations') return nothing
   if (/qwen[\s_-]*image[\s_-]*3[.-]0/.test(key)) return both
-  if (!/2[.-]1/.test(key)) return nothing
+  if (!/2[.-]1/.test(key)) return nativeQwen(key)
   return { ...both, outpaint: 'instruction', transparency: 'prompt', referenceLimit: 10 }
 }
 

@@ -48,7 +48,7 @@ export function nodeSeries(
   return chosen ? modelSeries(chosen) : ofKind
 }
 
-/** The models a node offers. */
+/** The models a node offers: those of its series. Featured films are offered together, whatever their series. */
 export function modelChoices(
   node: DataflowNode,
   models: readonly ModelEntry[],
@@ -58,29 +58,27 @@ export function modelChoices(
   const series = nodeSeries(node, models, defaultModelId)
   if (!media || !series) return []
   const candidates = ofMedia(models, media)
-  const isOwn = (model: ModelEntry) => model.id === node.modelId
-  if (media === 'video' && candidates.some(model => model.canvasFeatured != null)) {
-    return candidates.filter(
-      model => modelSeries(model) && (model.canvasFeatured === true || isOwn(model)),
-    )
+  const ofSeries = candidates.filter(model => modelSeries(model) === series)
+  if (media === 'image') {
+    return ofSeries.filter(model => model.canvasFeatured !== false || model.id === node.modelId)
   }
-  return candidates.filter(
-    model =>
-      modelSeries(model) === series &&
-      (media === 'video' || model.canvasFeatured !== false || isOwn(model)),
-  )
+  const isFeatured = (model: ModelEntry) => model.canvasFeatured === true && modelSeries(model)
+  return ofSeries.every(isFeatured) ? candidates.filter(isFeatured) : ofSeries
 }
 
 const preferred = (choices: ModelEntry[], ...ids: (Id | undefined)[]): ModelEntry | undefined =>
   ids.map(wanted => choices.find(({ id }) => id === wanted)).find(Boolean) ?? choices[0]
 
+/** What a node offers, and the model that it takes: its own, else one of the series that its card names. */
 export function nodeModel(
   node: DataflowNode,
   models: readonly ModelEntry[],
   defaultModelId?: Id,
 ): { choices: ModelEntry[]; model?: ModelEntry } {
   const choices = modelChoices(node, models, defaultModelId)
-  return { choices, model: preferred(choices, node.modelId, defaultModelId) }
+  const series = nodeSeries(node, models, defaultModelId)
+  const ofSeries = choices.filter(model => modelSeries(model) === series)
+  return { choices, model: preferred(ofSeries, node.modelId, defaultModelId) }
 }
 
 export function nodeTitle(
@@ -123,9 +121,7 @@ export function switchNodeSeries(
 
   const kind = kindOfSeries(media, series)
   const bare = withData(node, { modelSeries: series }, { kind, modelId: undefined })
-  // Featured video models are offered whatever their series, so look among those of this one.
-  const choices = modelChoices(bare, models).filter(model => modelSeries(model) === series)
-  const model = preferred(choices, defaultModelId)
+  const { model } = nodeModel(bare, models, defaultModelId)
   const switched = withData(
     bare,
     {

@@ -113,6 +113,7 @@ describe('abilities', () => {
       { ...full, textToImage: false, outpaint: 'instruction', referenceLimit: 3 },
     ],
     ['qwen-image-plus', 'dashscope-native-image', { ...full, imageEdit: false }],
+    ['qwen-image-plus', openai, { ...full, imageEdit: false }],
   ])('%s over %s', (id, providerProtocol, expected) => {
     expect(capabilityProfile({ id, providerProtocol })).toEqual(expected)
   })
@@ -192,7 +193,8 @@ describe('models of a node', () => {
     },
     { id: 'h3', series: 'minimax-h3', mediaKind: 'video', canvasFeatured: true },
     { id: 'dance', series: 'seedance-2.5', mediaKind: 'video', canvasFeatured: true },
-    { id: 'kling', series: 'kling-form', mediaKind: 'video', canvasFeatured: false },
+    { id: 'veo', series: 'video-veo', mediaKind: 'video' },
+    { id: 'veo-fast', series: 'video-veo', mediaKind: 'video' },
   ]
   const image = (fields = {}) => node('n', 'ai-image-openai', fields)
   const ids = (choices: ModelEntry[]) => choices.map(({ id }) => id)
@@ -204,11 +206,24 @@ describe('models of a node', () => {
     expect(nodeSeries(node('n', 'text-display'), models)).toBeUndefined()
   })
 
+  test('featured films are offered together, others by series', () => {
+    const film = (fields = {}) => node('v', 'ai-video-minimax', fields)
+    const offered = (fields = {}) => {
+      const { choices, model } = nodeModel(film(fields), models, 'dance')
+      return [ids(choices), model?.id]
+    }
+    const featured = ['h3', 'dance']
+    expect(offered()).toEqual([featured, 'dance'])
+    expect(offered({ modelId: 'h3' })).toEqual([featured, 'h3'])
+    expect(offered({ modelId: 'veo-fast' })).toEqual([['veo', 'veo-fast'], 'veo-fast'])
+    expect(offered({ data: { modelSeries: 'video-veo' } })).toEqual([['veo', 'veo-fast'], 'veo'])
+    // Nothing of its series is on: it orders from no other by itself.
+    expect(offered({ data: { modelSeries: 'video-sora' } })).toEqual([featured, undefined])
+  })
+
   test('an own model stays a choice when it is no longer featured', () => {
     expect(ids(modelChoices(image(), models))).toEqual(['gpt'])
     expect(ids(modelChoices(image({ modelId: 'old' }), models))).toEqual(['gpt', 'old'])
-    const video = node('v', 'ai-video-minimax', { modelId: 'kling' })
-    expect(ids(modelChoices(video, models))).toEqual(['h3', 'dance', 'kling'])
     expect(nodeModel(image({ modelId: 'gone' }), models, 'dream').model?.id).toBe('gpt')
   })
 

@@ -21,12 +21,13 @@ function builtInFamilies(media: MediaKind): Option[] {
   }))
 }
 
+/** The families with a model that is switched on, the featured ones first. */
 export function familyOptions(media: MediaKind, { series }: ModelCatalogView): Option[] {
   const known = series.filter(({ kind }) => kind === media)
   if (known.length === 0) return builtInFamilies(media)
-  const isChosen = known.some(({ canvasFeatured }) => canvasFeatured != null)
   return known
-    .filter(({ canvasFeatured, available }) => !isChosen || (canvasFeatured && available !== false))
+    .filter(({ available }) => available !== false)
+    .sort((one, other) => Number(other.canvasFeatured) - Number(one.canvasFeatured))
     .map(({ id, label, taskTags }) => ({
       value: id,
       label,
@@ -87,6 +88,7 @@ export function FamilyChoice({ node, families: { options, current }, isEditable 
       options={options}
       value={current?.value}
       trigger={current?.label}
+      minWidth={208}
       disabled={!isEditable || isBusy}
       onChange={choose}
     />

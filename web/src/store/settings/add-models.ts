@@ -7,51 +7,11 @@ import {
   settingsPath,
 } from '../../api/settings'
 import { classifyImageSeries } from '../../model/models/series'
+import { namedKind } from './model-names'
 import type { Settings } from './settings'
 import { namedService, protocolsOf } from './sound'
 
 const sameName = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
-
-/** "gpt-5.2-mini" talks; "gpt-image-1" does not. */
-function isChatName(upstreamId: string): boolean {
-  const name = upstreamId.toLowerCase().split('/').at(-1) ?? ''
-  return (
-    /^gpt-\d+(?:\.\d+)?o?(?:[-_:]|$)/.test(name) && !/image|video|realtime|embedding/.test(name)
-  )
-}
-
-const imageSeriesByName = [
-  ['wan', 'wan'],
-  ['qwen', 'qwen'],
-  ['dall-e', 'openai'],
-] as const
-
-/** What kind and series a model of a gateway belongs to, judged by what is known and then by its name. */
-export function placeOf(
-  upstreamId: string,
-  known: ServiceModel[],
-  videoSeries: Record<string, string>,
-): { kind: ServiceKind; series: string } {
-  const isKnown = (kind: ServiceKind) => known.some(model => model.kind === kind)
-  const namedVideo = Object.hasOwn(videoSeries, upstreamId) ? videoSeries[upstreamId] : undefined
-  const kind = isKnown('chat')
-    ? 'chat'
-    : namedVideo || isKnown('video')
-      ? 'video'
-      : isKnown('audio') || namedService(upstreamId)
-        ? 'audio'
-        : isChatName(upstreamId)
-          ? 'chat'
-          : 'image'
-  const existing = known.find(model => model.kind === kind)
-  if (existing) return { kind, series: existing.series }
-  if (kind === 'chat') return { kind, series: 'gpt' }
-  if (kind === 'video') return { kind, series: namedVideo ?? '' }
-  if (kind === 'audio') return { kind, series: otherSeries.audio }
-  const lower = upstreamId.toLowerCase()
-  const named = imageSeriesByName.find(([part]) => lower.includes(part))?.[1]
-  return { kind, series: named ?? classifyImageSeries({ id: upstreamId }) }
-}
 
 const otherSeries: Readonly<Record<ServiceKind, string>> = {
   image: 'other',
@@ -60,9 +20,63 @@ const otherSeries: Readonly<Record<ServiceKind, string>> = {
   audio: 'minimax-speech',
 }
 
-const newResolutions = (kind: ServiceKind): string[] => {
+/** By a part of the name. */
+const seriesByName: Partial<Record<ServiceKind, [part: string, series: string][]>> = {
+  image: [
+    ['wan', 'wan'],
+    ['qwen', 'qwen'],
+    ['dall-e', 'openai'],
+  ],
+  chat: [
+    ['deepseek', 'deepseek'],
+    ['gpt', 'gpt'],
+  ],
+}
+
+function namedSeries(kind: ServiceKind, upstreamId: string): string {
+  const name = upstreamId.toLowerCase()
+  const named = seriesByName[kind]?.find(([part]) => name.includes(part))?.[1]
+  return named ?? (kind === 'image' ? classifyImageSeries({ id: upstreamId }) : otherSeries[kind])
+}
+
+/** What kind and series a model of a gateway belongs to, judged by what is known and then by its name. */
+export function placeOf(
+  upstreamId: string,
+  known: ServiceModel[],
+  videoSeries: Record<string, string>,
+): { kind: ServiceKind; series: string; existing?: ServiceModel } {
+  const namedVideo = Object.hasOwn(videoSeries, upstreamId) ? videoSeries[upstreamId] : undefined
+  const named = namedVideo ? 'video' : namedKind(upstreamId)
+  // Among pictures also stand models whose names told nothing when they were added. These stay there.
+  const existing =
+    known.find(({ kind }) => kind !== 'image') ??
+    known.find(({ kind }) => kind === (named ?? 'image'))
+  if (existing) return { kind: existing.kind, series: existing.series, existing }
+  if (!named) return { kind: 'image', series: otherSeries.image }
+  return { kind: named, series: namedVideo ?? namedSeries(named, upstreamId) }
+}
+
+const untoldLength = '默认'
+
+/** Of series whose built-in models tell none, or that have no such models. */
+const lengthsBySeries: Readonly<Record<string, string[]>> = {
+  'seedance-2.5': ['5s', '10s'],
+  'video-sora': ['4s', '8s', '12s'],
+}
+
+/** The lengths that a new film of a series can have: those of all its built-in models. */
+function filmLengths({ models }: SettingsView, series: string): string[] {
+  const lists = models
+    .filter(model => model.builtin && model.kind === 'video' && model.series === series)
+    .map(({ resolutions }) => resolutions.filter(length => /^\d+s$/.test(length)))
+    .filter(lengths => lengths.length > 0)
+  const shared = lists[0]?.filter(length => lists.every(lengths => lengths.includes(length)))
+  return shared?.length ? shared : (lengthsBySeries[series] ?? [untoldLength])
+}
+
+function newResolutions(view: SettingsView, kind: ServiceKind, series: string): string[] {
   if (kind === 'chat' || kind === 'audio') return []
-  return kind === 'video' ? ['默认'] : ['1K', '2K', '4K']
+  return kind === 'video' ? filmLengths(view, series) : ['1K', '2K', '4K']
 }
 
 /** What makes the model usable over the connection; null when it already is. */
@@ -73,18 +87,18 @@ function changeFor(
   videoSeries: GatewayModels['videoSeries'],
 ) {
   const known = view.models.filter(model => sameName(model.upstreamModelId, upstreamModelId))
-  const { kind, series: wanted } = placeOf(upstreamModelId, known, videoSeries)
+  const { kind, series: wanted, existing } = placeOf(upstreamModelId, known, videoSeries)
   const series = [wanted, otherSeries[kind]]
     .map(id => view.series.find(entry => entry.id === id && entry.kind === kind))
     .find(Boolean)
   if (!series) throw new Error('找不到可用的模型系列，请在模型与服务页手动添加')
-  const existing = known.find(model => model.kind === kind)
   const service = kind === 'audio' ? namedService(upstreamModelId) : undefined
   const usual = service === 'transcription' ? protocolsOf(view, kind, service)[0]?.id : undefined
   const protocol = existing?.protocol ?? usual ?? series.defaultProtocol
   const route = { connectionId, upstreamModelId, protocol }
-  // How a film is ordered has to be confirmed first.
-  const isReady = kind !== 'video'
+  const resolutions = newResolutions(view, kind, series.id)
+  // How a film is ordered has to be confirmed first, and what nobody can order stays off.
+  const isReady = kind !== 'video' && namedKind(upstreamModelId) !== undefined
   if (!existing) {
     return {
       kind,
@@ -92,26 +106,33 @@ function changeFor(
       label: upstreamModelId,
       protocol,
       upstreamModelId,
-      resolutions: newResolutions(kind),
+      resolutions,
       ...(service && { extra: { serviceKind: service } }),
       routes: [route],
       enabled: isReady,
     }
   }
+  const isUntold = !existing.builtin && existing.resolutions.join() === untoldLength
+  const mended = isUntold && resolutions.join() !== untoldLength && { resolutions }
   const routes = view.routes[existing.id] ?? []
-  if (routes.some(other => other.connectionId === connectionId)) return null
+  if (routes.some(other => other.connectionId === connectionId)) {
+    return mended ? { id: existing.id, ...mended } : null
+  }
   // Whoever switched off a model that had a way to a service wants it off.
   const enabled = isReady && routes.length === 0
-  return { id: existing.id, routes: [...routes, route], ...(enabled && { enabled }) }
+  return { id: existing.id, ...mended, routes: [...routes, route], ...(enabled && { enabled }) }
 }
 
-/** Turns chosen models of a gateway into models of the program. Answers how many were new to the connection. */
+/**
+ * Turns chosen models of a gateway into models of the program. Answers how many were new to the connection, and how
+ * many others got the lengths that they lacked.
+ */
 export async function addModels(
   settings: Settings,
   { id }: ApiConnection,
   chosen: string[],
   videoSeries: GatewayModels['videoSeries'],
-): Promise<number> {
+): Promise<{ added: number; mended: number }> {
   const view = await settings.load()
   const models = chosen
     .filter((name, place) => chosen.findIndex(other => sameName(other, name)) === place)
@@ -120,5 +141,6 @@ export async function addModels(
   if (models.length > 0) {
     await settings.change('POST', settingsPath.saveModels, { models }, '添加模型失败')
   }
-  return models.length
+  const added = models.filter(change => 'routes' in change).length
+  return { added, mended: models.length - added }
 }

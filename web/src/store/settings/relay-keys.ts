@@ -10,9 +10,12 @@ const { keyPrefix, tokenPrefix, reservedKeyWords } = relay
 const keyForm = new RegExp(`^${keyPrefix}[\\w-]{16,128}$`)
 const reservedKey = new RegExp(`^${keyPrefix}(?:${reservedKeyWords.join('|')})[-_]`, 'i')
 const controlCharacter = /\p{Cc}/u
+/** Nobody sees them, and pages let them be copied. */
+const invisible = /\p{Cf}/gu
 
 export const filledLines = (text: string): string[] =>
   text
+    .replace(invisible, '')
     .split(/\r?\n/)
     .map(line => line.trim())
     .filter(Boolean)

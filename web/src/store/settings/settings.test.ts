@@ -1,10 +1,12 @@
+import catalog from '@models/catalog.json'
 import { describe, expect, test } from 'vitest'
-import type { SettingsView } from '../../api/settings'
+import type { ServiceModel, SettingsView } from '../../api/settings'
 import { scriptedFetch } from '../scripted-fetch'
 import { addModels, placeOf } from './add-models'
 import { bodyOf, draftOf, emptyDraft, faultOf, withAddress } from './connection-form'
 import { gatewayOf, isGatewayAddress, presets, relayGateway } from './gateways'
 import { matchModels, suggestedSources } from './match-models'
+import { namedKind } from './model-names'
 import { priceRows, priceUpdates, readPrice } from './prices'
 import { readRelayKeys } from './relay-keys'
 import { connectionTest, gatewayFilter, movedTo, routesChange, withRouteField } from './routes'
@@ -70,7 +72,7 @@ describe('a typed connection', () => {
 
 describe('pasted relay keys', () => {
   test('may carry names, and come once each', () => {
-    const text = `主账号\t${relayKey('a')}\r\n\n ${relayKey('b')} \n又一个\t${relayKey('a')}`
+    const text = `主账号\t${relayKey('a')}\r\n\n ${relayKey('b')}\u200b \n又一个\t${relayKey('a')}`
     expect(readRelayKeys(text)).toEqual([
       { name: '主账号', apiKey: relayKey('a') },
       { name: '', apiKey: relayKey('b') },
@@ -86,6 +88,54 @@ describe('pasted relay keys', () => {
   ])('%s', (_name, text, message) => expect(() => readRelayKeys(text)).toThrow(message))
 })
 
+/** Names as relays list them. */
+test.each([
+  [
+    'chat',
+    `gpt-4o gpt-4o-all gpt-5.2-pro gpt-oss:20b chatgpt-4o-latest openai/o3 o4-mini-high codex-mini-latest
+    claude-3-7-sonnet-20250219-thinking anthropic.claude-opus-4-6-v1:0 aws-claude-sonnet-4 gemini-2.5-flash-lite
+    google/gemini-3-pro-preview gemma-3-27b-it grok-4-fast-reasoning grok-code-fast-1 Pro/deepseek-ai/DeepSeek-R1
+    qwen-max qwen3-omni-flash qwen-vl-ocr Qwen/QwQ-32B kimi-k2.5 moonshot-v1-8k glm-4.5v chatglm_turbo
+    doubao-seed-1-6-vision-250815 Doubao-pro-32k doubao-1-5-lite-32k ernie-4.5-turbo-vl hunyuan-turbos-latest
+    MiniMax-M2.1 MiniMax-Text-01 abab6.5s-chat meta-llama/Llama-3.3-70B-Instruct codellama-34b mixtral-8x7b
+    codestral-latest pixtral-large-latest step-3.5-flash step-1-8k yi-lightning Baichuan4 SparkDesk-v4.0
+    command-r-plus sonar-pro amazon.nova-pro-v1:0`,
+  ],
+  [
+    'image',
+    `gpt-image-1.5 gpt-4o-image-vip sora_image dall-e-3 gpt-4-dalle gemini-2.5-flash-image-preview
+    gemini-2.0-flash-exp-image-generation gemini-nano-banana-2.1 nano-banana-pro imagen-4.0-ultra-generate-001
+    doubao-seedream-4-5-251128 doubao-seededit-3-0-i2i-250628 qwen-image-edit-plus Qwen/Qwen-Image z-image-turbo
+    wan2.6-t2i wan2.5-i2i-preview grok-2-image grok-imagine-1.0 flux-kontext-pro mj_imagine midjourney
+    step-1x-medium hunyuan-image-3.0 glm-image cogview-4 ernie-irag-edit image-01-live MiniMax-H3-Image
+    Janus-Pro-7B nova-canvas-v1 recraftv3 ideogram-v3 kling-image-o1`,
+  ],
+  ['video', 'jimeng-video-3.0 doubao-video-t2v minimax/video-01 jimeng_ti2v_v30_pro ltx-2-pro'],
+  [
+    'audio',
+    `tts-1-hd gpt-4o-mini-tts speech-2.6-hd gemini-2.5-pro-preview-tts qwen3-tts-flash whisper-1
+    gpt-4o-transcribe qwen3-asr-flash FunAudioLLM/CosyVoice2-0.5B eleven_v3`,
+  ],
+  [
+    undefined,
+    `text-embedding-3-large gemini-embedding-001 Qwen/Qwen3-Embedding-4B BAAI/bge-m3 qwen3-reranker-8b
+    omni-moderation-latest gpt-4o-realtime-preview gemini-2.0-flash-live-001 qwen3-omni-flash-realtime
+    gemini-2.5-flash-native-audio-preview suno_music hunyuan3d-2.1 doubao-seed3d-1-0-250928`,
+  ],
+])('names of models for %s', (kind, names) => {
+  const misplaced = names.split(/\s+/).filter(name => namedKind(name) !== kind)
+  expect(misplaced).toEqual([])
+})
+
+test('built-in models keep their kind when a gateway offers them', () => {
+  const { imageVersions, videoModels, servicePresets } = catalog
+  const films = videoModels.flatMap(({ upstreamModelId }) => upstreamModelId ?? [])
+  const pictures = imageVersions.map(({ upstreamModelId }) => upstreamModelId)
+  expect(pictures.filter(name => namedKind(name) !== 'image')).toEqual([])
+  expect(films.filter(name => namedKind(name) === 'chat')).toEqual([])
+  expect(servicePresets.chat.filter(({ id }) => namedKind(id) !== 'chat')).toEqual([])
+})
+
 describe('models of a gateway', () => {
   test.each([
     ['gpt-4o-mini', 'chat', 'gpt'],
@@ -93,7 +143,10 @@ describe('models of a gateway', () => {
     ['gpt-image-1', 'image', 'openai'],
     ['gpt-4o-mini-tts', 'audio', 'minimax-speech'],
     ['openai/whisper-1', 'audio', 'minimax-speech'],
+    ['deepseek-v3.2', 'chat', 'deepseek'],
+    ['claude-opus-4-6', 'chat', 'chat-other'],
     ['Qwen-Edit', 'image', 'qwen'],
+    ['gemini-embedding-001', 'image', 'other'],
     ['gemini-3-pro-image', 'image', 'nano-banana'],
   ])('%s is a model for %s', (id, kind, series) =>
     expect(placeOf(id, [], {})).toEqual({ kind, series }),
@@ -115,8 +168,9 @@ describe('models of a gateway', () => {
     const add = (...ids: string[]) =>
       addModels(createSettings(request), view.connections[0], ids, { clip: 'unknown-series' })
 
-    expect(await add('bound')).toBe(0)
-    expect(await add('old', 'clip', 'bound', 'Clip', 'gpt-5.5', 'speech-3')).toBe(4)
+    expect(await add('bound')).toEqual({ added: 0, mended: 0 })
+    const names = ['old', 'clip', 'bound', 'Clip', 'gpt-5.5', 'speech-3']
+    expect(await add(...names)).toEqual({ added: 4, mended: 0 })
     const sent = calls.filter(({ method }) => method !== 'GET')
     expect(sent.map(({ method, url }) => [method, url])).toEqual([
       ['POST', '/api/admin/v2/models/batch-save'],
@@ -128,6 +182,36 @@ describe('models of a gateway', () => {
         expect.objectContaining({ kind: 'video', series: 'video-other', enabled: false }),
         expect.objectContaining({ id: 'gpt-5.5', enabled: true }),
         expect.objectContaining({ kind: 'audio', enabled: true }),
+      ],
+    })
+  })
+
+  test('take their place anew when they are chosen again', async () => {
+    const film: Partial<ServiceModel> = { kind: 'video', resolutions: ['默认'] }
+    const view = settingsView({
+      connections: [connection('a')],
+      models: [
+        model('veo_3_1', { ...film, builtin: true, series: 'video-veo', resolutions: ['8s'] }),
+        model('veo-4', { ...film, builtin: false, series: 'video-veo' }),
+        model('claude', { builtin: false, upstreamModelId: 'claude-opus-4-6' }),
+        model('text-embedding-3', { builtin: false }),
+      ],
+      routes: { 'veo-4': [{ connectionId: 'a' }], claude: [{ connectionId: 'a' }] },
+    })
+    const { request, calls } = scriptedFetch(({ method }) =>
+      method === 'GET' ? view : { settings: view },
+    )
+    const chosen = ['veo-4', 'claude-opus-4-6', 'sora-2', 'text-embedding-3']
+    const series = { 'veo-4': 'video-veo', 'sora-2': 'video-sora' }
+    const answer = await addModels(createSettings(request), view.connections[0], chosen, series)
+    expect(answer).toEqual({ added: 3, mended: 1 })
+    const route = { connectionId: 'a', upstreamModelId: 'text-embedding-3', protocol: 'p' }
+    expect(calls.at(-1)?.body).toEqual({
+      models: [
+        { id: 'veo-4', resolutions: ['8s'] },
+        expect.objectContaining({ kind: 'chat', upstreamModelId: 'claude-opus-4-6' }),
+        expect.objectContaining({ kind: 'video', resolutions: ['4s', '8s', '12s'] }),
+        { id: 'text-embedding-3', routes: [route] },
       ],
     })
   })

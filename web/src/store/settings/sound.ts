@@ -11,8 +11,9 @@ export const soundServices: readonly { value: SoundService; label: string }[] = 
 export const serviceOf = ({ extra }: Pick<ServiceModel, 'extra'>): SoundService =>
   extra?.serviceKind === 'transcription' ? 'transcription' : 'speech'
 
-const writesDown = /whisper|transcri|speech[-_]to[-_]text|(?:^|[-_])(?:asr|stt)(?:[-_]|$)/i
-const speaks = /speech|audio|(?:^|[-_])(?:tts|t2a)(?:[-_]|$)/i
+const writesDown =
+  /whisper|transcri|paraformer|sensevoice|scribe|speech[-_]to[-_]text|(?:^|[-_])(?:asr|stt)(?:[-_]|$)/i
+const speaks = /speech|audio|voice|tts|eleven|(?:^|[-_])t2a(?:[-_]|$)/i
 
 /** What a model of a gateway does, going by its name; undefined when it has nothing to do with sound. */
 export function namedService(upstreamId: string): SoundService | undefined {

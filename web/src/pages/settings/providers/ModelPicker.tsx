@@ -1,3 +1,4 @@
+import { Search } from 'lucide-react'
 import { useState } from 'react'
 import type { ApiConnection, GatewayModels } from '../../../api/settings'
 import { addModels } from '../../../store/settings/add-models'
@@ -6,6 +7,7 @@ import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
 import { ErrorLine } from '../../../ui/Field'
 import { Checkbox } from '../../../ui/Switch'
+import { TextField } from '../../../ui/TextField'
 import type { Actions } from '../../../ui/use-actions'
 
 interface Props {
@@ -21,22 +23,26 @@ interface Props {
 export function ModelPicker({ open, connection, list, settings, actions, onClose }: Props) {
   const offered = [...new Set(list.models)]
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
+  const [search, setSearch] = useState('')
   const isBusy = actions.busy.has('pick')
-  const hasAll = chosen.size === offered.length
+  const wanted = search.trim().toLowerCase()
+  const found = offered.filter(id => id.toLowerCase().includes(wanted))
+  const hasAll = found.length > 0 && found.every(id => chosen.has(id))
 
-  const choose = (id: string, isChosen: boolean) => {
+  const choose = (ids: string[], isChosen: boolean) => {
     const next = new Set(chosen)
-    if (isChosen) next.add(id)
-    else next.delete(id)
+    for (const id of ids) {
+      if (isChosen) next.add(id)
+      else next.delete(id)
+    }
     setChosen(next)
   }
   const add = async () => {
     const isDone = await actions.run('pick', async () => {
       const ids = offered.filter(id => chosen.has(id))
-      const count = await addModels(settings, connection, ids, list.videoSeries)
-      return count
-        ? `已从「${connection.name}」添加 ${count} 个模型`
-        : '所选模型已绑定，无需重复添加'
+      const { added, mended } = await addModels(settings, connection, ids, list.videoSeries)
+      if (added > 0) return `已从「${connection.name}」添加 ${added} 个模型`
+      return mended > 0 ? `已补全 ${mended} 个视频模型的时长选项` : '所选模型已绑定，无需重复添加'
     })
     if (isDone) onClose()
   }
@@ -59,17 +65,26 @@ export function ModelPicker({ open, connection, list, settings, actions, onClose
       <p className="secondary">已识别的视频模型会归入对应系列，请在「模型」中确认协议后启用。</p>
       <div className="list-head">
         <span className="num">连接成功 · 共 {offered.length} 个模型</span>
-        <Button disabled={isBusy} onClick={() => setChosen(new Set(hasAll ? [] : offered))}>
+        <TextField
+          type="search"
+          icon={Search}
+          placeholder="搜索模型"
+          aria-label="搜索模型"
+          value={search}
+          onChange={event => setSearch(event.target.value)}
+        />
+        <Button disabled={isBusy || found.length === 0} onClick={() => choose(found, !hasAll)}>
           {hasAll ? '取消全选' : '全选'}
         </Button>
       </div>
+      {found.length === 0 && <p className="muted">没有匹配的模型</p>}
       <ul className="picks">
-        {offered.map(id => (
+        {found.map(id => (
           <li key={id} title={id}>
             <Checkbox
               checked={chosen.has(id)}
               disabled={isBusy}
-              onChange={isChosen => choose(id, isChosen)}
+              onChange={isChosen => choose([id], isChosen)}
             >
               <span className="clip">{id}</span>
             </Checkbox>
