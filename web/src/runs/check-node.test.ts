@@ -79,11 +79,7 @@ test.each([
   ['视频输入方式无效，请重新选择', h3, video({ data: { videoInputMode: 'x' } })],
   ['请切换到“多模态参考”模式后接入参考图像或参考视频', h3, video({}, { 'reference-images': 1 })],
   ['当前模型最多接入 3 个参考视频', h3, video(references, { 'reference-videos': 4 })],
-  [
-    '当前模型线路不支持视频参考，请先在模型设置中配置视频参考字段',
-    plainVideo,
-    video({}, { 'reference-videos': 1 }),
-  ],
+  ['当前模型不支持参考视频，请断开它或更换模型', plainVideo, video({}, { 'reference-videos': 1 })],
   [
     '当前模型最多接入 1 个参考视频',
     { ...plainVideo, videoV1VideoReferenceField: 'video' },

@@ -120,7 +120,7 @@ export function LocalBench(props: Props) {
   }
 
   const message = error || drafting.error || props.error || preview.failure
-  const missing = !choice.model && '请先在模型设置中启用图片编辑模型'
+  const missing = !choice.model && '请先在“模型与服务”中启用图片编辑模型'
   const request = (isWriting || message || missing) && (
     <section className="bench-request">
       {isWriting && (

@@ -221,7 +221,7 @@ describe('refused as a whole', () => {
     ],
     ['节点正在运行或类型已改变，请完成后重试', graphOf([photo()]), { nodes: [entry(photoId)] }],
     [
-      '工作流使用了不可用的模型，请在模型设置中检查',
+      '工作流使用了不可用的模型，请在“模型与服务”中检查',
       empty,
       { nodes: [entry('n', 'ai-image-openai', { modelId: 'hidden' })] },
     ],
@@ -240,7 +240,7 @@ describe('refused as a whole', () => {
       { groups: [{ action: 'upsert', id: 'g', memberIds: [photoId, 'nobody'] }] },
     ],
     [
-      '工作流连线无效：type-mismatch',
+      '工作流连线无效：端口类型不匹配',
       graphOf([node(photoId, 'audio-display')]),
       { nodes: [entry('n')], links: [link(`${photoId}.output`, 'n.source')] },
     ],

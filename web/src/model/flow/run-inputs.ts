@@ -102,7 +102,7 @@ export function imageRunInputs(graph: Dataflow, nodeId: Id): ImageRunInputs {
   const own = node.referenceAssetIds ?? []
   const mode = dataText(node, 'imageMode')
   if (linked.length > 0 && own.length > 0 && !mode) {
-    throw new Error('图像存在两份来源，请选择接入图像、节点图像或组合')
+    throw new Error('连线和节点里都有图像，请在“参数与高级设置”中选择“图像来源”')
   }
   const chosen = mode === 'local' || linked.length === 0 ? own : linked
 
@@ -113,7 +113,7 @@ export function imageRunInputs(graph: Dataflow, nodeId: Id): ImageRunInputs {
   const masking = inputValues(graph, nodeId, 'mask')[0]
   const mask = masking?.assetIds[0]
   if (masking && (!source || !mask || masking.sourceAssetId !== source)) {
-    throw new Error('蒙版未发布、已过期或与原图不匹配，请重新编辑蒙版')
+    throw new Error('蒙版还没有画好，或原图已更换，请打开蒙版编辑')
   }
   return {
     prompt: runPrompt(graph, node),
