@@ -79,6 +79,19 @@ test('works are read page by page, and a missing picture can be fetched', async 
   expect(await page.getByRole('dialog').count()).toBe(0)
 })
 
+test('a deleted work leaves the list, and the next page misses none', async () => {
+  await page.getByRole('link', { name: '调用统计' }).click()
+  await page.getByRole('link', { name: '历史记录' }).click()
+  const works = page.locator('.works > li')
+  await works.first().getByRole('button').click()
+  await page.getByRole('button', { name: '删除记录' }).click()
+  await page.getByRole('button', { name: '删除', exact: true }).click()
+  await expect.poll(() => works.count()).toBe(23)
+  expect(await page.getByRole('dialog').count()).toBe(0)
+  await page.getByRole('button', { name: '加载更多' }).click()
+  await expect.poll(() => works.count()).toBe(47)
+})
+
 test.each(['亮色', '暗色'])('the pages can be read by everybody: %s', async theme => {
   await page.getByRole('button', { name: theme }).click()
   for (const path of ['/generation-stats?days=30', '/generation-stats?view=tokens', '/history']) {

@@ -169,8 +169,9 @@ export function LocalBench(props: Props) {
           onClick={props.onClear}
         />
       </ViewBar>
-      <Order request={request} heading={props.settings}>
+      <Order isWide={isPreview} request={request} heading={props.settings}>
         <ModelChoice mode={mode} choice={choice} disabled={isBusy || isRunning} />
+        {choice.price && <span className="secondary num">{choice.price}</span>}
         {mode === 'erase' && !isPreview && (
           <Button aria-expanded={isWriting} onClick={() => setWriting(!isWriting)}>
             {isWriting ? '收起要求' : '补充要求'}

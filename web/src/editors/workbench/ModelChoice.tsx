@@ -1,5 +1,4 @@
 import type { EditMode } from '../../model/edits/tasks'
-import { expectedPrice, perLayer } from '../../model/price'
 import { Select } from '../../ui/Select'
 import type { EditModel } from './use-edit-model'
 
@@ -16,11 +15,10 @@ interface Props {
   disabled: boolean
 }
 
-/** Who makes an edit, how large where that can be chosen, and what it costs where that is known. */
+/** Who makes an edit, and how large where that can be chosen. */
 export function ModelChoice({ mode, choice, disabled }: Props) {
   const { models, model, sizes, size, choose, chooseSize } = choice
   const hasSize = mode !== 'remove-bg' && sizes.length > 1
-  const price = expectedPrice(model, size, mode === 'layers' ? perLayer : '')
   if (!model) return null
   return (
     <>
@@ -46,7 +44,6 @@ export function ModelChoice({ mode, choice, disabled }: Props) {
           onChange={chooseSize}
         />
       )}
-      {price && <span className="secondary num">{price}</span>}
     </>
   )
 }
