@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <map>
+#include <mutex>
 
 #include "base/number.h"
 #include "base/text.h"
@@ -91,31 +92,25 @@ bool has_content(const CanvasSummary& canvas)
     return canvas.item_count + canvas.object_count + canvas.node_count > 0;
 }
 
-/// The generations with a result that is paid and made, but could not be fetched yet.
-GenerationIds find_undelivered(const AppState& state)
+/// Journals are found by their generation once they have been read.
+struct JournalsRead {
+    std::once_flag once;
+};
+
+/// Whether a result is paid and made, but could not be fetched yet. Only the history can do that later.
+bool waits_for_result(const AppState& state, const Work& work)
 {
-    GenerationIds ids;
-    for (const JournalFacts& journal : list_journal_facts(state, data_names::journals)) {
-        if (journal.valid && journal.has_undelivered) ids.insert(journal.generation_id);
-    }
-    return ids;
+    if (!work.is_partial) return false;
+    const auto journal = find_known_journal(state, work.user_id, std::string(work.id));
+    return journal && journal->has_undelivered;
 }
 
-/// The works that the history leaves to their canvases. It keeps those that it alone can complete, as long as
-/// their canvas is there.
-GenerationIds find_works_of_canvases(const AppState& state,
-    const std::vector<std::shared_ptr<const CanvasSummary>>& canvases, const GenerationIds& undelivered,
-    UnreadableFiles& unreadable)
+GenerationIds collect_works_of_canvases(const AppState& state,
+    std::vector<std::shared_ptr<const CanvasSummary>> canvases, bool are_deleted, UnreadableFiles& unreadable)
 {
-    GenerationIds used = collect_canvas_generation_ids(state, canvases, &unreadable);
-    if (std::ranges::none_of(undelivered, [&](const auto& id) { return used.contains(id); })) return used;
-    auto present = canvases;
-    std::erase_if(
-        present, [](const auto& canvas) { return get_json_flag(canvas->fields, "historyDeleted"); });
-    for (const std::string& id : collect_canvas_generation_ids(state, present, &unreadable)) {
-        if (undelivered.contains(id)) used.erase(id);
-    }
-    return used;
+    std::erase_if(canvases,
+        [&](const auto& canvas) { return get_json_flag(canvas->fields, "historyDeleted") != are_deleted; });
+    return collect_canvas_generation_ids(state, canvases, &unreadable);
 }
 
 /// The newest first. Only the page itself is brought into order, not what comes after it.
@@ -160,13 +155,18 @@ http::Response list_history(AppState& state, const http::Request& request)
 {
     const HistoryQuery query(request);
     const std::string user = ensure_local_user(state);
-    const GenerationIds undelivered = find_undelivered(state);
+    std::call_once(
+        state.shared<JournalsRead>().once, [&] { list_journal_facts(state, data_names::journals); });
     const DataLock lock(state);
     const SharedJson document = load_app_data(lock);
     const SharedWorks works = load_works(lock);
     UnreadableFiles unreadable; // the list of canvases names them
     const auto canvases = list_user_canvases(state, user, DeletedCanvases::included, &unreadable);
-    const GenerationIds used = find_works_of_canvases(state, canvases, undelivered, unreadable);
+    const GenerationIds used = collect_works_of_canvases(state, canvases, false, unreadable);
+    const GenerationIds gone = collect_works_of_canvases(state, canvases, true, unreadable);
+    const auto is_listed = [&](const Work& work) {
+        return used.contains(work.id) ? waits_for_result(state, work) : !gone.contains(work.id);
+    };
 
     std::vector<Entry> entries;
     std::vector<Json> canvas_entries;
@@ -176,7 +176,7 @@ http::Response list_history(AppState& state, const http::Request& request)
         // Newer ones mostly stand further behind, and are found sooner this way.
         for (std::size_t i = works->works().size(); i-- > 0;) {
             const Work& work = works->works()[i];
-            if (work.user_id == user && !work.is_deleted && query.matches(work) && !used.contains(work.id))
+            if (work.user_id == user && !work.is_deleted && query.matches(work) && is_listed(work))
                 entries.push_back({.time = work.time, .place = i, .work = &work});
         }
         for (const auto& canvas : canvases) {

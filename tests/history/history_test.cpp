@@ -98,7 +98,9 @@ TEST_F(History, ListsWorksOfCanvasesThatWaitForAPicture)
         const auto path = resolve_journal_path(state, state.user, get_json_str(journal, "requestId"));
         write_new_journal(DataLock(state), path, journal);
     }
-    put_data({{"generations", {work("waiting"), work("of deleted canvas"), work("complete")}}});
+    const Json partial{{"status", "partial"}};
+    put_data(
+        {{"generations", {work("waiting", partial), work("of deleted canvas", partial), work("complete")}}});
     EXPECT_THAT(listed(), ElementsAre("waiting"));
 }
 
