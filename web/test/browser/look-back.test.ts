@@ -83,7 +83,7 @@ test('a deleted work leaves the list, and the next page misses none', async () =
   await page.getByRole('link', { name: '调用统计' }).click()
   await page.getByRole('link', { name: '历史记录' }).click()
   const works = page.locator('.works > li')
-  await works.first().getByRole('button').click()
+  await works.getByRole('button').first().click()
   await page.getByRole('button', { name: '删除记录' }).click()
   await page.getByRole('button', { name: '删除', exact: true }).click()
   await expect.poll(() => works.count()).toBe(23)

@@ -152,7 +152,7 @@ export function LayerBench({ node, assetId, picture, mode: wanted }: BenchProps)
       </PictureSurface>
       {stack && <LayerList layers={stack.items} onChange={change} onError={fail} />}
       <ViewBar surface={surface} zoomLabel="图片缩放比例" />
-      <Order isWide heading={explanation && <span className="num">{explanation}</span>}>
+      <Order isWide heading={explanation && <span>{explanation}</span>}>
         <ModelChoice mode={mode} choice={choice} disabled={isBusy} />
         {!hasResult && price && <span className="secondary num">{price}</span>}
         {hasResult && choice.model && (
