@@ -93,6 +93,18 @@ test('a canvas is deleted with the keyboard once nothing works on it', async () 
   expect((await canvases()).map(({ id }) => id)).not.toContain(doomed.id)
 })
 
+test('a wish that no model could answer waits for the way back from the settings', async () => {
+  const canvas = await createCanvas(program.request)
+  await page.goto(`${program.origin}/playground/ai-edit?id=${canvas.id}`)
+  const field = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+  await field.fill('画一条鱼')
+  await page.keyboard.press('Enter')
+  await page.getByRole('link', { name: '前往“模型与服务”' }).click()
+  await page.waitForURL('**/settings?tab=models')
+  await page.goBack()
+  await expect.poll(() => field.inputValue()).toBe('画一条鱼')
+})
+
 test.each(['亮色', '暗色'])('the library is readable and named in %s', async theme => {
   await page.getByRole('button', { name: theme }).click()
   await page.locator('.cover > *').waitFor()
