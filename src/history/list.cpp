@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <map>
+#include <mutex>
 
 #include "base/number.h"
 #include "base/text.h"
@@ -8,7 +9,9 @@
 #include "history/view.h"
 #include "records/canvas_work.h"
 #include "records/canvases.h"
+#include "records/journals.h"
 #include "store/app_data.h"
+#include "store/data_folder.h"
 
 namespace {
 
@@ -89,6 +92,27 @@ bool has_content(const CanvasSummary& canvas)
     return canvas.item_count + canvas.object_count + canvas.node_count > 0;
 }
 
+/// Journals are found by their generation once they have been read.
+struct JournalsRead {
+    std::once_flag once;
+};
+
+/// Whether a result is paid and made, but could not be fetched yet. Only the history can do that later.
+bool waits_for_result(const AppState& state, const Work& work)
+{
+    if (!work.is_partial) return false;
+    const auto journal = find_known_journal(state, work.user_id, std::string(work.id));
+    return journal && journal->has_undelivered;
+}
+
+GenerationIds collect_works_of_canvases(const AppState& state,
+    std::vector<std::shared_ptr<const CanvasSummary>> canvases, bool are_deleted, UnreadableFiles& unreadable)
+{
+    std::erase_if(canvases,
+        [&](const auto& canvas) { return get_json_flag(canvas->fields, "historyDeleted") != are_deleted; });
+    return collect_canvas_generation_ids(state, canvases, &unreadable);
+}
+
 /// The newest first. Only the page itself is brought into order, not what comes after it.
 void keep_page(std::vector<Entry>& entries, const HistoryQuery& query)
 {
@@ -131,12 +155,18 @@ http::Response list_history(AppState& state, const http::Request& request)
 {
     const HistoryQuery query(request);
     const std::string user = ensure_local_user(state);
+    std::call_once(
+        state.shared<JournalsRead>().once, [&] { list_journal_facts(state, data_names::journals); });
     const DataLock lock(state);
     const SharedJson document = load_app_data(lock);
     const SharedWorks works = load_works(lock);
     UnreadableFiles unreadable; // the list of canvases names them
     const auto canvases = list_user_canvases(state, user, DeletedCanvases::included, &unreadable);
-    const GenerationIds used = collect_canvas_generation_ids(state, canvases, &unreadable);
+    const GenerationIds used = collect_works_of_canvases(state, canvases, false, unreadable);
+    const GenerationIds gone = collect_works_of_canvases(state, canvases, true, unreadable);
+    const auto is_listed = [&](const Work& work) {
+        return used.contains(work.id) ? waits_for_result(state, work) : !gone.contains(work.id);
+    };
 
     std::vector<Entry> entries;
     std::vector<Json> canvas_entries;
@@ -146,7 +176,7 @@ http::Response list_history(AppState& state, const http::Request& request)
         // Newer ones mostly stand further behind, and are found sooner this way.
         for (std::size_t i = works->works().size(); i-- > 0;) {
             const Work& work = works->works()[i];
-            if (work.user_id == user && !work.is_deleted && query.matches(work) && !used.contains(work.id))
+            if (work.user_id == user && !work.is_deleted && query.matches(work) && is_listed(work))
                 entries.push_back({.time = work.time, .place = i, .work = &work});
         }
         for (const auto& canvas : canvases) {

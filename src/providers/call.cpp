@@ -161,10 +161,11 @@ http::Answer ask(http::Call question)
     return send_whole(std::move(question));
 }
 
-[[noreturn]] void throw_refusal(const http::Answer& answer, const Json& reply, const UpstreamRoute& route)
+[[noreturn]] void throw_refusal(
+    const http::Answer& answer, const Json& reply, const UpstreamRoute& route, std::string_view refused_by)
 {
     const int status = answer.status;
-    std::string message = "AI 接口 HTTP " + std::to_string(status) + "：";
+    std::string message = std::string(refused_by) + " HTTP " + std::to_string(status) + "：";
     if (has_moved(answer)) {
         const std::string target(answer.headers.get("location").value_or(""));
         throw upstream_rejected_error(
@@ -249,8 +250,10 @@ Json get_upstream_json(const std::string& url, const UpstreamRoute& route)
 {
     http::Call call{.url = url, .silence = longest_silent_question};
     apply_route_headers(call, route);
-    return read_upstream_response(
-        send_upstream(std::move(call), ApiError(502, "任务暂时无法查询，请稍后恢复原任务")), route);
+    http::Answer answer = send_upstream(std::move(call), ApiError(502, "任务暂时无法查询，请稍后恢复原任务"));
+    // The page takes the 404 of an order for a wrong address or model.
+    const char* const refused_by = answer.status == 404 ? "任务不存在或已过期" : "AI 接口";
+    return read_upstream_response(std::move(answer), route, refused_by);
 }
 
 bool has_moved(const http::Answer& answer)
@@ -287,11 +290,11 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     }
 }
 
-Json read_upstream_response(http::Answer answer, const UpstreamRoute& route)
+Json read_upstream_response(http::Answer answer, const UpstreamRoute& route, std::string_view refused_by)
 {
     const bool success = answer.status >= 200 && answer.status <= 299;
     std::optional<Json> reply = parse_reply(std::move(answer.body));
-    if (!success) throw_refusal(answer, reply.value_or(nullptr), route);
+    if (!success) throw_refusal(answer, reply.value_or(nullptr), route, refused_by);
     if (!reply) {
         throw upstream_uncertain_error(is_web_page(answer.headers)
                 ? "上游返回的是网页：接口地址可能有误，请在设置中核对，再恢复原任务"

@@ -47,8 +47,9 @@ bool has_moved(const http::Answer& answer);
 
 /// The reply of a 2xx answer: its JSON, or {"events", "streamContent"} for a stream of events, whose texts
 /// (`delta.content`) are joined there and stand no longer in the events. Throws for every other answer, with
-/// the provider's text where it gave one.
-Json read_upstream_response(http::Answer answer, const UpstreamRoute& route);
+/// the provider's text where it gave one, behind `refused_by` and the status.
+Json read_upstream_response(
+    http::Answer answer, const UpstreamRoute& route, std::string_view refused_by = "AI 接口");
 
 /// Whoever types the address of a website, and not that of its API, gets a page for every call.
 bool is_web_page(const http::Headers& headers);

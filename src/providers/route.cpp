@@ -33,7 +33,7 @@ std::vector<UpstreamRoute> build_upstream_routes(const EffectiveSettings& settin
     const auto model = resolve_model_route(settings, model_id);
     if (!model) throw ApiError(400, "该模型不可用或已被禁用");
     if (model->routes.empty()) {
-        throw ApiError(503, "模型的 API 尚未配置或已停用，请检查 AI 模型设置");
+        throw ApiError(503, "模型的 API 尚未配置或已停用，请检查“模型与服务”");
     }
     std::vector<UpstreamRoute> routes;
     for (const ResolvedModelRoute& resolved : model->routes) {
@@ -142,7 +142,7 @@ UpstreamRoute resolve_route_for_protocol(
             // A model that cannot be reached is no candidate.
         }
     }
-    throw ApiError(503, "请在 AI 模型设置中配置并启用对应模型及 API");
+    throw ApiError(503, "请在“模型与服务”中配置并启用对应模型及 API");
 }
 
 Json build_route_snapshot(const UpstreamRoute& route, std::string_view model_id)

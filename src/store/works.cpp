@@ -233,6 +233,8 @@ Work Works::read_work(JsonScanner& scanner)
             work.is_favorite = value == "true";
         else if (key == "historyDeleted")
             work.is_deleted = value == "true";
+        else if (key == "status")
+            work.is_partial = value == R"("partial")";
     });
     work.time = completed.data() ? completed : submitted.data() ? submitted : created;
     return work;

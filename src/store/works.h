@@ -22,6 +22,7 @@ struct Work {
     std::string_view time; // `completedAt`, else `submittedAt`, else `createdAt`: what lists are sorted by
     bool is_favorite = false;
     bool is_deleted = false; // `historyDeleted`
+    bool is_partial = false; // its `status`: results are missing
     bool names_files = false; // has a `filePath` or `imagePath` somewhere
     std::string_view text;
 

@@ -86,6 +86,24 @@ TEST_F(History, ListsWhatNoCanvasUsesNewestFirst)
     EXPECT_EQ(ask("GET", "/projects"), missing);
 }
 
+/// Only the history fetches it.
+TEST_F(History, ListsWorksOfCanvasesThatWaitForAPicture)
+{
+    for (const bool is_deleted : {false, true}) {
+        const std::string id = is_deleted ? "of deleted canvas" : "waiting";
+        state.put_canvas({{"title", "canvas"}, {"historyDeleted", is_deleted},
+            {"storageCleanupComplete", is_deleted}, {"generationIds", {id, "complete"}}});
+        Json journal = new_journal(state.user, is_deleted ? "r1" : "r2");
+        journal.update({{"generationId", id}, {"outputs", {{{"pendingImageUrl", "https://x.test/1.png"}}}}});
+        const auto path = resolve_journal_path(state, state.user, get_json_str(journal, "requestId"));
+        write_new_journal(DataLock(state), path, journal);
+    }
+    const Json partial{{"status", "partial"}};
+    put_data(
+        {{"generations", {work("waiting", partial), work("of deleted canvas", partial), work("complete")}}});
+    EXPECT_THAT(listed(), ElementsAre("waiting"));
+}
+
 /// It may use the work that is to go.
 TEST_F(History, ADamagedCanvasOnlyKeepsWorksFromBeingDeleted)
 {

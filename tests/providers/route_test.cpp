@@ -124,7 +124,7 @@ TEST_F(StoredSettings, GiveTheRoutesOfAModel)
 
     EXPECT_EQ(refusal_of([&] { resolve_upstream_routes(state, "nobody"); }), "400  该模型不可用或已被禁用");
     EXPECT_EQ(refusal_of([&] { resolve_upstream_routes(state, "lonely"); }),
-        "503  模型的 API 尚未配置或已停用，请检查 AI 模型设置");
+        "503  模型的 API 尚未配置或已停用，请检查“模型与服务”");
     EXPECT_EQ(refusal_of([&] { resolve_upstream_routes(state, "broken"); }), "400  API Key 格式无效");
 }
 
@@ -192,7 +192,7 @@ TEST_F(StoredSettings, FindARouteForAProtocol)
     EXPECT_EQ(refusal_of([&] { resolve_route_for_protocol(state, "fal-ai-detection", "painter"); }),
         "400  模型协议与任务不匹配");
     EXPECT_EQ(refusal_of([&] { resolve_route_for_protocol(state, "dashscope-image-inpaint"); }),
-        "503  请在 AI 模型设置中配置并启用对应模型及 API");
+        "503  请在“模型与服务”中配置并启用对应模型及 API");
 }
 
 TEST_F(StoredSettings, GiveTheRoutesOfServices)

@@ -316,7 +316,7 @@ TEST_F(Recovery, OfATaskThatNobodyCanTellAnythingOfIsAnUnknownOutcome)
     answer_task(0, {{"message", "no such task"}}, 404);
     Json answer = recover();
     EXPECT_EQ(answer["outcomeUnknown"], false) << "it may be listed in a moment";
-    EXPECT_EQ(answer["message"], "AI 接口 HTTP 404：no such task");
+    EXPECT_EQ(answer["message"], "任务不存在或已过期 HTTP 404：no such task");
 
     Json journal = state.stored_journal("r");
     journal["tasks"][0]["refusedSince"] = "2026-01-01T00:00:00.000Z";

@@ -5,6 +5,7 @@ const advice: Readonly<Record<string, string>> = {
   401: 'API Key 有误或已失效，请重新复制。',
   402: noAccess,
   403: noAccess,
+  404: '接口地址或模型 ID 有误。',
   429: '请求过于频繁，请稍后再试；额度用完时请先充值。',
 }
 

@@ -70,6 +70,11 @@ export async function renameCanvas(
   return (await patch(request, id, { revision, title }, '画布名称保存失败')).canvas
 }
 
+/** For good, with its files. Refused while something works on the canvas. */
+export function deleteCanvas(request: typeof fetch, id: Id): Promise<unknown> {
+  return requestJson(request, addressOf(id), { method: 'DELETE' }, '画布删除失败')
+}
+
 function patch(request: typeof fetch, id: Id, change: object, fallback: string) {
   return requestJson<{ canvas: CanvasDocument }>(
     request,

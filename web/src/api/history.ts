@@ -39,6 +39,16 @@ export function listHistory(
   return requestJson(request, address, { signal }, '历史记录读取失败')
 }
 
+/** Also answers works that the list leaves to their canvases. */
+export function readHistoryEntry(request: typeof fetch, id: Id): Promise<HistoryEntry> {
+  return requestJson(request, pathOf(id), { cache: 'no-store' }, '历史记录读取失败')
+}
+
+/** For good, with its files. Refused while a canvas uses the work. */
+export function deleteHistoryEntry(request: typeof fetch, id: Id): Promise<unknown> {
+  return requestJson(request, pathOf(id), { method: 'DELETE' }, '删除失败，请重试')
+}
+
 /** The address of a result; with `width` a thumbnail of that width, with `download` for saving it. */
 export function historyFileUrl(
   id: Id,

@@ -15,6 +15,8 @@ test.each([
     'AI 接口 HTTP 429：See https://a.test/keys.',
     'AI 接口 HTTP 429：See https://a.test/keys. 请求过于频繁，请稍后再试；额度用完时请先充值。',
   ],
+  ['AI 接口 HTTP 404：没有', 'AI 接口 HTTP 404：没有。接口地址或模型 ID 有误。'],
+  ['任务不存在或已过期 HTTP 404：没有', '任务不存在或已过期 HTTP 404：没有'],
   ['AI 接口 HTTP 400：太长', 'AI 接口 HTTP 400：太长'],
 ])('a refusal comes with what to do: %s', (message, expected) => {
   const told = messageOf(new Error(message), '失败')

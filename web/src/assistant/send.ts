@@ -88,7 +88,7 @@ function compose(assistant: Assistant): Turn {
   const chosen = referencesFor(assistant, text, { review: turnMode === 'plan' })
   const references = { ...chosen.references, ...chooseModels(assistant, marked, isDiscussion) }
   if (isPlainEdit && !references.markedEdit?.modelId) {
-    throw new Error('请先在模型设置中启用支持改图的模型')
+    throw new Error('请先在“模型与服务”中启用支持改图的模型')
   }
   let content = text
   if (marked) {

@@ -41,7 +41,7 @@ export function PromptField({ node, isEditable, placeholder }: Props) {
   return (
     <div className="ticket-prompt">
       <p className="ticket-label">
-        <label htmlFor={id}>提示词</label>
+        <label htmlFor={id}>{node.kind === 'ai-tts' ? '朗读文本' : '提示词'}</label>
         {isEditable && <ShareButton prompt={shown} />}
         <span className="num">{`${characterCount(shown)}/${promptLength}`}</span>
       </p>

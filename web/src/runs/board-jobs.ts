@@ -198,7 +198,7 @@ export function createBoardJobs({ session, work, request, onPlaced }: Options): 
           once(requestId, '扩图失败', (id, signal) => followOutpaint(id, requestId, signal))
         }
       } catch {
-        tell('任务恢复暂不可用，可稍后点击恢复任务')
+        tell('任务恢复暂不可用，重新打开画布后会继续查询')
       }
     },
   }

@@ -79,11 +79,7 @@ test.each([
   ['视频输入方式无效，请重新选择', h3, video({ data: { videoInputMode: 'x' } })],
   ['请切换到“多模态参考”模式后接入参考图像或参考视频', h3, video({}, { 'reference-images': 1 })],
   ['当前模型最多接入 3 个参考视频', h3, video(references, { 'reference-videos': 4 })],
-  [
-    '当前模型线路不支持视频参考，请先在模型设置中配置视频参考字段',
-    plainVideo,
-    video({}, { 'reference-videos': 1 }),
-  ],
+  ['当前模型不支持参考视频，请断开它或更换模型', plainVideo, video({}, { 'reference-videos': 1 })],
   [
     '当前模型最多接入 1 个参考视频',
     { ...plainVideo, videoV1VideoReferenceField: 'video' },
@@ -99,6 +95,28 @@ test.each([
   const check = () => checkNodeRunnable(graph, graph.nodes[0], model)
   if (message) expect(check).toThrow(message)
   else expect(check).not.toThrow()
+})
+
+test('a wire that brings nothing is named before anything is paid', () => {
+  const clip = node('clip', 'video-display', { assetId: 'v', title: '海浪' })
+  const film = graphOf(
+    [node('n', 'ai-video-minimax', { prompt: '山' }), clip],
+    [['clip.frame', 'n.image']],
+  )
+  const check = (graph: typeof film, model: ModelEntry) => () =>
+    checkNodeRunnable(graph, graph.nodes[0], model)
+  expect(check(film, h3)).toThrow('接入“首帧”的“海浪”还没有提取当前帧')
+
+  const empty = (data = {}) =>
+    graphOf(
+      [
+        node('n', 'ai-image-openai', { prompt: '山', referenceAssetIds: ['own'], data }),
+        node('card', 'image-display'),
+      ],
+      [['card.output', 'n.reference']],
+    )
+  expect(check(empty(), gpt)).toThrow('接入“参考图”的“图像展示”还没有内容')
+  expect(check(empty({ imageMode: 'local' }), gpt), 'not asked for').not.toThrow()
 })
 
 describe('form', () => {

@@ -1,4 +1,5 @@
 import {
+  checkWires,
   type ImageRunInputs,
   imageRunInputs,
   runPrompt,
@@ -39,6 +40,7 @@ export function orderedCount(graph: Dataflow, node: DataflowNode): number {
 
 /** Throws the message for the first thing that keeps a node from running with this model. */
 export function checkNodeRunnable(graph: Dataflow, node: DataflowNode, model: ModelEntry): void {
+  checkWires(graph, node)
   const isImage = isImageKind(node.kind)
   // The gathering itself refuses inputs that contradict each other.
   const inputs = isImage ? imageRunInputs(graph, node.id) : undefined
@@ -82,7 +84,7 @@ function videoRefusal(graph: Dataflow, node: DataflowNode, model: ModelEntry): s
   }
   if (referenceVideos.length > 0) {
     if (!hasModes && !model.videoV1VideoReferenceField) {
-      return '当前模型线路不支持视频参考，请先在模型设置中配置视频参考字段'
+      return '当前模型不支持参考视频，请断开它或更换模型'
     }
     const limit = hasModes ? 3 : 1
     if (referenceVideos.length > limit) return `当前模型最多接入 ${limit} 个参考视频`

@@ -514,7 +514,7 @@ describe('speech', () => {
     const { runner } = canvas
     speech.modelIds = []
     speech.defaultModelId = ''
-    expect(await runner.run('n')).toEqual({ ok: false, error: '请在模型设置中启用语音模型' })
+    expect(await runner.run('n')).toEqual({ ok: false, error: '请在“模型与服务”中启用语音模型' })
   })
 })
 

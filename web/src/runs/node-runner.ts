@@ -3,6 +3,7 @@ import { canvasAssetUrl } from '../api/assets'
 import { type GenerationAnswer, postGeneration } from '../api/generations'
 import { speak } from '../api/media'
 import { indexOf } from '../model/flow/graph-index'
+import { checkWires } from '../model/flow/run-inputs'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
 import { resultIds, updateNode } from '../model/graph/edit'
@@ -143,7 +144,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     if (isOrdered) {
       await begin(node.id, run, {})
     } else {
-      if (!model) throw new Error('请在模型管理中启用该系列模型并绑定 API')
+      if (!model) throw new Error('请在“模型与服务”中启用该系列模型并绑定 API')
       checkNodeRunnable(graph, node, model)
       await begin(node.id, run, {
         modelId: model.id,
@@ -187,7 +188,8 @@ export function createNodeRunner(options: Options): NodeRunner {
       await begin(node.id, run, {})
     } else {
       const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
-      if (!modelId) throw new Error('请在模型设置中启用语音模型')
+      if (!modelId) throw new Error('请在“模型与服务”中启用语音模型')
+      checkWires(graphNow(), node)
       if (!frame.prompt) throw new Error('请填写提示词或接入文本')
       await begin(node.id, run, { modelId, requestFrame: JSON.stringify(frame) })
     }

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { listCanvases, renameCanvas } from '../../src/api/canvases'
+import { createCanvas, listCanvases, renameCanvas } from '../../src/api/canvases'
 import { accessibilityFaults } from './accessibility'
 import { openPage } from './chromium'
 import { type Program, startProgram } from './program'
@@ -69,6 +69,40 @@ test('a canvas opens in the editor and leads back', async () => {
 
   await page.goto(`${program.origin}/playground/ai-edit?id=${canvas.id.replace(/^./, 'x')}`)
   await page.getByRole('link', { name: '返回我的画布' }).waitFor()
+})
+
+test('a canvas is deleted with the keyboard once nothing works on it', async () => {
+  const doomed = await createCanvas(program.request)
+  await renameCanvas(program.request, doomed, '旧稿')
+  await page.reload()
+  let isWorking = true
+  await page.route(`**/ai-canvases/${doomed.id}`, route => {
+    const refusal = { status: 409, json: { error: '画布仍有未完成任务' } }
+    return isWorking ? route.fulfill(refusal) : route.continue()
+  })
+  await page.getByRole('button', { name: '重命名画布 旧稿' }).focus()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  const dialog = page.getByRole('dialog', { name: '「旧稿」' })
+  await dialog.getByRole('button', { name: '删除' }).click()
+  await dialog.getByText('画布仍有未完成任务').waitFor()
+  isWorking = false
+  await dialog.getByRole('button', { name: '删除' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  expect(await page.getByRole('link', { name: '打开画布 旧稿' }).count()).toBe(0)
+  expect((await canvases()).map(({ id }) => id)).not.toContain(doomed.id)
+})
+
+test('a wish that no model could answer waits for the way back from the settings', async () => {
+  const canvas = await createCanvas(program.request)
+  await page.goto(`${program.origin}/playground/ai-edit?id=${canvas.id}`)
+  const field = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+  await field.fill('画一条鱼')
+  await page.keyboard.press('Enter')
+  await page.getByRole('link', { name: '前往“模型与服务”' }).click()
+  await page.waitForURL('**/settings?tab=models')
+  await page.goBack()
+  await expect.poll(() => field.inputValue()).toBe('画一条鱼')
 })
 
 test.each(['亮色', '暗色'])('the library is readable and named in %s', async theme => {

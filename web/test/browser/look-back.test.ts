@@ -73,10 +73,23 @@ test('works are read page by page, and a missing picture can be fetched', async 
   const saved = page.waitForEvent('download')
   await page.getByRole('button', { name: '重试下载图片 2' }).click()
   expect((await saved).suggestedFilename()).toBe('recovered-2.webp')
-  await page.getByText('图片已保存到历史记录，并下载到本机。刷新历史可查看。').waitFor()
+  await page.getByText('图片已加入这条记录，并下载到本机。').waitFor()
   expect(await page.getByText('图片已生成，等待下载').count()).toBe(0)
   await page.getByRole('button', { name: '关闭记录预览' }).click()
   expect(await page.getByRole('dialog').count()).toBe(0)
+})
+
+test('a deleted work leaves the list, and the next page misses none', async () => {
+  await page.getByRole('link', { name: '调用统计' }).click()
+  await page.getByRole('link', { name: '历史记录' }).click()
+  const works = page.locator('.works > li')
+  await works.getByRole('button').first().click()
+  await page.getByRole('button', { name: '删除记录' }).click()
+  await page.getByRole('button', { name: '删除', exact: true }).click()
+  await expect.poll(() => works.count()).toBe(23)
+  expect(await page.getByRole('dialog').count()).toBe(0)
+  await page.getByRole('button', { name: '加载更多' }).click()
+  await expect.poll(() => works.count()).toBe(47)
 })
 
 test.each(['亮色', '暗色'])('the pages can be read by everybody: %s', async theme => {

@@ -85,7 +85,7 @@ export function DefaultModels({ open, onClose }: { open: boolean; onClose: () =>
                   {...control}
                   options={options}
                   value={chosen[kind] ?? ''}
-                  placeholder={isEmpty ? '请先在模型设置中启用' : '请选择'}
+                  placeholder={isEmpty ? '请先在“模型与服务”中启用' : '请选择'}
                   onChange={id => setChanges(now => ({ ...now, [kind]: id }))}
                 />
               )}

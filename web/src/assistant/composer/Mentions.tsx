@@ -1,5 +1,6 @@
 import { type Ref, type RefObject, useImperativeHandle, useMemo, useRef, useState } from 'react'
 import { type MentionedNode, mentionedNodes } from '../../model/assistant/mentions'
+import { unique } from '../../model/flow/values'
 import type { MediaKind } from '../../model/models/catalog'
 import { nodeTitle } from '../../model/models/choices'
 import type { Id } from '../../model/types'
@@ -85,14 +86,21 @@ export function Mentions({ ref, anchor, query, onClose, onChosen }: Props) {
       minWidth={320}
       preferAbove
     >
-      {found.map((entry, index) => (
-        <MentionEntry
-          key={entry.id}
-          entry={entry}
-          heading={entry.group === found[index - 1]?.group ? undefined : entry.group}
-          isCurrent={index === at}
-          onChoose={() => choose(entry)}
-        />
+      {unique(found.map(({ group }) => group)).map(group => (
+        <div key={group} role="group" aria-label={group}>
+          <p aria-hidden="true">{group}</p>
+          {found.map(
+            (entry, index) =>
+              entry.group === group && (
+                <MentionEntry
+                  key={entry.id}
+                  entry={entry}
+                  isCurrent={index === at}
+                  onChoose={() => choose(entry)}
+                />
+              ),
+          )}
+        </div>
       ))}
       {found.length === 0 && <p className="muted">没有匹配的画布内容或模型</p>}
     </Floating>
@@ -101,31 +109,27 @@ export function Mentions({ ref, anchor, query, onClose, onChosen }: Props) {
 
 interface EntryProps {
   entry: Entry
-  heading?: string
   isCurrent: boolean
   onChoose: () => void
 }
 
-function MentionEntry({ entry, heading, isCurrent, onChoose }: EntryProps) {
+function MentionEntry({ entry, isCurrent, onChoose }: EntryProps) {
   const { editor } = useAssistant()
   const { label, detail, assetId } = entry
   return (
-    <>
-      {heading && <h4>{heading}</h4>}
-      <div
-        role="option"
-        tabIndex={-1}
-        aria-selected={isCurrent}
-        // The text field keeps the focus.
-        onPointerDown={event => event.preventDefault()}
-        onMouseDown={event => event.preventDefault()}
-        onClick={onChoose}
-      >
-        {assetId && <img src={editor.assetUrl(assetId, { width: 128 })} alt="" loading="lazy" />}
-        <span className="clip">{label}</span>
-        {detail && <small className="clip">{detail}</small>}
-      </div>
-    </>
+    <div
+      role="option"
+      tabIndex={-1}
+      aria-selected={isCurrent}
+      // The text field keeps the focus.
+      onPointerDown={event => event.preventDefault()}
+      onMouseDown={event => event.preventDefault()}
+      onClick={onChoose}
+    >
+      {assetId && <img src={editor.assetUrl(assetId, { width: 128 })} alt="" loading="lazy" />}
+      <span className="clip">{label}</span>
+      {detail && <small className="clip">{detail}</small>}
+    </div>
   )
 }
 

@@ -8,7 +8,7 @@ import { ErrorLine } from '../../ui/Field'
 import { Icon } from '../../ui/Icon'
 import { Link } from '../../ui/Link'
 import { retry } from '../send'
-import { useAssistant, useAssistantState } from '../state'
+import { type Assistant, useAssistant, useAssistantState } from '../state'
 
 /** What the turn under way does, or how the last one failed. */
 export function Progress() {
@@ -29,10 +29,22 @@ export function Progress() {
     <div className="assistant-status">
       <ErrorLine>{failure.text}</ErrorLine>
       <FindNode />
-      {failure.isUnset && <Link href={settingsAddress('models')}>前往模型设置</Link>}
+      {failure.isUnset && (
+        <Link href={settingsAddress('models')} before={() => keepWish(assistant)}>
+          前往“模型与服务”
+        </Link>
+      )}
       {failure.retry && <Button onClick={() => retry(assistant)}>重试</Button>}
     </div>
   )
+}
+
+/** Puts the wish that nobody could answer into the field again, where it waits for the user's return. */
+async function keepWish({ state }: Assistant): Promise<void> {
+  const { failure, draft } = state.getState()
+  state.setState({ draft: draft || failure?.retry?.message.content || '' })
+  // The field keeps what it has shown.
+  await new Promise(requestAnimationFrame)
 }
 
 /** The way to the node that the turn runs or has stopped at. */

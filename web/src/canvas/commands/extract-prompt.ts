@@ -25,7 +25,7 @@ export async function extractImagePrompt(editor: Editor, nodeId: Id, assetId: Id
   const target = promptTarget(graph, nodeId)
   if (!target) {
     if (openTool(editor, nodeId, 'image-prompt-extract')) {
-      editor.notify('未连接生图节点，已添加提示词节点')
+      editor.notify('已添加“图像提示词”节点，请点“提取提示词”')
     }
     return
   }

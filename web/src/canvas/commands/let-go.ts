@@ -3,7 +3,7 @@ import { busyState } from '../../model/nodes/run-state'
 import type { Dataflow, Id } from '../../model/types'
 import type { Editor } from '../editor'
 
-const riskOfPayingTwice = '原任务可能已经生成并扣费，重新生成可能再次付费。确定继续吗？'
+const riskOfPayingTwice = '上次请求可能已完成并扣费，重新提交可能再次付费。仍要提交吗？'
 
 /**
  * Lets go of what a node has ordered, so that the same may be ordered anew: `forget` takes it off the node. Asks the user

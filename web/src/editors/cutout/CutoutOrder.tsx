@@ -7,8 +7,9 @@ import { useEditor } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
 import { type ImageEditTask, nothingSelected, taskModel } from '../../model/edits/tasks'
 import { cutoutMode } from '../../model/models/capabilities'
-import { imagePrice, modelOnCanvas } from '../../model/models/traits'
+import { modelOnCanvas } from '../../model/models/traits'
 import { newId } from '../../model/new-id'
+import { expectedPrice } from '../../model/price'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { isComposing } from '../../ui/keys'
@@ -37,7 +38,7 @@ function Cutout({ node, assetId, points = [], finish }: EditorProps<'points'>) {
     models.find(({ id }) => id === modelDefaults.image) ??
     models[0]
   const ordered = model && taskModel(model)
-  const price = ordered && imagePrice(model, ordered.defaultResolution)
+  const price = ordered && expectedPrice(model, ordered.defaultResolution)
 
   const start = async () => {
     if (!ordered || !picture) return
@@ -113,9 +114,7 @@ function Cutout({ node, assetId, points = [], finish }: EditorProps<'points'>) {
               onChange={choose}
             />
           )}
-          {model && !error && (
-            <span className="secondary num">{price == null ? '按模型计费' : `预计 ¥${price}`}</span>
-          )}
+          {model && !error && <span className="secondary num">{price ?? '按模型计费'}</span>}
           {hasPoints && (
             <Button
               icon={Undo2}

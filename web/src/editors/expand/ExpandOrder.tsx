@@ -18,6 +18,7 @@ import { canOutpaint } from '../../model/models/capabilities'
 import type { ModelEntry } from '../../model/models/catalog'
 import { classifyImageSeries, imageSeriesName } from '../../model/models/series'
 import { modelOnCanvas } from '../../model/models/traits'
+import { expectedPrice } from '../../model/price'
 import type { DataflowNode, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
@@ -76,10 +77,12 @@ export function ExpandOrder(props: Props) {
     const place = () => orderExpansion(editor, node.id, assetId, picture, model)
     actions.run('order', place, '提交失败')
   }
+  const price = expectedPrice(model, model?.defaultResolution ?? '')
   const heading = (
     <>
       <span className="num">
         目标 {width} × {height} · {preset.label}
+        {price && ` · ${price}`}
       </span>
       <ErrorLine>{refusal}</ErrorLine>
     </>

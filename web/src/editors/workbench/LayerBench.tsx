@@ -130,8 +130,12 @@ export function LayerBench({ node, assetId, picture, mode: wanted }: BenchProps)
     : result
       ? '透明背景预览 · 尚未采用'
       : '去除背景并保留透明通道'
+  const { price } = choice
   const explanation =
-    isLayers && !stack && choice.model && '选择支持拆层的模型，将原图拆成可独立编辑的透明图层。'
+    choice.model &&
+    (hasResult
+      ? `${text.again}会再次付费${price ? `，${price}` : ''}`
+      : isLayers && '选择支持拆层的模型，将原图拆成可独立编辑的透明图层。')
   return (
     <Room label="图像编辑工作台" title={titles[mode]} status={hint} onClose={close}>
       <PictureSurface surface={surface} task={task} url={lowest} isSeeThrough={hasResult}>
@@ -150,6 +154,7 @@ export function LayerBench({ node, assetId, picture, mode: wanted }: BenchProps)
       <ViewBar surface={surface} zoomLabel="图片缩放比例" />
       <Order isWide heading={explanation && <span>{explanation}</span>}>
         <ModelChoice mode={mode} choice={choice} disabled={isBusy} />
+        {!hasResult && price && <span className="secondary num">{price}</span>}
         {hasResult && choice.model && (
           <Button busy={busy.has('order')} onClick={order}>
             {text.again}

@@ -120,7 +120,7 @@ export function LocalBench(props: Props) {
   }
 
   const message = error || drafting.error || props.error || preview.failure
-  const missing = !choice.model && '请先在模型设置中启用图片编辑模型'
+  const missing = !choice.model && '请先在“模型与服务”中启用图片编辑模型'
   const request = (isWriting || message || missing) && (
     <section className="bench-request">
       {isWriting && (
@@ -169,8 +169,9 @@ export function LocalBench(props: Props) {
           onClick={props.onClear}
         />
       </ViewBar>
-      <Order request={request} heading={props.settings}>
+      <Order isWide={isPreview} request={request} heading={props.settings}>
         <ModelChoice mode={mode} choice={choice} disabled={isBusy || isRunning} />
+        {choice.price && <span className="secondary num">{choice.price}</span>}
         {mode === 'erase' && !isPreview && (
           <Button aria-expanded={isWriting} onClick={() => setWriting(!isWriting)}>
             {isWriting ? '收起要求' : '补充要求'}

@@ -18,7 +18,7 @@ interface Props {
 /** Who makes an edit, and how large where that can be chosen. */
 export function ModelChoice({ mode, choice, disabled }: Props) {
   const { models, model, sizes, size, choose, chooseSize } = choice
-  const hasSize = (mode === 'annotate' || mode === 'erase') && sizes.length > 1
+  const hasSize = mode !== 'remove-bg' && sizes.length > 1
   if (!model) return null
   return (
     <>

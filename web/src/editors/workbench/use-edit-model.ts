@@ -6,6 +6,7 @@ import { taskModel } from '../../model/edits/tasks'
 import { canMake } from '../../model/models/capabilities'
 import { type ModelEntry, mediaKindOf } from '../../model/models/catalog'
 import { isSpecialEditModel, modelOnCanvas, pickResolution } from '../../model/models/traits'
+import { expectedPrice, perLayer } from '../../model/price'
 import type { DataflowNode, Id } from '../../model/types'
 
 export interface EditModel {
@@ -15,6 +16,8 @@ export interface EditModel {
   sizes: string[]
   size: string
   chooseSize(size: string): void
+  /** What it is expected to cost, where that is known. */
+  price?: string
   /** As a task names it. */
   ordered?: TaskModel
 }
@@ -36,5 +39,6 @@ export function useEditModel(node: DataflowNode, mode: EditMode, before?: TaskMo
   const size = pickResolution(model, wantedSize)
   const sizes = model?.resolutions ?? []
   const ordered = model && { ...taskModel(model, size), resolutions: sizes }
-  return { models, model, choose, sizes, size, chooseSize, ordered }
+  const price = expectedPrice(model, size, mode === 'layers' ? perLayer : '')
+  return { models, model, choose, sizes, size, chooseSize, price, ordered }
 }

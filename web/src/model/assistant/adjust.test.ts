@@ -61,7 +61,7 @@ describe('a marked edit', () => {
     const lost = { ...references, markedEdit: { ...markedEdit, modelId: 'gone' } }
     expect(() => adjustForMarkedEdit(edit(), graph, lost, '', models)).toThrow('标记改图模型不可用')
     expect(() => markedEditPlan('n', '改', 'h3', models)).toThrow(
-      '请先在模型设置中启用支持改图的模型',
+      '请先在“模型与服务”中启用支持改图的模型',
     )
     expect(() => markedEditPlan('n', '改'.repeat(7001), 'gpt', models)).toThrow('最多 7000 字')
   })

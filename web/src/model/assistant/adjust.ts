@@ -27,7 +27,7 @@ export function markedEditPlan(
   models: readonly ModelEntry[],
 ): WorkflowReply {
   const offered = findOffered(models, 'image', modelId)
-  if (!offered) throw new Error('请先在模型设置中启用支持改图的模型')
+  if (!offered) throw new Error('请先在“模型与服务”中启用支持改图的模型')
   if (characterCount(text) > longestRequest) {
     throw new Error(`标记和修改要求最多 ${longestRequest} 字，请缩短后再发送`)
   }

@@ -37,7 +37,7 @@ function withModel(
 ): DataflowNode {
   const present = isNew ? undefined : node
   const chosen = chooseOffered(offered, node.kind, entry.modelId ?? node.modelId, present)
-  if (!chosen) throw new Error('工作流使用了不可用的模型，请在模型设置中检查')
+  if (!chosen) throw new Error('工作流使用了不可用的模型，请在“模型与服务”中检查')
   const { kind, model } = chosen
   if (entry.resolution && !hasResolution(model, entry.resolution)) {
     throw new Error('工作流的分辨率不受当前模型支持')

@@ -1,5 +1,5 @@
 import { indexOf } from '../flow/graph-index'
-import { runPrompt } from '../flow/run-inputs'
+import { checkWires, isTakenByHand, runPrompt } from '../flow/run-inputs'
 import { portValue } from '../flow/values'
 import { withEmptyResult } from '../graph/results'
 import { isAiKind } from '../nodes/kinds'
@@ -47,6 +47,14 @@ function checkRuns(graph: Dataflow, run: readonly Id[]): void {
       if (!source || earlier.includes(nodeId) || hasOutput(graph, source, portId)) continue
       throw new Error(`请先完成上游生成节点「${source.title || '生成任务'}」`)
     }
+    const isEarlier = ({ nodeId }: PortRef) => earlier.includes(nodeId)
+    checkWires(
+      graph,
+      node,
+      link =>
+        !isTakenByHand(link) &&
+        [link.from, ...aiOutputsBefore(graph, link.from.nodeId)].some(isEarlier),
+    )
   }
 }
 

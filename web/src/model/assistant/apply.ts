@@ -1,5 +1,5 @@
 import { indexOf } from '../flow/graph-index'
-import { checkLink } from '../flow/links'
+import { checkLink, linkFaults } from '../flow/links'
 import type { Measures } from '../geometry/items'
 import { hasRoomFor, mapNodes, markStale, updateNode } from '../graph/edit'
 import { connect, removeLinks } from '../graph/links'
@@ -72,7 +72,7 @@ function addLink(graph: Dataflow, wire: Wire, newId: () => Id): Dataflow {
   if (isThere) return graph
   const link: DataflowLink = { id: newId(), ...wire }
   const check = checkLink(graph, link)
-  if (!check.ok) throw new Error(`工作流连线无效：${check.reason}`)
+  if (!check.ok) throw new Error(`工作流连线无效：${linkFaults[check.reason]}`)
   return joinReferences(connect(graph, link), link.to.nodeId)
 }
 

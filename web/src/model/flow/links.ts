@@ -75,13 +75,24 @@ export function checkLink(
   return checkLinkIn(indexOf(graph), link, options)
 }
 
+export const linkFaults: Readonly<Record<LinkFault, string>> = {
+  'missing-node': '节点不存在',
+  'self-link': '不能连接自身',
+  'duplicate-link': '连线重复',
+  'invalid-port': '端口不存在',
+  'wrong-direction': '端口方向不对',
+  'type-mismatch': '端口类型不匹配',
+  'input-already-connected': '输入已有连接',
+  cycle: '不能形成循环',
+}
+
 /** What the user reads when a drawn link is refused. */
 export function linkFaultMessage(graph: Dataflow, link: DataflowLink, reason: LinkFault): string {
-  if (reason === 'cycle') return '不能形成循环'
+  if (reason === 'cycle') return linkFaults.cycle
   if (reason !== 'type-mismatch') return '此端口无法连接'
   const { nodes } = indexOf(graph)
   const severalIntoOne =
     portType(nodes.get(link.from.nodeId), link.from.portId) === 'Images' &&
     portType(nodes.get(link.to.nodeId), link.to.portId) === 'Image'
-  return severalIntoOne ? '请先选定一张图片，再连接到单图接口。' : '端口类型不匹配'
+  return severalIntoOne ? '请先选定一张图片，再连接到单图接口。' : linkFaults[reason]
 }

@@ -1,9 +1,18 @@
+import { defaultTitle, portsOf } from '../nodes/kinds'
 import type { LocalEditRegion } from '../nodes/local-edit'
 import { dataText } from '../nodes/node-data'
-import type { Dataflow, DataflowNode, Id } from '../types'
+import type { Dataflow, DataflowLink, DataflowNode, Id } from '../types'
 import { indexOf } from './graph-index'
 import { spokenText } from './spoken-text'
-import { inputAssets, inputValues, joinTexts, type PortValue, textValue, unique } from './values'
+import {
+  inputAssets,
+  inputValues,
+  joinTexts,
+  linkValue,
+  type PortValue,
+  textValue,
+  unique,
+} from './values'
 
 export interface ImageRunInputs {
   prompt: string
@@ -44,6 +53,40 @@ export function runPrompt(graph: Dataflow, node: DataflowNode): string {
   return wiredPrompt(graph, node) ?? ownPrompt(node)
 }
 
+/** What the user takes out of a film or a sound himself. */
+export const isTakenByHand = ({ from }: DataflowLink): boolean =>
+  from.portId === 'frame' || from.portId === 'transcript'
+
+/**
+ * Throws for the first wire that brings nothing: the order would be paid, and made without it. `isComing` tells of wires
+ * that an earlier run fills. A mask is checked together with its picture.
+ */
+export function checkWires(
+  graph: Dataflow,
+  node: DataflowNode,
+  isComing: (link: DataflowLink) => boolean = () => false,
+): void {
+  const unused = [
+    'mask',
+    dataText(node, 'imageMode') === 'local' && 'reference',
+    dataText(node, 'promptMode') === 'local' && 'text',
+  ]
+  const empty = graph.links.find(link => {
+    if (link.to.nodeId !== node.id || unused.includes(link.to.portId) || isComing(link))
+      return false
+    const { assetIds, text } = linkValue(graph, link)
+    return assetIds.length === 0 && !text?.trim()
+  })
+  if (!empty) return
+  const port = portsOf(node).find(({ id }) => id === empty.to.portId)
+  const source = indexOf(graph).nodes.get(empty.from.nodeId)
+  const name = source ? source.title || defaultTitle(source.kind) : '已移除的节点'
+  const lack = { frame: '还没有提取当前帧', transcript: '还没有转写' }[empty.from.portId]
+  throw new Error(
+    `接入“${port?.label ?? '输入'}”的“${name}”${lack ?? '还没有内容'}，请先补上或断开这条连线`,
+  )
+}
+
 /** An image that has a local edit is worked on through its crop. */
 function cropped(value: PortValue, assetId: Id): Id {
   return value.localEdit?.sourceAssetId === assetId ? value.localEdit.cropAssetId : assetId
@@ -59,7 +102,7 @@ export function imageRunInputs(graph: Dataflow, nodeId: Id): ImageRunInputs {
   const own = node.referenceAssetIds ?? []
   const mode = dataText(node, 'imageMode')
   if (linked.length > 0 && own.length > 0 && !mode) {
-    throw new Error('图像存在两份来源，请选择接入图像、节点图像或组合')
+    throw new Error('连线和节点里都有图像，请在“参数与高级设置”中选择“图像来源”')
   }
   const chosen = mode === 'local' || linked.length === 0 ? own : linked
 
@@ -70,7 +113,7 @@ export function imageRunInputs(graph: Dataflow, nodeId: Id): ImageRunInputs {
   const masking = inputValues(graph, nodeId, 'mask')[0]
   const mask = masking?.assetIds[0]
   if (masking && (!source || !mask || masking.sourceAssetId !== source)) {
-    throw new Error('蒙版未发布、已过期或与原图不匹配，请重新编辑蒙版')
+    throw new Error('蒙版还没有画好，或原图已更换，请打开蒙版编辑')
   }
   return {
     prompt: runPrompt(graph, node),

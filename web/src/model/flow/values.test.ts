@@ -211,7 +211,7 @@ describe('inputs of an image run', () => {
   ])('two sources of images, %s', (imageMode, expected) => {
     const own = { referenceAssetIds: ['b', 'z'] }
     expect(run({ ...own, data: { imageMode } }, [reference]).images.join('')).toBe(expected)
-    expect(() => run(own, [reference])).toThrow('图像存在两份来源')
+    expect(() => run(own, [reference])).toThrow('连线和节点里都有图像')
   })
 
   test('an image with a local edit goes out as its crop', () => {
@@ -227,8 +227,8 @@ describe('inputs of an image run', () => {
       ['mask.mask', 'ai.mask'],
     ]
     expect(run({}, masked)).toMatchObject({ source: 'a', mask: 'm' })
-    expect(() => run({}, masked, images('b'))).toThrow('蒙版未发布')
-    expect(() => run({}, masked.slice(1))).toThrow('蒙版未发布')
+    expect(() => run({}, masked, images('b'))).toThrow('蒙版还没有画好')
+    expect(() => run({}, masked.slice(1))).toThrow('蒙版还没有画好')
   })
 })
 

@@ -79,7 +79,9 @@ export function InputTray({ node, model, isEditable }: PanelProps) {
         {items.length === 0 && (
           <p className="tray-empty">
             未连接
-            <small>连接图片或添加参考图后，会显示在这里</small>
+            <small>
+              {isImageKind(node.kind) ? '连接图片或添加参考图后' : '连接图片后'}，会显示在这里
+            </small>
           </p>
         )}
       </div>

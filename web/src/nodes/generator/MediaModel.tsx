@@ -44,7 +44,7 @@ export function MediaModel({
           onChange={choose}
         />
       ) : (
-        <Missing label="模型">请在模型管理中启用并绑定 API</Missing>
+        <Missing label="模型">请在“模型与服务”中启用并绑定 API</Missing>
       )}
       {!model && <ErrorLine>{failure}</ErrorLine>}
     </>

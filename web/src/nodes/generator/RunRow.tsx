@@ -1,9 +1,11 @@
 import { orderAgain, runNode } from '../../canvas/commands/run'
 import { useBusy, useEditor } from '../../canvas/editor'
+import { imageOptionsOf } from '../../model/models/capabilities'
 import { nodeResolution } from '../../model/models/traits'
 import { isImageKind, statusLabels } from '../../model/nodes/kinds'
 import { dataNumber } from '../../model/nodes/node-data'
 import { noResultYet } from '../../model/nodes/run-state'
+import { formatYuan, perLayer } from '../../model/price'
 import { orderedCount } from '../../runs/check-node'
 import { describeProgress } from '../../runs/progress'
 import { useGraph, useSession } from '../../store/use-session'
@@ -31,6 +33,8 @@ export function RunRow({
   const price = model?.imagePricesYuan?.[nodeResolution(node, model)]
   const isPicture = isImageKind(node.kind)
   const count = useGraph(session, graph => (isPicture ? orderedCount(graph, node) : 1))
+  const unit =
+    imageOptionsOf(node).operation === 'layers' ? perLayer : count > 1 ? ` × ${count}` : ''
   // Pictures have a sheet that waits for them and tells the time.
   const isTimed =
     !isPicture && busy === 'waiting' && dataNumber(node, 'generationStartedAt') !== undefined
@@ -60,7 +64,7 @@ export function RunRow({
       <div className={classes('ticket-run', mayOrderAgain && 'is-wide')}>
         <p className="num" role="status">
           {progress ? label : resting}
-          {price != null && ` · ¥${price}${count > 1 ? ` × ${count}` : ''}`}
+          {price != null && ` · ${formatYuan(price)}${unit}`}
           {isTimed && (
             <small>
               <Elapsed node={node} isRunning />

@@ -58,6 +58,6 @@ export function VideoSettings({ node, model, isEditable }: PanelProps) {
     }
     return model?.videoV1VideoReferenceField
       ? '已配置视频参考字段，可连接参考视频端口。'
-      : '参考视频需先在模型设置中配置视频参考字段。'
+      : '当前模型不支持参考视频。'
   }
 }

@@ -14,7 +14,7 @@ export function SpeechModel({ node, isEditable }: { node: DataflowNode; isEditab
     value,
     label: models.find(({ id }) => id === value)?.label ?? value,
   }))
-  if (options.length === 0) return <Missing label="语音模型">请在模型设置中启用</Missing>
+  if (options.length === 0) return <Missing label="语音模型">请在“模型与服务”中启用</Missing>
   return (
     <Choice
       label="语音模型"

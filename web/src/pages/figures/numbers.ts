@@ -1,3 +1,5 @@
+import { formatYuan } from '../../model/price'
+
 const grouped = new Intl.NumberFormat('zh-CN')
 const compact = new Intl.NumberFormat('zh-CN', { notation: 'compact', maximumFractionDigits: 1 })
 
@@ -8,9 +10,7 @@ export const formatCompact = (count: number) => compact.format(count)
 
 export const formatPoints = (points: number) => `${grouped.format(points)} 点`
 
-export const formatYuan = (yuan: number) => `${yuan < 0 ? '−' : ''}¥${Math.abs(yuan).toFixed(2)}`
-
-export const formatCents = (cents: number) => formatYuan(cents / 100)
+export const formatCents = (cents: number) => formatYuan(cents / 100, 2)
 
 /** Counts of a day belong to the calendar of this zone, wherever the user is. */
 export const statsZone = 'Asia/Shanghai'

@@ -1,5 +1,5 @@
 import { RefreshCw } from 'lucide-react'
-import type { HistoryEntry } from '../../api/history'
+import { deleteHistoryEntry, type HistoryEntry, readHistoryEntry } from '../../api/history'
 import { addresses } from '../../host/addresses'
 import type { CanvasRuntime } from '../../host/runtime'
 import { Button, ButtonLink } from '../../ui/Button'
@@ -12,8 +12,10 @@ import { WorkCard } from './WorkCard'
 
 /** All finished works, newest first. */
 export function HistoryPage({ runtime: { request } }: { runtime: CanvasRuntime }) {
-  const { entries, isLoading, error, hasMore, refresh, loadMore } = useHistory(request)
+  const { entries, isLoading, error, hasMore, refresh, loadMore, replace, remove } =
+    useHistory(request)
   const record = useDialog<HistoryEntry>()
+  const opened = record.open && entries.find(({ id }) => id === record.value?.id)
   const isEmpty = entries.length === 0
   return (
     <main className="page">
@@ -54,8 +56,18 @@ export function HistoryPage({ runtime: { request } }: { runtime: CanvasRuntime }
           </Button>
         </footer>
       )}
-      {record.open && record.value && (
-        <Record key={record.key} entry={record.value} request={request} onClose={record.close} />
+      {opened && (
+        <Record
+          key={record.key}
+          entry={opened}
+          request={request}
+          onFetched={() => readHistoryEntry(request, opened.id).then(replace, () => {})}
+          onDelete={async () => {
+            await deleteHistoryEntry(request, opened.id)
+            remove(opened.id)
+          }}
+          onClose={record.close}
+        />
       )}
     </main>
   )

@@ -12,9 +12,11 @@ import { useActions } from '../../ui/use-actions'
 export function PendingDownloads({
   generationId,
   request,
+  onFetched,
 }: {
   generationId: Id
   request: typeof fetch
+  onFetched: () => Promise<void>
 }) {
   const [urls, setUrls] = useState<string[]>([])
   const { busy, error, done, run } = useActions()
@@ -34,10 +36,10 @@ export function PendingDownloads({
         const picture = await fetchPendingDownload(request, generationId, index)
         const type = picture.type.split(';')[0].split('/')[1] || 'png'
         const isSaved = await saveFile(picture, `recovered-${index + 1}.${type}`)
-        await read()
+        await Promise.all([read(), onFetched()])
         return isSaved
-          ? '图片已保存到历史记录，并下载到本机。刷新历史可查看。'
-          : '图片已保存到历史记录，已取消下载到本机。刷新历史可查看。'
+          ? '图片已加入这条记录，并下载到本机。'
+          : '图片已加入这条记录，没有下载到本机。'
       },
       '下载失败，请稍后重试。',
     )

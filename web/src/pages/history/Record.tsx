@@ -1,23 +1,30 @@
-import { Download, X } from 'lucide-react'
+import { Download, Trash2, X } from 'lucide-react'
+import { useState } from 'react'
 import { withAdvice } from '../../api/advice'
 import { type HistoryEntry, type HistoryFile, historyFileUrl } from '../../api/history'
-import { IconButton } from '../../ui/Button'
+import { cutText } from '../../model/text'
+import { Button, IconButton } from '../../ui/Button'
+import { ConfirmDeletion } from '../../ui/Confirm'
 import { ErrorLine } from '../../ui/Field'
 import { Film } from '../../ui/Film'
 import { Icon } from '../../ui/Icon'
 import { Modal } from '../../ui/Modal'
 import { updatedAt } from '../library/updated-at'
-import { isVideo, outputsOf, statusLabels, timeOf } from './entries'
+import { isVideo, outputsOf, statusLabels, timeOf, titleOf } from './entries'
 import { PendingDownloads } from './PendingDownloads'
 
 interface Props {
   entry: HistoryEntry
   request: typeof fetch
+  /** A result has arrived that was missing. */
+  onFetched: () => Promise<void>
+  onDelete: () => Promise<void>
   onClose: () => void
 }
 
 /** A generation with its results, and how it was ordered. */
-export function Record({ entry, request, onClose }: Props) {
+export function Record({ entry, request, onFetched, onDelete, onClose }: Props) {
+  const [isDeleting, setDeleting] = useState(false)
   const { modelName, modelId, status, prompt, errorMessage } = entry
   const outputs = outputsOf(entry)
   return (
@@ -56,11 +63,27 @@ export function Record({ entry, request, onClose }: Props) {
             </div>
           </dl>
           <ErrorLine>{errorMessage && withAdvice(errorMessage)}</ErrorLine>
-          <PendingDownloads generationId={entry.id} request={request} />
+          <PendingDownloads generationId={entry.id} request={request} onFetched={onFetched} />
+          <Button className="delete-record" icon={Trash2} onClick={() => setDeleting(true)}>
+            删除记录
+          </Button>
         </div>
       </div>
+      {isDeleting && (
+        <ConfirmDeletion
+          question={`确定删除「${shortTitle(entry)}」吗？它的图片和视频会一起永久删除，还没有下载的也无法再取回。`}
+          onDelete={onDelete}
+          onClose={() => setDeleting(false)}
+        />
+      )}
     </Modal>
   )
+}
+
+function shortTitle(entry: HistoryEntry): string {
+  const title = titleOf(entry).trim()
+  const short = cutText(title, 40)
+  return short === title ? title : `${short}…`
 }
 
 function Result({ file }: { file: HistoryFile }) {

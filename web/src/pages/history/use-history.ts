@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { type HistoryEntry, historyPageSize, listHistory } from '../../api/history'
 import { messageOf } from '../../api/request'
+import type { Id } from '../../model/types'
 import { mergeEntries } from './entries'
 
 interface History {
@@ -11,6 +12,10 @@ interface History {
   /** Reads from the beginning again. */
   refresh: () => void
   loadMore: () => void
+  /** Shows an entry as it is by now. */
+  replace: (entry: HistoryEntry) => void
+  /** Takes one out of the list that was deleted. */
+  remove: (id: Id) => void
 }
 
 export function useHistory(request: typeof fetch): History {
@@ -51,5 +56,11 @@ export function useHistory(request: typeof fetch): History {
     ...{ entries, isLoading, error, hasMore },
     refresh: () => load(0),
     loadMore: () => load(offset.current),
+    replace: entry => setEntries(known => mergeEntries(known, [entry])),
+    remove(id) {
+      // All that follow have moved up.
+      offset.current -= 1
+      setEntries(known => known.filter(entry => entry.id !== id))
+    },
   }
 }

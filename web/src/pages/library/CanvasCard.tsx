@@ -1,6 +1,8 @@
+import { Trash2 } from 'lucide-react'
 import { memo } from 'react'
 import { canvasAddress } from '../../host/addresses'
 import type { CanvasDocument } from '../../model/types'
+import { Icon } from '../../ui/Icon'
 import { Link } from '../../ui/Link'
 import { TrimMarks } from '../../ui/TrimMarks'
 import { CanvasCover } from './CanvasCover'
@@ -11,9 +13,11 @@ interface Props {
   canvas: CanvasDocument
   request: typeof fetch
   onChange: (canvas: CanvasDocument) => void
+  onDelete: (canvas: CanvasDocument) => void
 }
 
-export const CanvasCard = memo(function CanvasCard({ canvas, request, onChange }: Props) {
+export const CanvasCard = memo(function CanvasCard(props: Props) {
+  const { canvas, request, onChange, onDelete } = props
   return (
     <>
       <Link href={canvasAddress(canvas.id)} aria-label={`打开画布 ${canvas.title}`}>
@@ -21,6 +25,15 @@ export const CanvasCard = memo(function CanvasCard({ canvas, request, onChange }
       </Link>
       <div className="canvas-caption">
         <CanvasTitle canvas={canvas} request={request} onChange={onChange} />
+        <button
+          type="button"
+          className="delete"
+          aria-label={`删除画布 ${canvas.title}`}
+          title="删除画布"
+          onClick={() => onDelete(canvas)}
+        >
+          <Icon of={Trash2} />
+        </button>
         <time
           className="num"
           dateTime={canvas.updatedAt}

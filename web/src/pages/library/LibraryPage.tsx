@@ -1,12 +1,13 @@
 import { Library, Plus, Search, SlidersHorizontal } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
-import { listCanvases } from '../../api/canvases'
+import { deleteCanvas, listCanvases } from '../../api/canvases'
 import { messageOf } from '../../api/request'
 import { addresses } from '../../host/addresses'
 import type { CanvasRuntime } from '../../host/runtime'
 import type { CanvasDocument } from '../../model/types'
 import { SharedLibrary } from '../../shared-library/SharedLibrary'
 import { Button, ButtonLink } from '../../ui/Button'
+import { ConfirmDeletion } from '../../ui/Confirm'
 import { ErrorLine } from '../../ui/Field'
 import { Link } from '../../ui/Link'
 import { TextField } from '../../ui/TextField'
@@ -20,6 +21,7 @@ export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
   const [unreadable, setUnreadable] = useState<string[]>([])
   const [error, setError] = useState('')
   const [search, setSearch] = useState('')
+  const [deleting, setDeleting] = useState<CanvasDocument>()
   const [isSharedOpen, setSharedOpen] = useState(false)
 
   useEffect(() => {
@@ -38,6 +40,10 @@ export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
   const replace = useCallback((changed: CanvasDocument) => {
     setCanvases(all => all?.map(canvas => (canvas.id === changed.id ? changed : canvas)))
   }, [])
+  const remove = async ({ id }: CanvasDocument) => {
+    await deleteCanvas(request, id)
+    setCanvases(all => all?.filter(canvas => canvas.id !== id))
+  }
 
   return (
     <main className="page">
@@ -82,10 +88,22 @@ export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
         {canvases?.map(canvas => (
           // Hidden rather than taken away: a cover is costly to draw again.
           <li key={canvas.id} hidden={!isFound(canvas)}>
-            <CanvasCard canvas={canvas} request={request} onChange={replace} />
+            <CanvasCard
+              canvas={canvas}
+              request={request}
+              onChange={replace}
+              onDelete={setDeleting}
+            />
           </li>
         ))}
       </ul>
+      {deleting && (
+        <ConfirmDeletion
+          question={`确定删除画布「${deleting.title}」吗？其中的图片和视频会一起永久删除，历史记录里也不再保留。`}
+          onDelete={() => remove(deleting)}
+          onClose={() => setDeleting(undefined)}
+        />
+      )}
       {isSharedOpen && <SharedLibrary request={request} onClose={() => setSharedOpen(false)} />}
     </main>
   )

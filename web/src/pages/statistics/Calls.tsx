@@ -13,6 +13,8 @@ interface Props<Call> {
   /** The titles of the overview and of the whole list. */
   recent: { title: string; note: string }
   all: { title: string; pages: string }
+  /** Another place to look back, beside the overview. */
+  beside?: ReactNode
   empty: string
   head: ReactNode
   row: (call: Call) => ReactNode
@@ -25,7 +27,7 @@ const callsOfAPage = 25
 
 /** The newest calls, or all of them by pages. */
 export function Calls<Call>(props: Props<Call>) {
-  const { place, calls, recent, all, empty, head, row, warning } = props
+  const { place, calls, recent, all, beside, empty, head, row, warning } = props
   const pages = Math.max(1, Math.ceil(calls.length / callsOfAPage))
   const page = Math.min(place.page, pages)
   const start = (page - 1) * callsOfAPage
@@ -57,7 +59,10 @@ export function Calls<Call>(props: Props<Call>) {
             <ButtonLink href={callsAddress({ ...place, page: 0 })}>返回概览</ButtonLink>
           </>
         ) : (
-          more
+          <>
+            {beside}
+            {more}
+          </>
         )
       }
     >

@@ -1,9 +1,12 @@
 import { CircleAlert } from 'lucide-react'
 import { useMemo } from 'react'
 import type { CallStatus, ImageCall, ImageStats } from '../../api/statistics'
+import { addresses } from '../../host/addresses'
+import { formatYuan } from '../../model/price'
+import { ButtonLink } from '../../ui/Button'
 import { Icon } from '../../ui/Icon'
 import { Figures } from '../figures/Figures'
-import { formatCount, formatDay, formatMoment, formatYuan, statsZone } from '../figures/numbers'
+import { formatCount, formatDay, formatMoment, statsZone } from '../figures/numbers'
 import { Calls } from './Calls'
 import { type ChartDay, DailyChart, type Tint } from './DailyChart'
 import { ModelRanks } from './ModelRanks'
@@ -20,8 +23,8 @@ export function ImageView({ place, stats }: { place: Place; stats: ImageStats })
       <Figures
         of={[
           {
-            label: '预估中转费用',
-            value: pricedCalls > 0 ? formatYuan(estimatedCostYuan ?? 0) : '未设置',
+            label: '预估费用',
+            value: pricedCalls > 0 ? formatYuan(estimatedCostYuan ?? 0, 2) : '未设置',
             note: `${pricedCalls}/${total} 次调用已配置价格`,
           },
           { label: '总调用次数', value: formatCount(total), note: `最近 ${place.days} 天` },
@@ -54,6 +57,7 @@ export function ImageView({ place, stats }: { place: Place; stats: ImageStats })
         calls={calls}
         recent={{ title: '最近调用', note: '最近 3 条本机记录' }}
         all={{ title: '全部调用', pages: '调用记录分页' }}
+        beside={<ButtonLink href={addresses.history}>历史记录</ButtonLink>}
         empty="这段时间没有生图调用记录"
         head={head}
         row={call => <Row key={call.id} call={call} />}
@@ -111,7 +115,7 @@ function Row({ call }: { call: ImageCall }) {
       <td>
         <Status of={status} />
       </td>
-      <td className="num">{cost === null ? '—' : `¥${cost.toFixed(4)}`}</td>
+      <td className="num">{cost === null ? '—' : formatYuan(cost)}</td>
     </tr>
   )
 }

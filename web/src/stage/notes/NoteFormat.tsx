@@ -6,7 +6,7 @@ import { CanvasLimits, clamp } from '../../model/limits'
 import type { DataflowNote } from '../../model/types'
 import { Button } from '../../ui/Button'
 import { Select } from '../../ui/Select'
-import { genericFamilies, readLocalFamilies } from './fonts'
+import { genericFamilies, localFonts, readLocalFamilies } from './fonts'
 
 /** The families read since the page was opened. */
 let localFamilies: string[] = []
@@ -21,10 +21,12 @@ export function NoteFormat({ note }: { note: DataflowNote }) {
     editor.edit(graph => updateNote(graph, note.id, changes))
     keepNoteTypography({ fontFamily, fontSize, ...changes })
   }
+  const read = localFonts()?.bind(window)
   const readFonts = async () => {
+    if (!read) return
     setMessage('正在读取字体…')
     try {
-      localFamilies = await readLocalFamilies()
+      localFamilies = await readLocalFamilies(read)
       setMessage(`已读取 ${localFamilies.length} 种字体`)
     } catch (error) {
       setMessage((error as Error).message)
@@ -44,7 +46,7 @@ export function NoteFormat({ note }: { note: DataflowNote }) {
         value={fontFamily ?? ''}
         onChange={family => change({ fontFamily: family || undefined })}
       />
-      <Button onClick={readFonts}>读取本机字体</Button>
+      {read && <Button onClick={readFonts}>读取本机字体</Button>}
       <hr />
       <SizeField value={fontSize} onChange={size => change({ fontSize: size })} />
       {message && (

@@ -18,11 +18,13 @@ export function fontStack(family?: string): string | undefined {
 
 type LocalFonts = () => Promise<{ family: string }[]>
 
+/** Not every browser tells of them. */
+export const localFonts = (): LocalFonts | undefined =>
+  (window as { queryLocalFonts?: LocalFonts }).queryLocalFonts
+
 /** The font families of this computer. Throws what the user reads. */
-export async function readLocalFamilies(): Promise<string[]> {
-  const { queryLocalFonts } = window as { queryLocalFonts?: LocalFonts }
-  if (!queryLocalFonts) throw new Error('当前浏览器无法读取本机字体')
-  const fonts = await queryLocalFonts().catch((error: Error) => {
+export async function readLocalFamilies(read: LocalFonts): Promise<string[]> {
+  const fonts = await read().catch((error: Error) => {
     const isRefused = error.name === 'NotAllowedError' || error.name === 'SecurityError'
     throw new Error(isRefused ? '请在浏览器中允许访问本机字体' : '暂时无法读取本机字体')
   })

@@ -1,4 +1,5 @@
 import type { Prices, ServiceModel, SettingsView } from '../../api/settings'
+import { formatYuan } from '../../model/price'
 import { connectionName, routesOf } from './routes'
 
 export const priceSizes = ['1K', '2K', '4K'] as const
@@ -77,5 +78,5 @@ export function priceLabel(prices?: Prices | null): string {
   const set = priceSizes.map(size => prices?.[size]).filter(price => typeof price === 'number')
   if (set.length === 0) return '设置价格'
   const lowest = Math.min(...set)
-  return `¥${lowest}${set.some(price => price !== lowest) ? ' 起' : ''}`
+  return `${formatYuan(lowest)}${set.some(price => price !== lowest) ? ' 起' : ''}`
 }

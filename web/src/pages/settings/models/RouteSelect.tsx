@@ -1,6 +1,7 @@
 import { ChevronDown, GripVertical } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
 import type { ModelRoute, ServiceModel, SettingsView } from '../../../api/settings'
+import { settingsAddress } from '../../../host/addresses'
 import {
   connectionName,
   maxRoutes,
@@ -17,6 +18,7 @@ import { ErrorLine, Field } from '../../../ui/Field'
 import { Floating } from '../../../ui/Floating'
 import { Icon } from '../../../ui/Icon'
 import { isComposing } from '../../../ui/keys'
+import { Link } from '../../../ui/Link'
 import { Select } from '../../../ui/Select'
 import { Checkbox } from '../../../ui/Switch'
 import { useSortable } from '../../../ui/sortable'
@@ -98,7 +100,11 @@ function Routes({ model, view, error, isSaving, onChange }: Props) {
   return (
     <>
       <ErrorLine>{error}</ErrorLine>
-      {view.connections.length === 0 && <p className="muted">请先在「服务商」中添加连接</p>}
+      {view.connections.length === 0 && (
+        <p>
+          <Link href={settingsAddress('providers')}>请先在「服务商」中添加连接</Link>
+        </p>
+      )}
       <ul>
         {routes.map((route, index) => {
           const id = idOf(route)
