@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { dataflowFault } from '../document/schema'
+import { runPrompt } from '../flow/run-inputs'
 import type { ModelEntry } from '../models/catalog'
 import { newId } from '../new-id'
 import { graphOf, node, nodeOf } from '../sample-graph'
@@ -176,6 +177,44 @@ describe('present nodes', () => {
       prompt: '新',
       data: { followInput: false },
     })
+  })
+})
+
+describe('what a card orders', () => {
+  const long = '山'.repeat(900)
+  const text = node(otherId, 'text-display', { prompt: '白天' })
+  const card = node(photoId, 'ai-image-openai', { modelId: 'gpt-image-2', prompt: long })
+  const wire = link(`${otherId}.output`, `${photoId}.prompt`)
+  const alone = graphOf([text, card])
+  const wired = graphOf([text, card], [{ id: newId(), ...wire }])
+  const newCard = (prompt: string) => ({
+    nodes: [entry('n', 'ai-image-openai', { prompt })],
+    links: [link(`${otherId}.output`, 'n.prompt')],
+    run: ['n'],
+  })
+  const write = (prompt: string, ...others: object[]) => ({
+    nodes: [{ id: photoId, kind: 'ai-image-openai', prompt }, ...others],
+    run: [photoId],
+  })
+  const rewrite = (prompt: string) => ({ id: otherId, kind: 'text-display', prompt })
+
+  test.each<[string, Dataflow, object, string, number]>([
+    ['both texts of a new card', alone, newCard('一只猫'), '一只猫\n白天', 0],
+    ['a text that is written twice once', alone, newCard('白天'), '白天', 1],
+    ['the new words of a present card alone', wired, write('夜晚'), '夜晚', 0],
+    [
+      'the wired text when only old words are repeated',
+      wired,
+      write(long.slice(0, 800)),
+      '白天',
+      1,
+    ],
+    ['what the plan has changed on both sides', wired, write('猫', rewrite('夜晚')), '猫\n夜晚', 0],
+    ['all of a long prompt that comes back cut off', alone, write(long.slice(0, 800)), long, 0],
+  ])('%s', (_, before, reply, ordered, wires) => {
+    const { graph, run } = apply(before, reply)
+    expect(runPrompt(graph, nodeOf(graph, run[0]))).toBe(ordered)
+    expect(graph.links.filter(({ to }) => to.portId === 'prompt')).toHaveLength(wires)
   })
 })
 

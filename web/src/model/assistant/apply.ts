@@ -9,6 +9,7 @@ import { dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, Id, Point, PortRef } from '../types'
 import { applyGroups, applyNotes } from './apply-items'
 import { applyNodes, isBusy } from './apply-nodes'
+import { heedPrompts, withNewWords } from './apply-prompts'
 import { prepareRuns } from './apply-runs'
 import { pretendToCrop, withCrops } from './crops'
 import { fitWire, type Wire, wireThroughDisplay } from './fit-links'
@@ -138,20 +139,22 @@ export function applyWorkflow(
   reply: WorkflowReply,
   { offered, origin, newId, measures }: ApplyOptions,
 ): AppliedWorkflow {
-  const { nodes, notes, groups, links, wireStyle } = reply
+  const { notes, groups, links, wireStyle } = reply
+  const present = indexOf(graph).nodes
+  const nodes = reply.nodes.map(entry => withNewWords(entry, present.get(entry.id)))
   const applied = applyNodes(removeNamed(graph, reply), nodes, { offered, origin, newId })
   const ids = new Map(applied.ids)
   const noted = applyNotes(applied.graph, notes, ids, newId)
   const grouped = applyGroups(noted, graph.groups ?? [], groups, ids, newId)
   const styled = wireStyle ? { ...grouped, wireStyle } : grouped
   const wired = applyLinks(styled, links, ids, newId)
-  const linked = markStale(wired.graph, applied.changed)
+  const heeded = heedPrompts(graph, wired.graph, nodes, ids)
+  const linked = markStale(heeded, applied.changed)
 
   const run = reply.run.map(id => ids.get(id) ?? id)
   const prepared = prepareRuns(linked, run, newId)
   checkRoom(graph, prepared)
 
-  const present = indexOf(graph).nodes
   const created = prepared.nodes.filter(({ id }) => !present.has(id)).map(({ id }) => id)
   const placed = new Set(nodes.filter(({ position }) => position).map(({ id }) => ids.get(id)))
   const movable = new Set(created.filter(id => !placed.has(id)))
