@@ -9,12 +9,14 @@ import type { Dataflow, DataflowNode, Id } from '../types'
 import { mayRun } from './fit'
 import type { WorkflowNode } from './reply'
 
-/** How much of a card's text a model gets to see; the server cuts it (`src/assistant/context.cpp`). */
-const seenLength = 800
+/** How much of a card's text a model gets to see, by whether it is selected (`src/assistant/context.cpp`). */
+const seenLengths = [800, 10_000]
 
 /** Whether a model only says again what it has read. */
 const repeats = (words: string, text: string): boolean =>
-  [text, cutText(text, seenLength)].some(read => read.trim() === words.trim())
+  [text, ...seenLengths.map(length => cutText(text, length))].some(
+    read => read.trim() === words.trim(),
+  )
 
 /** Models like to send back the text that a card has. That changes nothing, and cuts nothing off. */
 export function withNewWords(entry: WorkflowNode, present?: DataflowNode): WorkflowNode {

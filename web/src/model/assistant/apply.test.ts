@@ -91,7 +91,7 @@ const link = (from: string, to: string) => {
 }
 
 describe('places', () => {
-  test('three new nodes stand in a row, the fourth below, and none on another', () => {
+  test('three new nodes stand in a row, the fourth below, and all of them below what is there', () => {
     const nodes = ['a', 'b', 'c', 'd'].map(id => entry(id, 'text-display', { title: id }))
     const places = (graph: Dataflow) =>
       ['a', 'b', 'c', 'd'].map(id => [titled(graph, id).x, titled(graph, id).y])
@@ -104,10 +104,10 @@ describe('places', () => {
 
     const taken = graphOf([node(otherId, 'text-display', { x: 1000, y: 250 })])
     expect(places(apply(taken, { nodes }).graph)).toEqual([
-      [100, 760],
-      [1140, 760],
-      [2180, 200],
-      [100, 1320],
+      [100, 564],
+      [1140, 564],
+      [2180, 564],
+      [100, 1124],
     ])
   })
 
@@ -126,9 +126,13 @@ describe('places', () => {
     const blocked = graphOf([photo(), node(otherId, 'text-display', { x: 1300, y: 100 })])
     const moved = apply(blocked, reply)
     expect(nodeOf(moved.graph, moved.run[0]).y).not.toBe(0)
-    const nodes = [entry('edit', 'ai-image-openai', { position: { x: 5, y: 6 } })]
-    const fixed = apply(blocked, { ...reply, nodes })
-    expect(nodeOf(fixed.graph, fixed.run[0])).toMatchObject({ x: 5, y: 6 })
+    const placeAt = (y: number) => {
+      const nodes = [entry('edit', 'ai-image-openai', { position: { x: 5, y } })]
+      const { graph, run } = apply(blocked, { ...reply, nodes })
+      return nodeOf(graph, run[0])
+    }
+    expect(placeAt(1000)).toMatchObject({ x: 5, y: 1000 })
+    expect(placeAt(6).y, 'below the photo that lies there').toBeGreaterThan(280)
   })
 })
 

@@ -162,7 +162,14 @@ describe('cost', () => {
   })
 
   test('of a selection is that of one picture, whatever the plan says', () => {
-    const selection = { id: 's', assetId: 'mask', sourceAssetId: 'photo', name: '', width: 1, height: 1 }
+    const selection = {
+      id: 's',
+      assetId: 'mask',
+      sourceAssetId: 'photo',
+      name: '',
+      width: 1,
+      height: 1,
+    }
     const masking = { selections: [selection], publishedSelectionId: 's' }
     const selected = graphOf(
       [photo, node('mask', 'mask-editor', masking), made()],
