@@ -111,6 +111,21 @@ describe('places', () => {
     ])
   })
 
+  test('cards that the plan puts close together make room for their results', () => {
+    const nodes = [0, 1, 2, 3].map(at =>
+      entry(`n${at}`, 'ai-image-openai', { position: { x: at * 640, y: 0 } }),
+    )
+    const act = graphOf([photo({ y: -400 }), node(otherId, 'text-display', { x: 3000, y: 100 })])
+    const { graph, run } = apply(act, { nodes, run: nodes.map(({ id }) => id) })
+    const cards = run.map(id => nodeOf(graph, id))
+    const results = graph.nodes.filter(({ title }) => title === '生成结果')
+    // All of them are below what lay in their way, in one row.
+    expect(new Set([...cards, ...results].map(({ y }) => y)).size).toBe(1)
+    expect(cards[0].y).toBeGreaterThan(100)
+    expect(results.map(({ x }, at) => x - cards[at].x)).toEqual([440, 440, 440, 440])
+    expect(cards[1].x).toBeGreaterThan(results[0].x + results[0].width)
+  })
+
   test('an edit and its result stand beside their picture, where there is room', () => {
     const reply = {
       nodes: [entry('edit')],
