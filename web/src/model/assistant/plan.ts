@@ -45,6 +45,10 @@ type Tried = Pick<AppliedWorkflow, 'graph' | 'run'>
 const plannedRuns = ({ graph, run }: Tried): DataflowNode[] =>
   run.flatMap(id => indexOf(graph).nodes.get(id) ?? [])
 
+/** Nobody knows how many layers there will be. */
+const countLabel = (graph: Dataflow, node: DataflowNode): string =>
+  imageOptionsOf(node).operation ? '拆分图层' : `${orderedCount(graph, node)} 张`
+
 /** One line for what is made, and below it the request. */
 function runLabel(graph: Dataflow, node: DataflowNode, number: number): string {
   const title = node.title === defaultTitle(node.kind) ? '' : (node.title ?? '').trim()
@@ -52,7 +56,7 @@ function runLabel(graph: Dataflow, node: DataflowNode, number: number): string {
   const aspect = dataText(node, 'aspectRatio')
   const parts = [
     cutText(title, 36) || `任务 ${number}`,
-    isImageKind(node.kind) && `${orderedCount(graph, node)} 张`,
+    isImageKind(node.kind) && countLabel(graph, node),
     aspect !== 'auto' && aspect,
     dataText(node, 'resolution'),
   ]
@@ -97,7 +101,7 @@ export function planStatus(
 }
 
 export interface CostQuote {
-  /** `cost` is in yuan; null when nobody knows. Layers are paid each, and nobody knows how many there will be. */
+  /** `cost` is in yuan; null when nobody knows. Layers are paid each. */
   tasks: { label: string; cost: number | null; isPerLayer?: boolean }[]
   amount: string
 }
@@ -112,14 +116,13 @@ function quoteRun(
   const { model } = nodeModel(node, models, modelDefaults[media])
   const resolution = model ? nodeResolution(node, model) : ''
   const name = model?.label ?? (media === 'image' ? '图像生成' : '视频生成')
-  const label = (...more: string[]) => [name, resolution, ...more].filter(Boolean).join(' · ')
-  if (media === 'video') return { label: label(), cost: null }
-  const price = model?.imagePricesYuan?.[resolution] ?? null
-  if (imageOptionsOf(node).operation) {
-    return { label: label('拆分图层'), cost: price, isPerLayer: true }
-  }
-  const count = orderedCount(graph, node)
-  return { label: label(`${count} 张`), cost: price === null ? null : price * count }
+  const parts = [name, resolution, media === 'image' && countLabel(graph, node)]
+  const label = parts.filter(Boolean).join(' · ')
+  const price = media === 'image' ? model?.imagePricesYuan?.[resolution] : undefined
+  if (price == null) return { label, cost: null }
+  return imageOptionsOf(node).operation
+    ? { label, cost: price, isPerLayer: true }
+    : { label, cost: price * orderedCount(graph, node) }
 }
 
 /** What the runs of a plan cost by the prices in the settings. One unknown price makes the sum unknown. */
