@@ -9,7 +9,8 @@ import { isDisplayKind } from '../nodes/kinds'
 import type { Box, Dataflow, DataflowNode, Id, Point } from '../types'
 import { mayRun } from './fit'
 
-const gap = 120
+/** Between a card and what is made from it, and between two that have nothing to do with each other. */
+const [gap, leastGap] = [120, 40]
 
 interface Placing {
   /** The nodes and notes to which the plan gives a place. */
@@ -60,7 +61,7 @@ function spread(items: readonly Item[]): ReadonlyMap<Id, number> {
   for (const { id, ...box } of items.toSorted((a, b) => a.x - b.x)) {
     const ends = settled
       .filter(({ y, height }) => y < box.y + box.height && box.y < y + height)
-      .map(({ x, width }) => x + width + gap)
+      .map(({ x, width }) => x + width + leastGap)
     shift = Math.max(shift, ...ends.map(end => end - box.x))
     settled.push({ ...box, x: box.x + shift })
     shifts.set(id, shift)
