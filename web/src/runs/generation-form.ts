@@ -1,6 +1,7 @@
 import type { Margins } from '../model/edits/expand-layout'
 import { givenRegion } from '../model/flow/local-edits'
-import { imageRunInputs, orderedCount, runPrompt, videoRunInputs } from '../model/flow/run-inputs'
+import { orderedCount } from '../model/flow/ordered-count'
+import { imageRunInputs, runPrompt, videoRunInputs } from '../model/flow/run-inputs'
 import { capabilityProfile, imageOptionsOf, selectionWay } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
 import { nodeResolution } from '../model/models/traits'

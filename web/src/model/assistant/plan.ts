@@ -1,5 +1,6 @@
 import { indexOf } from '../flow/graph-index'
-import { orderedCount, runPrompt } from '../flow/run-inputs'
+import { orderedCount } from '../flow/ordered-count'
+import { runPrompt } from '../flow/run-inputs'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'

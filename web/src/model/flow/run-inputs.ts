@@ -1,6 +1,5 @@
-import { imageOptionsOf } from '../models/capabilities'
 import type { LocalEditRegion } from '../nodes/local-edit'
-import { dataNumber, dataText } from '../nodes/node-data'
+import { dataText } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { indexOf } from './graph-index'
 import { spokenText } from './spoken-text'
@@ -43,13 +42,6 @@ const ownPrompt = ({ prompt = '' }: DataflowNode) => prompt.trim()
 /** The words a node works with, as its card shows them. */
 export function runPrompt(graph: Dataflow, node: DataflowNode): string {
   return wiredPrompt(graph, node) ?? ownPrompt(node)
-}
-
-/** How many pictures are ordered: one for a selection or for layers, whatever was chosen before. */
-export function orderedCount(graph: Dataflow, node: DataflowNode): number {
-  const isSingle =
-    imageOptionsOf(node).operation !== undefined || inputAssets(graph, node.id, 'mask').length > 0
-  return isSingle ? 1 : (dataNumber(node, 'quantity') ?? 1)
 }
 
 /** An image that has a local edit is worked on through its crop. */

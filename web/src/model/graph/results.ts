@@ -1,5 +1,5 @@
 import { type GraphIndex, indexOf } from '../flow/graph-index'
-import { orderedCount } from '../flow/run-inputs'
+import { orderedCount } from '../flow/ordered-count'
 import { ownAssets, shownAssets, unique } from '../flow/values'
 import type { Size } from '../geometry/box'
 import { filmRoom, pictureRoom } from '../geometry/cards'

@@ -1,7 +1,6 @@
 import { orderAgain, runNode } from '../../canvas/commands/run'
 import { useBusy, useEditor } from '../../canvas/editor'
-import { orderedCount } from '../../model/flow/run-inputs'
-import { imageOptionsOf } from '../../model/models/capabilities'
+import { orderedCount } from '../../model/flow/ordered-count'
 import { nodeResolution } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
 import { dataNumber } from '../../model/nodes/node-data'
@@ -30,7 +29,6 @@ export function RunRow({
   const isFresh = useIsFresh(busy)
   const price = model?.imagePricesYuan?.[nodeResolution(node, model)]
   const isPicture = isImageKind(node.kind)
-  const isPerLayer = isPicture && imageOptionsOf(node).operation !== undefined
   const count = useGraph(session, graph => (isPicture ? orderedCount(graph, node) : 1))
   // Pictures have a sheet that waits for them and tells the time.
   const isTimed =
@@ -58,7 +56,7 @@ export function RunRow({
       <div className={classes('ticket-run', mayOrderAgain && 'is-wide')}>
         <p className="num" role="status">
           {progress ? label : resting}
-          {price != null && ` · ¥${price}${isPerLayer ? ' / 层' : count > 1 ? ` × ${count}` : ''}`}
+          {price != null && ` · ¥${price}${count > 1 ? ` × ${count}` : ''}`}
           {isTimed && (
             <small>
               <Elapsed node={node} isRunning />
