@@ -16,6 +16,8 @@ namespace {
 
 constexpr std::size_t max_image_references = 8;
 constexpr std::size_t max_prompt_characters = 800;
+constexpr std::size_t max_wanted_prompt_characters
+    = 10'000; // a model that sees half a text writes only that half
 
 std::string_view file_port_type(const Json& node)
 {
@@ -25,8 +27,9 @@ std::string_view file_port_type(const Json& node)
     return mime_type.starts_with("audio/") ? "Audio" : "Text";
 }
 
-Json summarise_node(const Json& node)
+Json summarise_node(const Json& node, bool is_wanted)
 {
+    const std::size_t max_characters = is_wanted ? max_wanted_prompt_characters : max_prompt_characters;
     const Json& asset_ids = get_json_member(node, "assetIds");
     const bool has_asset = get_json_member(node, "assetId").is_string();
     const std::size_t asset_count = asset_ids.is_array() ? asset_ids.size() : has_asset;
@@ -35,7 +38,7 @@ Json summarise_node(const Json& node)
         {"hasResult", has_asset || asset_count > 0},
         {"ports", list_node_ports(node)},
         {"position", {{"x", get_json_member(node, "x")}, {"y", get_json_member(node, "y")}}},
-        {"prompt", first_code_points(get_json_str(node, "prompt"), max_prompt_characters)},
+        {"prompt", first_code_points(get_json_str(node, "prompt"), max_characters)},
     };
     for (const char* key : {"collapsed", "id", "kind", "modelId", "status", "title"}) {
         summary[key] = get_json_member(node, key);
@@ -46,6 +49,21 @@ Json summarise_node(const Json& node)
         summary["imageSize"] = {{"width", width}, {"height", height}};
     }
     return summary;
+}
+
+/// What the user speaks of: the selected nodes, and those whose text takes the place of theirs.
+Json list_wanted_ids(const Json& dataflow, const Json& selected)
+{
+    Json ids = selected;
+    for (const Json& link : get_json_array(dataflow, "links")) {
+        const Json& to = get_json_member(link, "to");
+        const std::string& port = get_json_str(to, "portId");
+        if ((port == "prompt" || port == "text")
+            && is_json_value_in_list(get_json_member(to, "nodeId"), selected)) {
+            ids.push_back(get_json_member(get_json_member(link, "from"), "nodeId"));
+        }
+    }
+    return ids;
 }
 
 /// The links between listed nodes.
@@ -137,10 +155,11 @@ Json build_workflow_context(
     for (const Json& id : get_json_array(options, "namedNodeIds")) selected.push_back(id);
     const bool focused
         = get_json_flag(options, "focusOnly") && !get_json_flag(options, "includeCanvasImages");
+    const Json wanted = list_wanted_ids(dataflow, selected);
     Json nodes = Json::array();
     for (const Json& node : get_json_array(dataflow, "nodes")) {
-        if (focused && !is_json_value_in_list(get_json_member(node, "id"), selected)) continue;
-        nodes.push_back(summarise_node(node));
+        const bool is_wanted = is_json_value_in_list(get_json_member(node, "id"), wanted);
+        if (is_wanted || !focused) nodes.push_back(summarise_node(node, is_wanted));
     }
     sort_listed_first(nodes, selected);
 

@@ -9,6 +9,7 @@
 #include "image/draw.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
+#include "image/resample.h"
 #include "providers/marked_content.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
@@ -16,7 +17,7 @@
 namespace {
 
 constexpr std::uint32_t smallest_side = 16;
-constexpr std::uint32_t largest_square = 192;
+constexpr std::uint32_t sent_side = 192;
 
 /// Where a square begins that lies within the length and has `point` in its middle as far as possible.
 std::uint32_t place_square(std::uint32_t point, std::uint32_t side, std::uint32_t length)
@@ -39,13 +40,16 @@ Mark cut_mark(const std::string& picture, std::uint32_t x, std::uint32_t y)
     if (shorter < smallest_side || x >= image.width() || y >= image.height()) {
         throw ApiError(400, "图片尺寸或标记位置超出范围");
     }
-    const std::uint32_t side = std::min(shorter, largest_square);
+    // Of a large photo, that many of its own pixels would show nothing but a spot on the thing that is meant.
+    const std::uint32_t side = std::min(shorter, std::max(sent_side, shorter * 24 / 100));
     const std::uint32_t left = place_square(x, side, image.width());
     const std::uint32_t top = place_square(y, side, image.height());
-    const auto radius = std::uint32_t(std::round(float(side) * 0.22f));
-    return {{encode_png(crop(image, left, top, side, side)),
-                encode_png(draw_mark_circle_mask(side, x - left, y - top, radius))},
-        x - left, y - top};
+    const std::uint32_t sent = std::min(side, sent_side);
+    const std::uint32_t sent_x = (x - left) * sent / side, sent_y = (y - top) * sent / side;
+    const auto radius = std::uint32_t(std::round(float(sent) * 0.22f));
+    return {{encode_png(resample(crop(image, left, top, side, side), sent, sent, Filter::area)),
+                encode_png(draw_mark_circle_mask(sent, sent_x, sent_y, radius))},
+        sent_x, sent_y};
 }
 
 }

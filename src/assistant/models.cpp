@@ -5,6 +5,7 @@
 
 #include "assistant/contract.h"
 #include "models/names.h"
+#include "providers/protocols.h"
 
 namespace {
 
@@ -21,6 +22,8 @@ std::vector<std::string> list_series(const Json& model, bool is_video)
 
 bool is_offered(const Json& model, const char* media)
 {
+    // It needs margins, which only the canvas's own expansion gives.
+    if (find_provider_protocol(get_json_str(model, "providerProtocol")).adds_margins) return false;
     const Json& capabilities = get_json_array(model, "capabilities");
     return get_json_member(model, "enabled") != false && get_json_member(model, "canvasFeatured") != false
         && (capabilities.empty() || is_json_value_in_list(media, capabilities));

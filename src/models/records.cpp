@@ -58,6 +58,7 @@ Json build_image_version_record(const Json& version)
         record["label"] = version["label"];
         return record;
     }
+    const Json& resolutions = get_json_array(version, "resolutions");
     return {
         {"id", upstream},
         {"kind", "image"},
@@ -67,7 +68,7 @@ Json build_image_version_record(const Json& version)
         {"builtin", true},
         {"protocol", version["templateId"]},
         {"upstreamModelId", upstream},
-        {"resolutions", {"1K", "2K", "4K"}},
+        {"resolutions", resolutions.empty() ? Json{"1K", "2K", "4K"} : resolutions},
         {"description", get_json_str(version, "description")},
         {"extra", Json::object()},
     };

@@ -43,6 +43,8 @@ constexpr LabelRepair label_repairs[] = {
 
 constexpr std::string_view no_longer_builtin[] = {"adai-ad-edit-2.5-pro", "qwen-image-2.1-turbo"};
 
+constexpr std::string_view once_offered_in_4k[] = {"doubao-seedream-5-5-261028", "flux-2-pro", "flux-2-max"};
+
 constexpr std::string_view copy_marks[] = {"（副本）", "(副本)"};
 
 bool has_copy_mark(std::string_view name)
@@ -58,15 +60,18 @@ void add_missing_builtin_models(Json& models)
     }
 }
 
-/// Nano Banana models were once stored with their smallest resolution only.
+/// Some built-in models were once stored with other resolutions than they make.
 void repair_resolutions(Json& model)
 {
     if (get_json_str(model, "kind") != "image" || !get_json_flag(model, "builtin")) return;
-    if (get_json_str(model, "series") != "nano-banana") return;
-    if (get_json_member(model, "resolutions") != Json::array({"1K"})) return;
+    const std::string& id = get_json_str(model, "id");
+    const Json& stored = get_json_member(model, "resolutions");
+    const bool lacks_some = get_json_str(model, "series") == "nano-banana" && stored == Json::array({"1K"});
+    const bool has_too_many
+        = std::ranges::count(once_offered_in_4k, id) && stored == Json::array({"1K", "2K", "4K"});
+    if (!lacks_some && !has_too_many) return;
     for (const Json& builtin : build_builtin_model_list()) {
-        if (builtin["series"] == "nano-banana" && builtin["id"] == get_json_member(model, "id")
-            && builtin["upstreamModelId"] == get_json_member(model, "upstreamModelId")) {
+        if (builtin["id"] == id && builtin["upstreamModelId"] == get_json_member(model, "upstreamModelId")) {
             model["resolutions"] = builtin["resolutions"];
             return;
         }

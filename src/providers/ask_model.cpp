@@ -20,6 +20,7 @@ struct Manner {
     bool is_chat = false; // at /v1/chat/completions
     bool is_streamed = false;
     bool is_free_form = false; // without `text.format`
+    bool is_uncounted = false; // without the usage at the end of a stream of chat completions
 
     bool operator==(const Manner&) const = default;
 };
@@ -45,6 +46,10 @@ Manner learn_from(const http::Answer& answer, Manner manner)
     } else if (answer.status == 400
         && contains_any(text, {"json_object", "text.format", "response_format"})) {
         manner.is_free_form = true;
+    } else if (manner.is_chat && manner.is_streamed && !manner.is_uncounted
+        && (answer.status == 400 || answer.status == 422)
+        && (speaks_of_streams(text) || contains_any(text, {"include_usage"}))) {
+        manner.is_uncounted = true;
     } else if (answer.status == 400 && speaks_of_streams(text)) {
         manner.is_streamed = true;
     }
@@ -85,6 +90,8 @@ http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manne
     }
     order.value["model"] = route.upstream_model_id;
     order.value["stream"] = manner.is_streamed;
+    if (manner.is_chat && manner.is_streamed && !manner.is_uncounted)
+        order.value["stream_options"] = {{"include_usage", true}};
 
     const char* const path = manner.is_chat ? "/v1/chat/completions" : "/v1/responses";
     http::Call call{.method = "POST", .url = join_api_url(route.base, path), .paid = true};

@@ -43,7 +43,7 @@ struct WorkflowContext : testing::Test {
 TEST_F(WorkflowContext, ListsTheSelectedNodesFirstOrOnlyThem)
 {
     const Json dataflow{{"nodes", {node("a", "ai-tts"), node("b", "ai-tts"), node("c", "x"), node("d", "x")}},
-        {"links", {link("a.audio>b.text"), link("d.x>b.y", {{"id", "l"}, {"pinnedImageAssetId", "p"}})}},
+        {"links", {link("a.audio>b.z"), link("d.x>b.y", {{"id", "l"}, {"pinnedImageAssetId", "p"}})}},
         {"notes", {1}}, {"groups", {2}}, {"wireStyle", "rounded"}};
     Json options{{"selectedNodeIds", {"d", "b"}}};
     Json context = build(dataflow, options);
@@ -72,6 +72,18 @@ TEST_F(WorkflowContext, ListsTheSelectedNodesFirstOrOnlyThem)
     EXPECT_EQ(context["nodes"], Json::array());
 }
 
+TEST_F(WorkflowContext, TellsOfTheTextThatASelectedNodeTakes)
+{
+    const Json dataflow{
+        {"nodes",
+            {node("text", "text-display"), node("card", "ai-image-openai"), node("other", "text-display")}},
+        {"links", {link("text.output>card.prompt")}}};
+    const Json context = build(dataflow, {{"selectedNodeIds", {"card"}}, {"focusOnly", true}});
+    EXPECT_EQ(ids(context["nodes"]), "cardtext");
+    EXPECT_EQ(context["links"].size(), 1u);
+    EXPECT_EQ(context["selectedNodeIds"], Json({"card"}));
+}
+
 TEST_F(WorkflowContext, SummarisesNodes)
 {
     std::string prompt;
@@ -86,6 +98,8 @@ TEST_F(WorkflowContext, SummarisesNodes)
             node("c", "unknown", {{"assetIds", Json::array()}, {"assetId", "p"}})}}};
     const Json nodes = build(dataflow, Json::object())["nodes"];
     EXPECT_EQ(nodes[0]["prompt"], prompt.substr(0, 800 * 3));
+    const Json selected = build(dataflow, {{"selectedNodeIds", {"a"}}});
+    EXPECT_EQ(selected["nodes"][0]["prompt"], prompt);
     EXPECT_EQ(nodes[0]["position"], Json({{"x", 1}, {"y", nullptr}}));
     EXPECT_EQ(nodes[0]["imageSize"], Json({{"width", 30}, {"height", 20.5}}));
     EXPECT_EQ(nodes[0]["assetCount"], 2);

@@ -63,6 +63,20 @@ TEST_F(MarkLabel, ShowsTheModelWhatLiesAroundTheClick)
         EXPECT_EQ(sent_picture(2).width(), 192u);
     }
 
+    // A photo shows as much of the thing as a small picture does: 960 of its pixels.
+    Image photo(6000, 4000, 0x204060FF);
+    for (std::uint32_t y = 0; y < 4000; ++y) {
+        for (std::uint32_t x = 0; x < 6000; ++x) photo.at(x, y)[0] = x / 24;
+    }
+    EXPECT_EQ(post("dataflow-mark-label", click(put(photo), 3000, 3990)).first, 200);
+    EXPECT_EQ(services.requests().back()["json"]["input"][0]["content"][0]["text"],
+        "请识别白色圆形蒙版内点击位置的物体，坐标为 (96, 190)");
+    const Image around = sent_picture(1);
+    EXPECT_EQ(around.width(), 192u);
+    EXPECT_EQ(around.at(0, 0)[0], 2520 / 24);
+    EXPECT_EQ(around.at(191, 0)[0], 3475 / 24);
+    EXPECT_EQ(sent_picture(2).at(96, 190)[3], 255);
+
     // The middle of a small picture: a disc of radius 9 in a square of 40.
     EXPECT_EQ(post("dataflow-mark-label", click(put(Image(100, 40, 0xFF)), 50, 20)).first, 200);
     const Image disc = sent_picture(2);

@@ -25,6 +25,7 @@ TEST(WorkflowModels, EachRunsInItsKindOfNode)
         {{{"series", "other"}, {"resolutions", {"2K", "4K"}}}, "ai-image-openai 2K;"},
         {{{"series", "flux"}, {"defaultResolution", ""}}, "ai-image-flux ;"},
         {{{"series", "flux"}, {"enabled", false}}, ""},
+        {{{"series", "wan"}, {"providerProtocol", "dashscope-image-outpaint"}}, ""},
         {{{"series", "flux"}, {"canvasFeatured", false}}, ""},
         {{{"series", "flux"}, {"capabilities", {"video"}}}, ""},
         {{{"series", "flux"}, {"capabilities", Json::array()}}, "ai-image-flux 1K;"},

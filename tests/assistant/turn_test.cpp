@@ -182,6 +182,29 @@ TEST_F(AssistantTurn, RelaysAreAskedInTheirOwnWay)
     EXPECT_EQ(services.requests().size(), 1u);
 }
 
+TEST_F(AssistantTurn, AStreamIsAskedForItsUsageWhereTheServiceTellsIt)
+{
+    use_models(services.origin(), {{"deepseek-flash", "openai-responses"}});
+    const auto refuse = [&](int status, const char* words) {
+        services.answer({{"status", status}, {"json", {{"error", {{"message", words}}}}}});
+    };
+    refuse(404, "Invalid URL");
+    refuse(400, "stream must be set to true");
+    services.answer({{"text",
+        "data: {\"choices\":[{\"delta\":{\"content\":\"早\"}}]}\n\n"
+        "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":7,\"completion_tokens\":2}}\n\ndata: "
+        "[DONE]\n\n"}});
+    EXPECT_EQ(post("assistant", say("早")).second, Json({{"reply", "早"}}));
+    EXPECT_EQ(last_order()["stream_options"], Json({{"include_usage", true}}));
+    EXPECT_TRUE(std::filesystem::exists(state.data_root / "token-usage"));
+
+    services.forget();
+    refuse(422, "extra fields not permitted: body.stream_options");
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(post("assistant", say("早")).first, 200);
+    EXPECT_FALSE(last_order().contains("stream_options"));
+    EXPECT_EQ(services.requests().size(), 3u); // the second time it is known
+}
+
 TEST_F(AssistantTurn, AStreamThatBreaksOffShowsItsWords)
 {
     const std::string events = "data: {\"choices\":[{\"delta\":{\"content\":\"清晨的\"}}]}\n\n";

@@ -79,6 +79,9 @@ TEST(ApiSettings, KnownModelsAreRepaired)
         {R"({"id": "gemini-3-pro-image", "upstreamModelId": "gemini-3-pro-image", "kind": "image", "builtin": true,
             "series": "nano-banana", "resolutions": ["1K", "2K"]})",
             "{}"},
+        {R"({"id": "flux-2-pro", "upstreamModelId": "flux-2-pro", "kind": "image", "builtin": true,
+            "resolutions": ["1K", "2K", "4K"]})",
+            R"({"resolutions": ["1K", "2K"]})"},
     };
     for (const Case& c : cases) {
         Json expected = parse_json(c.model);

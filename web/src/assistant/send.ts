@@ -1,6 +1,6 @@
 import { conversationOf, hasSamePictures } from '../model/assistant/conversation'
 import { graphKey } from '../model/assistant/graph-key'
-import { guessMode, isGreeting } from '../model/assistant/intent'
+import { guessMode, isGreeting, refersBack } from '../model/assistant/intent'
 import { marksText, needsAnswer } from '../model/assistant/marked-edit'
 import { CanvasLimits } from '../model/limits'
 import { newId } from '../model/new-id'
@@ -47,7 +47,7 @@ function startsTopic(
   if (messages.length === 0) return false
   const last = messages.findLast(({ role }) => role === 'user')?.references
   const hasOthers = Boolean(references.assetIds?.length) && !hasSamePictures(last, references)
-  return isWanted || isGreeting(text) || hasOthers
+  return isWanted || isGreeting(text) || (hasOthers && !refersBack(text))
 }
 
 /** What the user has chosen for this message, as the conversation keeps it. */

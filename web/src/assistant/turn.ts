@@ -1,7 +1,7 @@
 import { askAssistant, isRefusal } from '../api/assistant'
 import { messageOf, RequestError } from '../api/request'
 import { adjustForMarkedEdit, forceModel, markedEditPlan } from '../model/assistant/adjust'
-import { tryWorkflow } from '../model/assistant/apply'
+import { type AppliedWorkflow, tryWorkflow } from '../model/assistant/apply'
 import { conversationOf, currentTopic, withPlanState } from '../model/assistant/conversation'
 import { fitReply } from '../model/assistant/fit'
 import { graphKey, plannedNodes } from '../model/assistant/graph-key'
@@ -11,6 +11,7 @@ import { appendTextReferences } from '../model/assistant/references'
 import {
   invalidReply,
   isDestructive,
+  isTalk,
   parseWorkflowReply,
   type WorkflowReply,
 } from '../model/assistant/reply'
@@ -220,7 +221,7 @@ async function receive(
   const { references = {}, content } = turn.message
   const { questions } = answered
   const graph = graphNow(assistant)
-  if (questions.length > 0 || planSteps(answered, graph).length === 0) {
+  if (questions.length > 0 || isTalk(answered)) {
     const asked = { questions, references: { ...references, newTopic: undefined } }
     await say(assistant, answer(answered.reply, questions.length > 0 ? asked : {}))
     return
@@ -230,8 +231,8 @@ async function receive(
   if (graphKey(graph, nodeIds) !== graphKey(before, nodeIds)) {
     throw new Error('思考期间节点内容或连线有变化，请重新发送要求')
   }
-  const { reply, isRewired } = tryOut(assistant, turn, answered, modelDefaults, task)
-  const steps = planSteps(reply, graph)
+  const { reply, tried } = tryOut(assistant, turn, answered, modelDefaults, task)
+  const steps = planSteps(reply, tried)
   const plan = steps.length > 0 ? { title: planTitle(reply), steps } : undefined
   const message = answer(reply.reply, { plan })
   await say(assistant, message)
@@ -243,7 +244,7 @@ async function receive(
     turn,
     reply,
     modelDefaults,
-    quote: quoteCost(reply, graph, { models, modelDefaults }),
+    quote: quoteCost(tried, { models, modelDefaults }),
     nodeIds,
     key: graphKey(graphNow(assistant), nodeIds),
   }
@@ -253,7 +254,7 @@ async function receive(
     isUnasked ||
     isDestructive(reply) ||
     reply.adjusted ||
-    isRewired ||
+    tried.isRewired ||
     (!turn.isTrusted && reply.run.length > 0)
   if (mustAsk) assistant.state.setState({ approval })
   else await carryOut(assistant, approval, task.signal)
@@ -266,12 +267,11 @@ function tryOut(
   answered: WorkflowReply,
   modelDefaults: ModelDefaults,
   task: Task,
-): { reply: WorkflowReply; isRewired: boolean } {
+): { reply: WorkflowReply; tried: AppliedWorkflow } {
   try {
     const reply = adjust(assistant, turn, answered, modelDefaults)
     const options = applyOptions(assistant, modelDefaults)
-    const { isRewired } = tryWorkflow(graphNow(assistant), reply, options)
-    return { reply, isRewired }
+    return { reply, tried: tryWorkflow(graphNow(assistant), reply, options) }
   } catch (error) {
     if (task.retry) task.retry = { ...turn, fault: messageOf(error, '计划无效') }
     throw error

@@ -5,7 +5,6 @@ import {
   runPrompt,
   videoRunInputs,
 } from '../model/flow/run-inputs'
-import { inputAssets } from '../model/flow/values'
 import {
   canOutpaint,
   checkImageOptions,
@@ -14,7 +13,7 @@ import {
 } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
 import { isImageKind } from '../model/nodes/kinds'
-import { dataNumber, dataText } from '../model/nodes/node-data'
+import { dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 
 /** Speaks of frames or of references, where other video models only know frames. */
@@ -30,13 +29,6 @@ export const isOutpaint = (node: DataflowNode): boolean =>
 /** The images of an image node as they are sent: the source first. */
 export const sentImages = ({ source, images }: ImageRunInputs): Id[] =>
   source ? [source, ...images] : images
-
-/** How many pictures are ordered: one for a selection or for layers, whatever was chosen before. */
-export function orderedCount(graph: Dataflow, node: DataflowNode): number {
-  const isSingle =
-    imageOptionsOf(node).operation !== undefined || inputAssets(graph, node.id, 'mask').length > 0
-  return isSingle ? 1 : (dataNumber(node, 'quantity') ?? 1)
-}
 
 /** Throws the message for the first thing that keeps a node from running with this model. */
 export function checkNodeRunnable(graph: Dataflow, node: DataflowNode, model: ModelEntry): void {

@@ -89,11 +89,13 @@ export function Decision({ approval, compact }: { approval: Approval; compact?: 
     <div className="decision">
       {quote.tasks.length > 0 && (
         <dl title={quoteNote}>
-          {quote.tasks.map(({ label, cost }, at) => (
+          {quote.tasks.map(({ label, cost, isPerLayer }, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: the tasks of a quote never change
             <div key={at}>
               <dt className="num">{label}</dt>
-              <dd className="num">{cost === null ? '—' : `¥${cost.toFixed(2)}`}</dd>
+              <dd className="num">
+                {cost === null ? '—' : `¥${cost.toFixed(2)}${isPerLayer ? ' / 层' : ''}`}
+              </dd>
             </div>
           ))}
           <div>

@@ -11,6 +11,16 @@ import { changeNode } from './cards'
 /** How many pictures go with a message. */
 export const maxImages = 8
 
+const bareTextOnly = '你的回复会原样交给下游节点使用。只输出正文，不要前言、解释或 Markdown。'
+
+/** Asks for nothing but the text that other cards take over word for word, and pay for. */
+const askForBareText = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  messages.map((message, at) =>
+    at === messages.length - 1
+      ? { ...message, content: `${message.content}\n${bareTextOnly}` }
+      : message,
+  )
+
 /**
  * Says something in the conversation of a node, or its last words once more when there is no text. Resolves when the
  * reply is there, with what went wrong if anything.
@@ -35,12 +45,10 @@ export async function sendMessage(editor: Editor, nodeId: Id, text?: string): Pr
     try {
       const imageAssetIds = inputAssets(graph, nodeId, 'images').slice(0, maxImages)
       const modelId = node.modelId || serviceModelId(catalog.state.getState(), 'chat')
-      const reply = await askAssistant(
-        request,
-        canvasId,
-        { messages, imageAssetIds, modelId },
-        signal,
-      )
+      const isGivenOn = graph.links.some(({ from }) => from.nodeId === nodeId)
+      const said = isGivenOn ? askForBareText(messages) : messages
+      const turn = { messages: said, imageAssetIds, modelId }
+      const reply = await askAssistant(request, canvasId, turn, signal)
       say(before => addReply(before, reply))
       return ''
     } catch (error) {

@@ -20,12 +20,6 @@ const rowHeight = 560
 export const isBusy = (node: DataflowNode): boolean =>
   busyState(node, node.status === 'running') !== 'no'
 
-/** The next free place below the one that a new node would get. */
-function freePlace(graph: Dataflow, { x, y }: Point): Point {
-  const isTaken = graph.nodes.some(node => Math.abs(node.x - x) < 960 && Math.abs(node.y - y) < 500)
-  return isTaken ? freePlace(graph, { x, y: y + rowHeight }) : { x, y }
-}
-
 const settings = ['prompt', 'modelId', 'aspectRatio', 'resolution', 'quantity'] as const
 
 /** Gives a picture or video node its model and what that has to know. */
@@ -121,7 +115,7 @@ export function applyNodes(
         y: origin.y + Math.floor(n / columns) * rowHeight,
       }
       const id = newId()
-      const made = newNode(entry.kind, id, entry.position ?? freePlace(graph, place))
+      const made = newNode(entry.kind, id, entry.position ?? place)
       const node = withEntry({ ...made, width: paletteWidth(made.kind) }, entry, true, offered)
       ids.set(entry.id, id)
       graph = { ...graph, nodes: [...graph.nodes, node] }

@@ -2,6 +2,7 @@ import { indexOf } from '../flow/graph-index'
 import { checkWires, isTakenByHand, runPrompt } from '../flow/run-inputs'
 import { portValue } from '../flow/values'
 import { withEmptyResult } from '../graph/results'
+import { imageOptionsOf } from '../models/capabilities'
 import { isAiKind } from '../nodes/kinds'
 import type { Dataflow, DataflowNode, Id, PortRef } from '../types'
 import { isBusy } from './apply-nodes'
@@ -40,7 +41,8 @@ function checkRuns(graph: Dataflow, run: readonly Id[]): void {
       throw new Error('工作流只能执行生图、视频和语音节点')
     }
     if (isBusy(node)) throw new Error('已有任务等待完成，请在节点中查询结果')
-    if (!runPrompt(graph, node)) throw new Error('工作流缺少提示词，请补充具体要求')
+    const needsWords = imageOptionsOf(node).operation === undefined
+    if (needsWords && !runPrompt(graph, node)) throw new Error('工作流缺少提示词，请补充具体要求')
     const earlier = run.slice(0, n)
     for (const { nodeId, portId } of aiOutputsBefore(graph, id)) {
       const source = nodes.get(nodeId)

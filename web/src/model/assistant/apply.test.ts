@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { dataflowFault } from '../document/schema'
+import { runPrompt } from '../flow/run-inputs'
 import type { ModelEntry } from '../models/catalog'
 import { newId } from '../new-id'
 import { graphOf, node, nodeOf } from '../sample-graph'
@@ -90,7 +91,7 @@ const link = (from: string, to: string) => {
 }
 
 describe('places', () => {
-  test('three new nodes stand in a row, the fourth below, and none on another', () => {
+  test('three new nodes stand in a row, the fourth below, and all of them below what is there', () => {
     const nodes = ['a', 'b', 'c', 'd'].map(id => entry(id, 'text-display', { title: id }))
     const places = (graph: Dataflow) =>
       ['a', 'b', 'c', 'd'].map(id => [titled(graph, id).x, titled(graph, id).y])
@@ -103,11 +104,26 @@ describe('places', () => {
 
     const taken = graphOf([node(otherId, 'text-display', { x: 1000, y: 250 })])
     expect(places(apply(taken, { nodes }).graph)).toEqual([
-      [100, 760],
-      [1140, 760],
-      [2180, 200],
-      [100, 1320],
+      [100, 564],
+      [1140, 564],
+      [2180, 564],
+      [100, 1124],
     ])
+  })
+
+  test('cards that the plan puts close together make room for their results', () => {
+    const nodes = [0, 1, 2, 3].map(at =>
+      entry(`n${at}`, 'ai-image-openai', { position: { x: at * 640, y: 0 } }),
+    )
+    const act = graphOf([photo({ y: -400 }), node(otherId, 'text-display', { x: 3000, y: 100 })])
+    const { graph, run } = apply(act, { nodes, run: nodes.map(({ id }) => id) })
+    const cards = run.map(id => nodeOf(graph, id))
+    const results = graph.nodes.filter(({ title }) => title === '生成结果')
+    // All of them are below what lay in their way, in one row.
+    expect(new Set([...cards, ...results].map(({ y }) => y)).size).toBe(1)
+    expect(cards[0].y).toBeGreaterThan(100)
+    expect(results.map(({ x }, at) => x - cards[at].x)).toEqual([440, 440, 440, 440])
+    expect(cards[1].x).toBeGreaterThan(results[0].x + results[0].width)
   })
 
   test('an edit and its result stand beside their picture, where there is room', () => {
@@ -125,9 +141,13 @@ describe('places', () => {
     const blocked = graphOf([photo(), node(otherId, 'text-display', { x: 1300, y: 100 })])
     const moved = apply(blocked, reply)
     expect(nodeOf(moved.graph, moved.run[0]).y).not.toBe(0)
-    const nodes = [entry('edit', 'ai-image-openai', { position: { x: 5, y: 6 } })]
-    const fixed = apply(blocked, { ...reply, nodes })
-    expect(nodeOf(fixed.graph, fixed.run[0])).toMatchObject({ x: 5, y: 6 })
+    const placeAt = (y: number) => {
+      const nodes = [entry('edit', 'ai-image-openai', { position: { x: 5, y } })]
+      const { graph, run } = apply(blocked, { ...reply, nodes })
+      return nodeOf(graph, run[0])
+    }
+    expect(placeAt(1000)).toMatchObject({ x: 5, y: 1000 })
+    expect(placeAt(6).y, 'below the photo that lies there').toBeGreaterThan(280)
   })
 })
 
@@ -176,6 +196,44 @@ describe('present nodes', () => {
       prompt: '新',
       data: { followInput: false },
     })
+  })
+})
+
+describe('what a card orders', () => {
+  const long = '山'.repeat(900)
+  const text = node(otherId, 'text-display', { prompt: '白天' })
+  const card = node(photoId, 'ai-image-openai', { modelId: 'gpt-image-2', prompt: long })
+  const wire = link(`${otherId}.output`, `${photoId}.prompt`)
+  const alone = graphOf([text, card])
+  const wired = graphOf([text, card], [{ id: newId(), ...wire }])
+  const newCard = (prompt: string) => ({
+    nodes: [entry('n', 'ai-image-openai', { prompt })],
+    links: [link(`${otherId}.output`, 'n.prompt')],
+    run: ['n'],
+  })
+  const write = (prompt: string, ...others: object[]) => ({
+    nodes: [{ id: photoId, kind: 'ai-image-openai', prompt }, ...others],
+    run: [photoId],
+  })
+  const rewrite = (prompt: string) => ({ id: otherId, kind: 'text-display', prompt })
+
+  test.each<[string, Dataflow, object, string, number]>([
+    ['both texts of a new card', alone, newCard('一只猫'), '一只猫\n白天', 0],
+    ['a text that is written twice once', alone, newCard('白天'), '白天', 1],
+    ['the new words of a present card alone', wired, write('夜晚'), '夜晚', 0],
+    [
+      'the wired text when only old words are repeated',
+      wired,
+      write(long.slice(0, 800)),
+      '白天',
+      1,
+    ],
+    ['what the plan has changed on both sides', wired, write('猫', rewrite('夜晚')), '猫\n夜晚', 0],
+    ['all of a long prompt that comes back cut off', alone, write(long.slice(0, 800)), long, 0],
+  ])('%s', (_, before, reply, ordered, wires) => {
+    const { graph, run } = apply(before, reply)
+    expect(runPrompt(graph, nodeOf(graph, run[0]))).toBe(ordered)
+    expect(graph.links.filter(({ to }) => to.portId === 'prompt')).toHaveLength(wires)
   })
 })
 

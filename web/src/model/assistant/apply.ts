@@ -9,11 +9,12 @@ import { dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowLink, Id, Point, PortRef } from '../types'
 import { applyGroups, applyNotes } from './apply-items'
 import { applyNodes, isBusy } from './apply-nodes'
+import { heedPrompts, withNewWords } from './apply-prompts'
 import { prepareRuns } from './apply-runs'
 import { pretendToCrop, withCrops } from './crops'
 import { fitWire, type Wire, wireThroughDisplay } from './fit-links'
 import type { OfferedModels } from './offered-models'
-import { placeNewNodes } from './placement'
+import { placeNewItems } from './placement'
 import type { WorkflowLink, WorkflowReply } from './reply'
 
 export interface ApplyOptions {
@@ -138,28 +139,29 @@ export function applyWorkflow(
   reply: WorkflowReply,
   { offered, origin, newId, measures }: ApplyOptions,
 ): AppliedWorkflow {
-  const { nodes, notes, groups, links, wireStyle } = reply
+  const { notes, groups, links, wireStyle } = reply
+  const present = indexOf(graph).nodes
+  const nodes = reply.nodes.map(entry => withNewWords(entry, present.get(entry.id)))
   const applied = applyNodes(removeNamed(graph, reply), nodes, { offered, origin, newId })
   const ids = new Map(applied.ids)
   const noted = applyNotes(applied.graph, notes, ids, newId)
   const grouped = applyGroups(noted, graph.groups ?? [], groups, ids, newId)
   const styled = wireStyle ? { ...grouped, wireStyle } : grouped
   const wired = applyLinks(styled, links, ids, newId)
-  const linked = markStale(wired.graph, applied.changed)
+  const heeded = heedPrompts(graph, wired.graph, nodes, ids)
+  const linked = markStale(heeded, applied.changed)
 
-  const run = reply.run.map(id => ids.get(id) ?? id)
-  const prepared = prepareRuns(linked, run, newId)
+  const real = (id: string) => ids.get(id) ?? id
+  const run = reply.run.map(real)
+  const chosen = [...nodes.filter(({ position }) => position), ...notes].map(({ id }) => real(id))
+  const laidOut = placeNewItems(graph, linked, { chosen, run, measures })
+  const prepared = prepareRuns(laidOut, run, newId)
   checkRoom(graph, prepared)
-
-  const present = indexOf(graph).nodes
+  if (!isWithinCanvas(prepared)) throw new Error('新增节点超出画布范围')
   const created = prepared.nodes.filter(({ id }) => !present.has(id)).map(({ id }) => id)
-  const placed = new Set(nodes.filter(({ position }) => position).map(({ id }) => ids.get(id)))
-  const movable = new Set(created.filter(id => !placed.has(id)))
-  const laidOut = placeNewNodes(prepared, movable, measures)
-  if (!isWithinCanvas(laidOut)) throw new Error('新增节点超出画布范围')
 
   // What was wired up just now has not become outdated.
-  const finished = mapNodes(laidOut, node =>
+  const finished = mapNodes(prepared, node =>
     node.status === 'stale' && !present.has(node.id) ? { ...node, status: 'idle' } : node,
   )
   return { graph: finished, run, created, isRewired: wired.isOther }

@@ -22,7 +22,7 @@ const old = node('old', 'ai-image-openai', { modelId: 'gone', data: { resolution
 test.each<[object, object, boolean]>([
   [{ modelId: 'gpt', resolution: '2K' }, { modelId: 'gpt', resolution: '2K' }, false],
   [{ modelId: 'gpt image 2', resolution: '2k' }, { modelId: 'gpt', resolution: '2K' }, false],
-  [{ modelId: 'dall-e', resolution: '8K' }, {}, true],
+  [{ modelId: 'dall-e', resolution: '8K' }, { resolution: '2K' }, true],
   [{ kind: 'ai-video-minimax', modelId: 'gpt', resolution: '5S' }, { resolution: '5s' }, true],
   [{ kind: 'ai-tts', modelId: 'tts-1' }, {}, true],
   [{ id: 'old', modelId: 'gone', prompt: '猫' }, { modelId: 'gone', prompt: '猫' }, false],

@@ -1,4 +1,5 @@
 import { indexOf } from '../flow/graph-index'
+import type { ModelEntry } from '../models/catalog'
 import { mediaOfKind } from '../models/series'
 import { isImageKind, isVideoKind } from '../nodes/kinds'
 import type { Dataflow, DataflowNode, NodeKind } from '../types'
@@ -27,6 +28,16 @@ function meantModel(
   )?.id
 }
 
+/** The one that is meant, else the next smaller one: “2K” for “4K”, “5s” for “8s”. */
+function meantResolution(model: ModelEntry, wanted: string): string | undefined {
+  if (hasResolution(model, wanted)) return wanted
+  const { resolutions = [] } = model
+  return (
+    resolutions.find(name => bare(name) === bare(wanted)) ??
+    resolutions.findLast(name => Number.parseFloat(name) < Number.parseFloat(wanted))
+  )
+}
+
 /** What is not offered falls away: a new card then takes the default, a present one keeps its own. */
 function fitNode(
   entry: WorkflowNode,
@@ -40,11 +51,8 @@ function fitNode(
     named === undefined || named === present?.modelId ? named : meantModel(offered, kind, named)
   const model = chooseOffered(offered, kind, modelId ?? present?.modelId, present)?.model
   const wanted = entry.resolution
-  const resolution =
-    !wanted || !model || hasResolution(model, wanted)
-      ? wanted
-      : model.resolutions?.find(name => bare(name) === bare(wanted))
-  const isOther = (named && !modelId) || (wanted && !resolution)
+  const resolution = wanted && model ? meantResolution(model, wanted) : wanted
+  const isOther = (named && !modelId) || bare(wanted ?? '') !== bare(resolution ?? '')
   return { entry: { ...entry, modelId, resolution }, isOther: Boolean(isOther) }
 }
 

@@ -4,6 +4,7 @@ import {
   isSmallTalk,
   mentionsImages,
   mentionsSelection,
+  refersBack,
   wantsComparison,
 } from './intent'
 
@@ -78,3 +79,11 @@ test.each([
 ])('“%s” speaks of the selected picture: %s', (text, expected) =>
   expect(mentionsSelection(text)).toBe(expected),
 )
+
+test.each([
+  ['按第二个方向改这张图', true],
+  ['就用方案 B', true],
+  ['继续', true],
+  ['把背景换成海边', false],
+  ['换成 cyberpunk 风格 dark', false],
+])('“%s” refers back: %s', (text, expected) => expect(refersBack(text)).toBe(expected))

@@ -28,6 +28,12 @@ export const asksForChange = (text: string): boolean => change.test(text)
 export const mentionsSelection = (text: string): boolean =>
   aboutSelection.test(text) || mentionsImages(text) || asksForChange(text)
 
+const backwards =
+  /刚才|刚刚|之前|上面|上述|前面|上一[个版次]|上次|你[说提给推]|建议|继续|接着|同样|第\s*[一二三四五六七八九十\d]+\s*[个种点条版款项套]|(?:方案|方向|选项|风格)\s*(?:[一二三四五六\d]|[A-E](?![a-z]))/i
+
+/** Words that only the conversation so far explains. */
+export const refersBack = (text: string): boolean => backwards.test(text)
+
 export const isGreeting = (text: string): boolean => greeting.test(text.trim())
 
 /** Nothing that should cost more than an answer. */

@@ -1,28 +1,50 @@
 import { describe, expect, test } from 'vitest'
 import type { ModelEntry } from '../models/catalog'
+import { newId } from '../new-id'
 import { graphOf, node } from '../sample-graph'
+import { tryWorkflow } from './apply'
+import type { OfferedModels } from './offered-models'
 import { type PlanStep, planStatus, planSteps, planTitle, quoteCost } from './plan'
-import { photoId, poster, tidied, watercolour } from './recorded-replies'
+import { groupId, noteId, otherId, photoId, poster, tidied, watercolour } from './recorded-replies'
 import { parseWorkflowReply } from './reply'
+
+const madeId = '55555555-5555-4555-8555-555555555555'
+const made = (data = {}) =>
+  node(madeId, 'ai-image-openai', {
+    title: '封面',
+    prompt: '山',
+    modelId: 'gpt',
+    data: { resolution: '2K', quantity: 3, aspectRatio: '16:9', ...data },
+  })
+const photo = node(photoId, 'image-display', { assetId: 'photo' })
+const graph = graphOf([photo, made(), node(otherId, 'text-display')], [], {
+  notes: [{ id: noteId, x: 0, y: 0, width: 100, text: '旧' }],
+  groups: [{ id: groupId, memberIds: [otherId, noteId] }],
+})
 
 const parse = (answer: string | object) =>
   parseWorkflowReply(
     typeof answer === 'string' ? answer : JSON.stringify({ reply: '好', ...answer }),
   )
-const graph = graphOf([
-  node(photoId, 'ai-image-openai', {
-    title: '封面',
-    prompt: '山',
-    modelId: 'gpt',
-    data: { resolution: '2K', quantity: 3, aspectRatio: '16:9' },
-  }),
-])
+const apply = (answer: string | object, offered: OfferedModels, before = graph) =>
+  tryWorkflow(before, parse(answer), { offered, origin: { x: 0, y: 0 }, newId })
+
+/** Models without resolutions take any. */
+const free = {
+  models: [{ id: 'gpt-image-2' }, { id: 'gpt' }, { id: 'h3', mediaKind: 'video' as const }],
+  modelDefaults: { image: 'gpt-image-2' },
+}
+const stepsOf = (answer: string | object) => planSteps(parse(answer), apply(answer, free))
 
 test.each<[string, string | object, string[]]>([
   [
     'a poster and a film',
     poster,
-    ['设置 4 个节点，连接 3 条线', '生成 · 海报 · 2 张 · 3:4 · 2K', '生成 · 短片\n镜头缓缓推近'],
+    [
+      '设置 4 个节点，连接 3 条线',
+      '生成 · 海报 · 2 张 · 3:4 · 2K\n清晨的咖啡店，木桌上一杯拿铁',
+      '生成 · 短片\n镜头缓缓推近',
+    ],
   ],
   [
     'a crop',
@@ -36,15 +58,15 @@ test.each<[string, string | object, string[]]>([
       '设置 1 个节点，删除 1 个节点，更新备注，更新分组，删除 1 条备注，删除 1 个分组，调整连线样式',
     ],
   ],
-  ['a node as it stands', { run: [photoId] }, ['生成 · 封面 · 3 张 · 16:9 · 2K\n山']],
+  ['a node as it stands', { run: [madeId] }, ['生成 · 封面 · 3 张 · 16:9 · 2K\n山']],
   [
     'a node without a name',
-    { run: ['n'], nodes: [{ id: 'n', kind: 'ai-tts' }] },
-    ['设置 1 个节点', '生成 · 任务 1'],
+    { run: ['n'], nodes: [{ id: 'n', kind: 'ai-tts', prompt: '早' }] },
+    ['设置 1 个节点', '生成 · 任务 1\n早'],
   ],
   ['words alone', {}, []],
 ])('the steps of %s', (_, answer, labels) => {
-  const steps = planSteps(parse(answer), graph)
+  const steps = stepsOf(answer)
   expect(steps.map(({ label }) => label)).toEqual(labels)
   expect(steps.every(({ status }) => status === 'waiting')).toBe(true)
 })
@@ -59,7 +81,7 @@ test('a long label is cut', () => {
       resolution: 'x'.repeat(50),
     },
   ]
-  const [, { label }] = planSteps(parse({ nodes, run: ['n'] }), graph)
+  const [, { label }] = stepsOf({ nodes, run: ['n'] })
   expect(label).toHaveLength(160)
   expect(label).toContain(`生成 · ${'字'.repeat(36)} · 1 张`)
   expect(planTitle(parse(poster))).toBe('咖啡店海报与短片')
@@ -103,9 +125,14 @@ describe('cost', () => {
   ]
   const offered = { models, modelDefaults: { image: 'gpt' } }
   const quote = (...nodes: object[]) => {
-    const entries = nodes.map((fields, n) => ({ id: `n${n}`, kind: 'ai-image-openai', ...fields }))
-    const answer = parse({ nodes: entries, run: entries.map(({ id }) => id) })
-    const { tasks, amount } = quoteCost(answer, graph, offered)
+    const entries = nodes.map((fields, n) => ({
+      id: `n${n}`,
+      kind: 'ai-image-openai',
+      prompt: '山',
+      ...fields,
+    }))
+    const tried = apply({ nodes: entries, run: entries.map(({ id }) => id) }, offered)
+    const { tasks, amount } = quoteCost(tried, offered)
     return [...tasks.map(({ label }) => label), amount]
   }
 
@@ -125,10 +152,34 @@ describe('cost', () => {
     [[{ kind: 'ai-tts' }], ['语音合成', '暂无法估价']],
   ])('%j', (nodes, expected) => expect(quote(...nodes)).toEqual(expected))
 
-  test('of a node as it stands', () => {
-    expect(quoteCost(parse({ run: [photoId] }), graph, offered)).toEqual({
-      tasks: [{ label: 'GPT · 2K · 3 张', cost: 1.5 }],
-      amount: '预计 ¥1.50',
-    })
+  test.each([
+    ['as it stands', made(), 'GPT · 2K · 3 张', '预计 ¥1.50'],
+    ['for layers', made({ imageOperation: 'layers' }), 'GPT · 2K · 拆分图层', '预计 ¥0.50 / 层'],
+  ])('of a card %s', (_, card, label, amount) => {
+    const tried = apply({ run: [madeId] }, offered, graphOf([card]))
+    const quote = quoteCost(tried, offered)
+    expect([quote.tasks[0].label, quote.amount]).toEqual([label, amount])
+  })
+
+  test('of a selection is that of one picture, whatever the plan says', () => {
+    const selection = {
+      id: 's',
+      assetId: 'mask',
+      sourceAssetId: 'photo',
+      name: '',
+      width: 1,
+      height: 1,
+    }
+    const masking = { selections: [selection], publishedSelectionId: 's' }
+    const selected = graphOf(
+      [photo, node('mask', 'mask-editor', masking), made()],
+      [
+        [`${photoId}.output`, 'mask.source'],
+        ['mask.mask', `${madeId}.mask`],
+      ],
+    )
+    const nodes = [{ id: madeId, kind: 'ai-image-openai', quantity: 4 }]
+    const tried = apply({ nodes, run: [madeId] }, offered, selected)
+    expect(quoteCost(tried, offered).amount).toBe('预计 ¥0.50')
   })
 })

@@ -1,13 +1,17 @@
 import { indexOf } from '../flow/graph-index'
+import { orderedCount } from '../flow/ordered-count'
+import { runPrompt } from '../flow/run-inputs'
+import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
 import { nodeResolution } from '../models/traits'
-import { isImageKind, newNode } from '../nodes/kinds'
-import { dataNumber, dataText } from '../nodes/node-data'
+import { defaultTitle, isImageKind } from '../nodes/kinds'
+import { dataText } from '../nodes/node-data'
 import { cutText } from '../text'
-import type { AssistantPlan, Dataflow, DataflowNode, NodeKind } from '../types'
-import { chooseOffered, type OfferedModels } from './offered-models'
-import type { WorkflowNode, WorkflowReply } from './reply'
+import type { AssistantPlan, Dataflow, DataflowNode } from '../types'
+import type { AppliedWorkflow } from './apply'
+import type { OfferedModels } from './offered-models'
+import type { WorkflowReply } from './reply'
 
 export type PlanStep = AssistantPlan['steps'][number]
 
@@ -36,35 +40,26 @@ function preparations(reply: WorkflowReply): string[] {
   ]
 }
 
-/** What a node of the run list will be: as the reply has it, else as it stands on the canvas. */
-interface PlannedRun {
-  kind?: NodeKind
-  entry?: WorkflowNode
-  node?: DataflowNode
-}
+/** What a reply makes of the canvas: its runs are told and priced as the cards will order them. */
+type Tried = Pick<AppliedWorkflow, 'graph' | 'run'>
 
-function plannedRuns(reply: WorkflowReply, graph: Dataflow): PlannedRun[] {
-  return reply.run.map(id => {
-    const entry = reply.nodes.find(item => item.id === id)
-    const node = indexOf(graph).nodes.get(id)
-    return { entry, node, kind: entry?.kind ?? node?.kind }
-  })
-}
+const plannedRuns = ({ graph, run }: Tried): DataflowNode[] =>
+  run.flatMap(id => indexOf(graph).nodes.get(id) ?? [])
 
-const quantityOf = ({ entry, node }: PlannedRun): number =>
-  entry?.quantity ?? (node && dataNumber(node, 'quantity')) ?? 1
+/** Nobody knows how many layers there will be. */
+const countLabel = (graph: Dataflow, node: DataflowNode): string =>
+  imageOptionsOf(node).operation ? '拆分图层' : `${orderedCount(graph, node)} 张`
 
 /** One line for what is made, and below it the request. */
-function runLabel(run: PlannedRun, number: number): string {
-  const { entry, node, kind = '' } = run
-  const title = (entry?.title ?? node?.title ?? '').trim()
-  const prompt = (entry?.prompt ?? node?.prompt ?? '').trim()
-  const aspect = entry?.aspectRatio ?? (node && dataText(node, 'aspectRatio'))
+function runLabel(graph: Dataflow, node: DataflowNode, number: number): string {
+  const title = node.title === defaultTitle(node.kind) ? '' : (node.title ?? '').trim()
+  const prompt = runPrompt(graph, node)
+  const aspect = dataText(node, 'aspectRatio')
   const parts = [
     cutText(title, 36) || `任务 ${number}`,
-    isImageKind(kind) && `${quantityOf(run)} 张`,
+    isImageKind(node.kind) && countLabel(graph, node),
     aspect !== 'auto' && aspect,
-    entry?.resolution ?? (node && dataText(node, 'resolution')),
+    dataText(node, 'resolution'),
   ]
   const request = cutText(prompt, 72) === prompt ? prompt : `${cutText(prompt, 71)}…`
   const lines = [parts.filter(Boolean).join(' · '), prompt === title ? '' : request]
@@ -76,14 +71,14 @@ export const runStepId = (index: number): string => `run-${index + 1}`
 export const isRunStep = (id: string): boolean => id.startsWith('run-')
 
 /** What a reply does on the canvas, step by step; empty when it only talks. */
-export function planSteps(reply: WorkflowReply, graph: Dataflow): PlanStep[] {
+export function planSteps(reply: WorkflowReply, tried: Tried): PlanStep[] {
   const { crops, comparisons } = reply
   const prepared = preparations(reply)
   const step = (id: string, label: string): PlanStep => ({ id, label, status: 'waiting' })
   return [
     ...(crops.length > 0 ? [step('crop', `裁切 ${crops.length} 份素材`)] : []),
     ...(prepared.length > 0 ? [step('prepare', prepared.join('，'))] : []),
-    ...plannedRuns(reply, graph).map((run, n) => step(runStepId(n), runLabel(run, n + 1))),
+    ...plannedRuns(tried).map((node, n) => step(runStepId(n), runLabel(tried.graph, node, n + 1))),
     ...(comparisons.length > 0 ? [step('compare', '打开图像对比')] : []),
   ]
 }
@@ -107,46 +102,39 @@ export function planStatus(
 }
 
 export interface CostQuote {
-  /** In yuan; null when nobody knows. */
-  tasks: { label: string; cost: number | null }[]
+  /** `cost` is in yuan; null when nobody knows. Layers are paid each. */
+  tasks: { label: string; cost: number | null; isPerLayer?: boolean }[]
   amount: string
 }
 
-function quoteRun(run: PlannedRun, offered: OfferedModels): CostQuote['tasks'][number] {
-  const { entry, node, kind } = run
-  const media = kind && mediaOfKind(kind)
+function quoteRun(
+  graph: Dataflow,
+  node: DataflowNode,
+  { models, modelDefaults }: OfferedModels,
+): CostQuote['tasks'][number] {
+  const media = mediaOfKind(node.kind)
   if (!media) return { label: '语音合成', cost: null }
-  const model = entry
-    ? chooseOffered(offered, kind, entry.modelId ?? node?.modelId, node)?.model
-    : node && nodeModel(node, offered.models, offered.modelDefaults[media]).model
-  const present = node ?? newNode(kind, '', { x: 0, y: 0 })
-  const resolution = entry?.resolution || (model ? nodeResolution(present, model) : '')
-  const quantity = quantityOf(run)
-  const price = model?.imagePricesYuan?.[resolution]
-  const isPriced =
-    media === 'image' &&
-    typeof price === 'number' &&
-    Number.isFinite(price) &&
-    price >= 0 &&
-    Number.isInteger(quantity) &&
-    quantity > 0
+  const { model } = nodeModel(node, models, modelDefaults[media])
+  const resolution = model ? nodeResolution(node, model) : ''
   const name = model?.label ?? (media === 'image' ? '图像生成' : '视频生成')
-  const parts = [name, resolution, media === 'image' && `${quantity} 张`]
-  return { label: parts.filter(Boolean).join(' · '), cost: isPriced ? price * quantity : null }
+  const parts = [name, resolution, media === 'image' && countLabel(graph, node)]
+  const label = parts.filter(Boolean).join(' · ')
+  const price = media === 'image' ? model?.imagePricesYuan?.[resolution] : undefined
+  if (price == null) return { label, cost: null }
+  return imageOptionsOf(node).operation
+    ? { label, cost: price, isPerLayer: true }
+    : { label, cost: price * orderedCount(graph, node) }
 }
 
-/** What the runs of a reply cost by the prices in the settings. One unknown price makes the sum unknown. */
-export function quoteCost(
-  reply: WorkflowReply,
-  graph: Dataflow,
-  offered: OfferedModels,
-): CostQuote {
-  const tasks = plannedRuns(reply, graph).map(run => quoteRun(run, offered))
-  const total = tasks.reduce<number | null>(
-    (sum, { cost }) => (sum === null || cost === null ? null : sum + cost),
-    0,
-  )
-  if (total === null) return { tasks, amount: '暂无法估价' }
+/** What the runs of a plan cost by the prices in the settings. One unknown price makes the sum unknown. */
+export function quoteCost(tried: Tried, offered: OfferedModels): CostQuote {
+  const tasks = plannedRuns(tried).map(node => quoteRun(tried.graph, node, offered))
+  const costs = tasks.map(({ cost }) => cost)
+  const isUnknown =
+    costs.includes(null) || (tasks.length > 1 && tasks.some(task => task.isPerLayer))
+  if (isUnknown) return { tasks, amount: '暂无法估价' }
+  const total = costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0)
   const isTiny = total > 0 && total < 0.01
-  return { tasks, amount: isTiny ? '预计 < ¥0.01' : `预计 ¥${total.toFixed(2)}` }
+  const unit = tasks[0]?.isPerLayer ? ' / 层' : ''
+  return { tasks, amount: (isTiny ? '预计 < ¥0.01' : `预计 ¥${total.toFixed(2)}`) + unit }
 }

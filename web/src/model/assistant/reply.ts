@@ -164,6 +164,10 @@ export function parseWorkflowReply(answer: string): WorkflowReply {
   }
 }
 
+/** Whether a reply only talks. */
+export const isTalk = (answer: WorkflowReply): boolean =>
+  !answer.wireStyle && operations.every(key => answer[key].length === 0)
+
 /** Takes away what the user has on the canvas. */
 export const isDestructive = ({ deleteNodes, deleteLinks, notes, groups }: WorkflowReply) =>
   deleteNodes.length + deleteLinks.length > 0 ||

@@ -39,6 +39,14 @@ export function findFreeSpot(
   return candidates.find(isFree) ?? wanted
 }
 
+/** `box` itself where nothing lies, else the next place below all that is in its way. */
+export function placeBelow(items: readonly Box[], box: Box): Point {
+  const taken = items.filter(item => overlap(item, box))
+  if (taken.length === 0) return { x: box.x, y: box.y }
+  const y = Math.max(...taken.map(item => item.y + item.height)) + gapY
+  return placeBelow(items, { ...box, y })
+}
+
 /**
  * The place for something new that is wanted at `box`: there, or the nearest free spot that is not further left when
  * something lies there already. Whatever the user does not place himself goes through here.

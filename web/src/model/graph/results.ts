@@ -1,4 +1,5 @@
 import { type GraphIndex, indexOf } from '../flow/graph-index'
+import { orderedCount } from '../flow/ordered-count'
 import { ownAssets, shownAssets, unique } from '../flow/values'
 import type { Size } from '../geometry/box'
 import { filmRoom, pictureRoom } from '../geometry/cards'
@@ -91,10 +92,10 @@ export function withEmptyResult(graph: Dataflow, nodeId: Id, ids: NewIds): Dataf
   return isShown ? graph : withResultNode(graph, node, route, ids, { height: 400 })
 }
 
-function expectedImages(node: DataflowNode): number {
+function expectedImages(graph: Dataflow, node: DataflowNode): number {
   return node.data?.imageOperation === 'layers'
     ? (dataNumber(node, 'layerMaxImages') ?? CanvasLimits.nodeImages)
-    : (dataNumber(node, 'quantity') ?? 1)
+    : orderedCount(graph, node)
 }
 
 /**
@@ -110,7 +111,7 @@ export function reserveResultNode(
   const node = indexOf(graph).nodes.get(nodeId)
   if (!node || !isImageKind(node.kind)) return graph
   const route = routeOf(node.kind)
-  const room = CanvasLimits.nodeImages - expectedImages(node)
+  const room = CanvasLimits.nodeImages - expectedImages(graph, node)
   const present = receivers(indexOf(graph), node, route).find(
     display => heldAssets(graph, display).length <= room,
   )
