@@ -58,14 +58,16 @@ void add_missing_builtin_models(Json& models)
     }
 }
 
-/// Nano Banana models were once stored with their smallest resolution only.
+/// Nano Banana models were once stored with their smallest resolution only, and Seedance without lengths.
 void repair_resolutions(Json& model)
 {
-    if (get_json_str(model, "kind") != "image" || !get_json_flag(model, "builtin")) return;
-    if (get_json_str(model, "series") != "nano-banana") return;
-    if (get_json_member(model, "resolutions") != Json::array({"1K"})) return;
+    if (!get_json_flag(model, "builtin")) return;
+    const std::string& series = get_json_str(model, "series");
+    if (series != "nano-banana" && series != "seedance-2.5") return;
+    const char* const only = series == "nano-banana" ? "1K" : "默认";
+    if (get_json_member(model, "resolutions") != Json::array({only})) return;
     for (const Json& builtin : build_builtin_model_list()) {
-        if (builtin["series"] == "nano-banana" && builtin["id"] == get_json_member(model, "id")
+        if (builtin["series"] == series && builtin["id"] == get_json_member(model, "id")
             && builtin["upstreamModelId"] == get_json_member(model, "upstreamModelId")) {
             model["resolutions"] = builtin["resolutions"];
             return;
