@@ -60,18 +60,23 @@ void add_missing_builtin_models(Json& models)
     }
 }
 
-/// Some built-in models were once stored with other resolutions than they make.
+/// Whether a built-in model was stored with other resolutions than it makes, as older versions did.
+bool has_old_resolutions(const Json& model)
+{
+    const std::string& series = get_json_str(model, "series");
+    const Json& stored = get_json_member(model, "resolutions");
+    if (series == "nano-banana") return stored == Json::array({"1K"});
+    if (series == "seedance-2.5") return stored == Json::array({"默认"});
+    return std::ranges::count(once_offered_in_4k, get_json_str(model, "id"))
+        && stored == Json::array({"1K", "2K", "4K"});
+}
+
 void repair_resolutions(Json& model)
 {
-    if (get_json_str(model, "kind") != "image" || !get_json_flag(model, "builtin")) return;
-    const std::string& id = get_json_str(model, "id");
-    const Json& stored = get_json_member(model, "resolutions");
-    const bool lacks_some = get_json_str(model, "series") == "nano-banana" && stored == Json::array({"1K"});
-    const bool has_too_many
-        = std::ranges::count(once_offered_in_4k, id) && stored == Json::array({"1K", "2K", "4K"});
-    if (!lacks_some && !has_too_many) return;
+    if (!get_json_flag(model, "builtin") || !has_old_resolutions(model)) return;
     for (const Json& builtin : build_builtin_model_list()) {
-        if (builtin["id"] == id && builtin["upstreamModelId"] == get_json_member(model, "upstreamModelId")) {
+        if (builtin["id"] == get_json_member(model, "id")
+            && builtin["upstreamModelId"] == get_json_member(model, "upstreamModelId")) {
             model["resolutions"] = builtin["resolutions"];
             return;
         }

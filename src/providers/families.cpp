@@ -209,8 +209,17 @@ constexpr ModelFamily families[] = {
         .names = "",
         .pictures
         = {.bytes = 29'900'000, .bytes_together = 48'000'000, .shortest_side = 256, .types = usual_types}},
-    // The whole order may have 128 MB, and some of them carry each picture twice.
-    {.protocols = relay_films, .names = "", .pictures = {.bytes_together = 45'000'000}},
+    {.protocols = relay_films,
+        .names = "wan",
+        .pictures = {.bytes = dashscope_bytes, .shortest_side = 360, .longest_side = 2000, .types = "jpeg"}},
+    // No film is larger than 4K, and most makers take up to 10 MB. The whole order may have 128 MB, and some
+    // of them carry each picture twice.
+    {.protocols = relay_films,
+        .names = "",
+        .pictures = {.bytes = dashscope_bytes,
+            .bytes_together = 45'000'000,
+            .longest_side = 3840,
+            .types = "png|jpeg"}},
 };
 
 /// Whether one part of "one|another" fits.

@@ -134,12 +134,15 @@ std::string encode_small_jpeg(const Image& picture, std::size_t size, const File
 }
 
 /// More effort makes a PNG with grain in it hardly smaller, and takes many times as long: of 12 million
-/// pixels 10 seconds and more.
-std::string encode_png_within(const Image& picture, std::size_t limit)
+/// pixels 10 seconds and more. Large pictures are spared it where WebP comes next, which is smaller.
+std::string encode_png_within(const Image& picture, const FileRules& rules)
 {
+    const std::size_t limit = rules.bytes;
     std::string png = encode_png(picture, fast_png_level, limit < SIZE_MAX / 2 ? limit + limit / 4 : limit);
     if (png.size() <= limit) return png;
-    return encode_png(picture, picture.pixel_count() <= 4'000'000 ? smallest_png_level : 6, limit);
+    const bool is_small = picture.pixel_count() <= 4'000'000;
+    if (!is_small && rules.takes("image/webp")) return {};
+    return encode_png(picture, is_small ? smallest_png_level : 6, limit);
 }
 
 /// Empty when nothing fits.
@@ -147,7 +150,7 @@ Encoded encode_within(Image picture, const FileRules& rules)
 {
     const std::size_t limit = rules.bytes;
     if (rules.takes("image/png")) {
-        std::string png = encode_png_within(picture, limit);
+        std::string png = encode_png_within(picture, rules);
         if (!png.empty()) return {std::move(png), "image/png"};
     }
     if (rules.takes("image/webp")) {

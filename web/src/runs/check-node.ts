@@ -83,5 +83,8 @@ function videoRefusal(graph: Dataflow, node: DataflowNode, model: ModelEntry): s
   }
   const count = [firstFrame, lastFrame].filter(Boolean).length + referenceImages.length
   const limit = model.videoMaxReferenceImages ?? (hasModes ? 9 : 2)
-  return count > limit ? `当前模型最多接入 ${limit} 张视频输入图像，当前为 ${count} 张` : undefined
+  if (count <= limit) return undefined
+  return limit === 0
+    ? '当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型'
+    : `当前模型最多接入 ${limit} 张视频输入图像，当前为 ${count} 张`
 }

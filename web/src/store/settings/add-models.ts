@@ -58,11 +58,8 @@ export function placeOf(
 
 const untoldLength = '默认'
 
-/** Of series whose built-in models tell none, or that have no such models. */
-const lengthsBySeries: Readonly<Record<string, string[]>> = {
-  'seedance-2.5': ['5s', '10s'],
-  'video-sora': ['4s', '8s', '12s'],
-}
+/** Of series without built-in models. */
+const lengthsBySeries: Readonly<Record<string, string[]>> = { 'video-sora': ['4s', '8s', '12s'] }
 
 /** The lengths that a new film of a series can have: those of all its built-in models. */
 function filmLengths({ models }: SettingsView, series: string): string[] {
@@ -97,8 +94,9 @@ function changeFor(
   const protocol = existing?.protocol ?? usual ?? series.defaultProtocol
   const route = { connectionId, upstreamModelId, protocol }
   const resolutions = newResolutions(view, kind, series.id)
-  // How a film is ordered has to be confirmed first, and what nobody can order stays off.
-  const isReady = kind !== 'video' && namedKind(upstreamModelId) !== undefined
+  // How films of no known series are ordered has to be confirmed first, and what nobody can order stays off.
+  const isReady =
+    kind === 'video' ? series.id !== otherSeries.video : namedKind(upstreamModelId) !== undefined
   if (!existing) {
     return {
       kind,

@@ -1,5 +1,5 @@
 import type { ApiConnection, AuthMode } from '../../api/settings'
-import { gatewayOf, isGatewayAddress, presetOf } from './gateways'
+import { isGatewayAddress, presetOf, shareKeys } from './gateways'
 
 /** A connection while it is typed. */
 export interface ConnectionDraft {
@@ -49,21 +49,24 @@ export function readThreshold(text: string): number | null | undefined {
   return size >= 0.25 && size <= 100 ? Math.round(size * megabyte) : undefined
 }
 
-/** The draft of a new connection with another address: the name follows the provider, a key stays at its gateway. */
+/** What is left of the typed key at another address: it stays at its gateway. */
+export const keyAt = (baseUrl: string, draft: ConnectionDraft): string =>
+  shareKeys(baseUrl, draft.baseUrl) ? draft.apiKey : ''
+
+/** The draft of a new connection with another address: the name follows the provider. */
 export function withAddress(draft: ConnectionDraft, baseUrl: string): ConnectionDraft {
   const named = draft.name && draft.name !== presetOf(draft.baseUrl)?.name
-  const moved = gatewayOf(baseUrl) !== gatewayOf(draft.baseUrl)
   return {
     ...draft,
     baseUrl,
     name: named ? draft.name : (presetOf(baseUrl)?.name ?? ''),
-    apiKey: moved ? '' : draft.apiKey,
+    apiKey: keyAt(baseUrl, draft),
   }
 }
 
 /** True when the typed address belongs to another gateway than the stored key. */
 export const leavesKeyBehind = (draft: ConnectionDraft, stored: ApiConnection): boolean =>
-  stored.hasApiKey && gatewayOf(draft.baseUrl) !== gatewayOf(stored.baseUrl)
+  stored.hasApiKey && !shareKeys(draft.baseUrl, stored.baseUrl)
 
 /** What is wrong with the draft, or null. `stored` is the connection being edited. */
 export function faultOf(draft: ConnectionDraft, stored?: ApiConnection): string | null {

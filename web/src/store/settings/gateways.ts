@@ -23,6 +23,11 @@ export function gatewayOf(baseUrl: string): string {
 
 const withoutEnding = (address: string) => address.trim().replace(/\/+$/, '').replace(/\/v1$/, '')
 
+/** Whether a key may go along from one address to the other: it may where only the path was mended. */
+export const shareKeys = (one: string, other: string): boolean =>
+  gatewayOf(one) === gatewayOf(other) ||
+  (URL.canParse(one) && URL.canParse(other) && new URL(one).origin === new URL(other).origin)
+
 export const relayGateway = gatewayOf(relay.mainEndpoint)
 
 export const presetOf = (baseUrl: string): ProviderPreset | undefined =>

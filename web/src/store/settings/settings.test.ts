@@ -62,7 +62,9 @@ describe('a typed connection', () => {
     expect(faultOf({ ...edited, baseUrl: 'https://b.test' }, stored)).toBe(
       '网关已更换，请填写新网关的密钥',
     )
-    expect(faultOf({ ...edited, baseUrl: 'https://a.test/v1/' }, stored)).toBeNull()
+    // A relay's address was copied with the page that was open, and is mended now.
+    const copied = connection('a', { baseUrl: 'https://a.test/console/token' })
+    expect(faultOf({ ...edited, baseUrl: 'https://a.test/v1/' }, copied)).toBeNull()
     // Neither the key nor the rounded size is sent back.
     expect(Object.keys(bodyOf(edited, stored))).toEqual(['name', 'baseUrl', 'authMode', 'enabled'])
     expect(bodyOf({ ...edited, threshold: '' }, stored)).toMatchObject({ maxImageBytes: null })
@@ -210,7 +212,7 @@ describe('models of a gateway', () => {
       models: [
         { id: 'veo-4', resolutions: ['8s'] },
         expect.objectContaining({ kind: 'chat', upstreamModelId: 'claude-opus-4-6' }),
-        expect.objectContaining({ kind: 'video', resolutions: ['4s', '8s', '12s'] }),
+        expect.objectContaining({ resolutions: ['4s', '8s', '12s'], enabled: true }),
         { id: 'text-embedding-3', routes: [route] },
       ],
     })

@@ -1,6 +1,12 @@
 import { type FormEvent, useId, useState } from 'react'
 import { type ApiConnection, settingsPath } from '../../../api/settings'
-import { bodyOf, draftOf, faultOf, leavesKeyBehind } from '../../../store/settings/connection-form'
+import {
+  bodyOf,
+  draftOf,
+  faultOf,
+  keyAt,
+  leavesKeyBehind,
+} from '../../../store/settings/connection-form'
 import { lockedKeyNote } from '../../../store/settings/gateways'
 import type { Settings } from '../../../store/settings/settings'
 import { Button } from '../../../ui/Button'
@@ -86,7 +92,7 @@ export function EditConnection({ open, connection, known, settings, actions, onC
               control={control}
               known={known}
               value={draft.baseUrl}
-              onChange={baseUrl => change({ baseUrl, apiKey: '' })}
+              onChange={baseUrl => change({ baseUrl, apiKey: keyAt(baseUrl, draft) })}
             />
           )}
         </Field>

@@ -62,7 +62,9 @@ export function ModelPicker({ open, connection, list, settings, actions, onClose
         </>
       }
     >
-      <p className="secondary">已识别的视频模型会归入对应系列，请在「模型」中确认协议后启用。</p>
+      <p className="secondary">
+        添加后即可在画布上使用；未能识别系列的视频模型，请先在「模型」中确认协议再启用。
+      </p>
       <div className="list-head">
         <span className="num">连接成功 · 共 {offered.length} 个模型</span>
         <TextField
@@ -78,7 +80,7 @@ export function ModelPicker({ open, connection, list, settings, actions, onClose
         </Button>
       </div>
       {found.length === 0 && <p className="muted">没有匹配的模型</p>}
-      <ul className="picks">
+      <ul className="picks" style={{ '--picks': offered.length } as React.CSSProperties}>
         {found.map(id => (
           <li key={id} title={id}>
             <Checkbox
