@@ -5,7 +5,6 @@ import { revealNode } from '../../canvas/view-commands'
 import { orderedCount } from '../../model/flow/ordered-count'
 import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
-import { mediaOfKind } from '../../model/models/series'
 import { nodeResolution } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
 import { dataText } from '../../model/nodes/node-data'
@@ -23,12 +22,13 @@ interface Props {
 function summary(node: DataflowNode, quantity: number, model?: ModelEntry): string {
   if (!model) return ''
   const aspect = dataText(node, 'aspectRatio') || 'auto'
-  const parts = [
-    mediaOfKind(node.kind) &&
-      aspectOptions.find(({ value }) => value === aspect)?.label.replace(' · ', ' '),
-    nodeResolution(node, model),
-    isImageKind(node.kind) && quantity > 1 && `${quantity} 张`,
-  ]
+  const parts = isImageKind(node.kind)
+    ? [
+        aspectOptions.find(({ value }) => value === aspect)?.label.split(' · ')[0],
+        nodeResolution(node, model),
+        quantity > 1 && `${quantity} 张`,
+      ]
+    : [nodeResolution(node, model)]
   return parts.filter(Boolean).join(' · ')
 }
 

@@ -1,4 +1,3 @@
-import { aspectOptions } from '../../model/media/aspects'
 import { nodeResolution } from '../../model/models/traits'
 import { dataText } from '../../model/nodes/node-data'
 import { takesVideoModes, videoModeOf } from '../../runs/check-node'
@@ -6,7 +5,6 @@ import { Choice } from '../Row'
 import { useNodeEdit } from '../use-node-edit'
 import type { PanelProps } from './panel'
 
-const filmShapes = ['auto', '16:9', '9:16']
 const qualities = ['768P', '2K'].map(value => ({ value, label: value }))
 const modes = [
   { value: 'frames', label: '首尾帧' },
@@ -19,18 +17,8 @@ export function VideoSettings({ node, model, isEditable }: PanelProps) {
   const hasModes = takesVideoModes(model)
   const mode = videoModeOf(node)
   const disabled = !isEditable
-  const shape = dataText(node, 'aspectRatio') || 'auto'
   return (
     <>
-      <Choice
-        label="比例"
-        name="视频比例"
-        // The assistant may have chosen another one.
-        options={aspectOptions.filter(({ value }) => value === shape || filmShapes.includes(value))}
-        value={shape}
-        disabled={disabled}
-        onChange={aspectRatio => edit({ aspectRatio })}
-      />
       <Choice
         label="时长/分辨率"
         options={(model.resolutions ?? []).map(value => ({ value, label: value }))}
