@@ -121,16 +121,22 @@ function checked<Graph>(graph: Graph): Graph {
   return graph
 }
 
-/** The graph of a template as it lies in the library, with names of shared files in place of assets. */
+/** A template as it lies in the library, with names of shared files in place of assets. */
+export interface ReadTemplate {
+  graph: Dataflow
+  /** Models that are not at hand here. */
+  missingModels: string[]
+}
+
 export async function readTemplate(
   request: typeof fetch,
   id: string,
   signal?: AbortSignal,
-): Promise<Dataflow> {
+): Promise<ReadTemplate> {
   const path = `items/${id}/preview`
-  const { graph } = await libraryRequest<{ graph: Dataflow }>(request, path, undefined, signal)
-  checked(JSON.parse(JSON.stringify(graph), (_, value) => assetIdOf(value) ?? value))
-  return graph
+  const template = await libraryRequest<ReadTemplate>(request, path, undefined, signal)
+  checked(JSON.parse(JSON.stringify(template.graph), (_, value) => assetIdOf(value) ?? value))
+  return template
 }
 
 /** Makes a canvas of a template that holds one, and gives its id. */
