@@ -126,13 +126,16 @@ Thumbnail draw_once(ThumbnailCache& cache, const std::string& key, const Make& m
     return thumbnail;
 }
 
-/// Where the small copy of a canvas's picture lies; empty for one that is quickly decoded.
+/// Where the small copy of a canvas's picture lies; empty for works, and for a picture that is quickly
+/// decoded.
 fs::path small_copy_path(const fs::path& file)
 {
+    const fs::path folder = file.parent_path();
+    if (folder.filename() != "assets") return {};
     std::error_code failure;
     const std::uintmax_t bytes = fs::file_size(file, failure);
     if (failure || bytes < least_bytes_for_copy) return {};
-    return file.parent_path().parent_path() / "thumbnails" / file.stem().concat(".webp");
+    return folder.parent_path() / "thumbnails" / file.stem().concat(".webp");
 }
 
 /// Without its place on disk it is as good for now.

@@ -249,6 +249,10 @@ TEST_F(CanvasFiles, LargePicturesKeepASmallCopyOnDisk)
     put_file(copy, made.substr(0, made.size() / 2));
     EXPECT_NE(draw("102").at(5, 5)[1], 0xFF);
     EXPECT_EQ(file_text(copy), made);
+
+    put_file(state.data_root / "generated/a.jpg", photo);
+    EXPECT_EQ(request("GET", "assets/" + put_work("generated/a.jpg", "image/jpeg") + "?thumb=1").status, 200);
+    EXPECT_FALSE(std::filesystem::exists(state.data_root / "thumbnails")) << "works have none";
 }
 
 TEST_F(CanvasFiles, WithoutMediaToolsVideosHaveNoThumbnail)

@@ -55,7 +55,10 @@ export type Publication =
 
 const base = '/api/shared-library/'
 
-/** A call to the shared library: one with a body changes something, one without only reads. */
+/**
+ * A call to the shared library: one with a body changes something and runs to its end, one without only reads and ends
+ * when it is aborted.
+ */
 export function libraryRequest<T>(
   request: typeof fetch,
   path: string,
@@ -64,7 +67,7 @@ export function libraryRequest<T>(
 ): Promise<T> {
   const method = path === 'config' ? 'PUT' : 'POST'
   const init: RequestInit = body ? jsonBody(method, body) : { cache: 'no-store', signal }
-  return requestLongJson(request, base + path, init, '共享资源库暂时不可用')
+  return requestLongJson(request, base + path, init, '共享资源库暂时不可用', !body)
 }
 
 export function listLibraryItems(

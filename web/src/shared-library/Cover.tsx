@@ -9,8 +9,8 @@ import './cover.css'
 const retryInterval = 5000
 
 /**
- * An address that can be shown, and what to do when it fails. A synchronised folder gets its files one by one, so a missing
- * one is looked for again and again.
+ * An address that can be shown, and what to do when it fails. A synchronised folder gets its files one by one, so a
+ * missing one is looked for again and again.
  */
 function useArriving(address: string | undefined, element: 'img' | 'video' = 'img') {
   const [missing, setMissing] = useState<string>()

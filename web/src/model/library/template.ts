@@ -83,8 +83,8 @@ export function insertTemplate(
 }
 
 /**
- * With the model that each card orders from. One that names none, or one that has gone, takes the user's default, which is
- * another one elsewhere.
+ * With the model that each card orders from. A card that names none, or one that has gone, takes the user's default,
+ * which is another one elsewhere.
  */
 export function withModels(template: CanvasTemplate, catalog: ModelCatalogView): CanvasTemplate {
   const { models, modelDefaults } = catalog
