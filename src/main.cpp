@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include <malloc.h>
+
 #include "base/error.h"
 #include "base/text.h"
 #include "desktop/startup.h"
@@ -13,6 +15,8 @@ int main(int count, char** values)
 {
     // A client that leaves must not end the program.
     std::signal(SIGPIPE, SIG_IGN);
+    // Otherwise the heap of each thread keeps the room of the largest pictures that it has worked on.
+    mallopt(M_MMAP_THRESHOLD, 8 << 20);
     const std::vector<std::string> arguments(values, values + count);
     for (const std::string& argument : arguments) {
         if (make_valid_utf8(argument) == argument) continue;

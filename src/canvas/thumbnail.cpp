@@ -1,6 +1,7 @@
 #include "canvas/thumbnail.h"
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 #include <optional>
 #include <semaphore>
@@ -10,14 +11,22 @@
 #include "base/error.h"
 #include "base/hash.h"
 #include "canvas/video_poster.h"
+#include "image/decode.h"
 #include "image/encode.h"
 #include "image/thumbnail.h"
 #include "store/files.h"
 
 namespace {
 
+namespace fs = std::filesystem;
+
 constexpr std::uint64_t max_decoded_bytes = 512u << 20;
 constexpr std::size_t max_kept_bytes = 128u << 20; // a canvas full of pictures takes some 80 MB
+
+/// A picture that takes long to decode has a small copy on disk, from which all smaller ones are made.
+constexpr std::uint32_t small_copy_side = 512;
+constexpr std::uintmax_t least_bytes_for_copy = 1u << 20;
+constexpr std::uintmax_t least_room_for_copy = 1u << 30;
 
 class ThumbnailCache {
 public:
@@ -74,7 +83,7 @@ private:
 };
 
 /// Names one state of a file, so that a changed file gets a new thumbnail.
-std::string cache_key(const std::filesystem::path& file, std::uint32_t size)
+std::string cache_key(const fs::path& file, std::uint32_t size)
 {
     const FileIdentity identity = identify_file(file).value_or(FileIdentity());
     std::string key = file.native();
@@ -94,46 +103,89 @@ Image shrink(std::string_view picture, std::uint32_t size)
     }
 }
 
-Thumbnail draw(std::string_view picture, std::uint32_t size)
+std::string draw(std::string_view picture, std::uint32_t size)
 {
     const Image image = shrink(picture, size);
     try {
-        std::string webp = encode_webp_lossless(image);
-        std::string digest = sha256_hex(webp);
-        return {std::make_shared<const std::string>(std::move(webp)), std::move(digest)};
+        return encode_webp_lossless(image);
     } catch (const InternalError&) {
         throw ApiError(422, "缩略图无法生成");
     }
 }
 
-/// `read` gives the bytes of the picture. It runs only when the thumbnail is not there yet.
-template <class Read>
-Thumbnail draw_once(ThumbnailCache& cache, const std::string& key, std::uint32_t size, const Read& read)
+/// `make` gives the WebP file. It runs only when the thumbnail is not there yet.
+template <class Make>
+Thumbnail draw_once(ThumbnailCache& cache, const std::string& key, const Make& make)
 {
     const ThumbnailCache::Turn turn(cache);
     if (const auto known = cache.find(key)) return *known; // made while this request waited
-    const Thumbnail thumbnail = draw(read(), size);
+    std::string webp = make();
+    std::string digest = sha256_hex(webp);
+    const Thumbnail thumbnail{std::make_shared<const std::string>(std::move(webp)), std::move(digest)};
     cache.keep(key, thumbnail);
     return thumbnail;
 }
 
+/// Where the small copy of a canvas's picture lies; empty for works, and for a picture that is quickly
+/// decoded.
+fs::path small_copy_path(const fs::path& file)
+{
+    const fs::path folder = file.parent_path();
+    if (folder.filename() != "assets") return {};
+    std::error_code failure;
+    const std::uintmax_t bytes = fs::file_size(file, failure);
+    if (failure || bytes < least_bytes_for_copy) return {};
+    return folder.parent_path() / "thumbnails" / file.stem().concat(".webp");
 }
 
-Thumbnail make_image_thumbnail(const AppState& state, const std::filesystem::path& file, std::uint32_t size)
+/// Without its place on disk it is as good for now.
+void try_to_keep(const AppState& state, const fs::path& copy, std::string_view webp)
+{
+    std::error_code failure;
+    if (fs::space(state.data_root, failure).available < least_room_for_copy || failure) return;
+    try {
+        StagedFile(copy, std::array{webp}, Flush::later).commit();
+    } catch (const InternalError&) {
+        return;
+    }
+}
+
+/// The small copy of a picture, made when it is missing.
+std::string take_small_copy(const AppState& state, const fs::path& file, const fs::path& copy)
+{
+    try {
+        std::string kept = read_file(copy);
+        check_image_decodes(kept, large_pixel_cap); // a power cut may have left a part
+        return kept;
+    } catch (const InternalError&) {
+        std::string made = draw(read_file(file), small_copy_side);
+        try_to_keep(state, copy, made);
+        return made;
+    }
+}
+
+}
+
+Thumbnail make_image_thumbnail(const AppState& state, const fs::path& file, std::uint32_t size)
 {
     auto& cache = state.shared<ThumbnailCache>();
     const std::string key = cache_key(file, size);
     if (const auto known = cache.find(key)) return *known;
-    return draw_once(cache, key, size, [&] { return read_file(file); });
+    return draw_once(cache, key, [&] {
+        const fs::path copy = size > small_copy_side ? fs::path() : small_copy_path(file);
+        if (copy.empty()) return draw(read_file(file), size);
+        std::string small = take_small_copy(state, file, copy);
+        return size == small_copy_side ? small : draw(small, size);
+    });
 }
 
-Thumbnail make_video_thumbnail(AppState& state, const std::filesystem::path& file, std::uint32_t size,
-    MediaTools tools, const std::function<bool()>& cancelled)
+Thumbnail make_video_thumbnail(AppState& state, const fs::path& file, std::uint32_t size, MediaTools tools,
+    const std::function<bool()>& cancelled)
 {
     auto& cache = state.shared<ThumbnailCache>();
     const std::string key = cache_key(file, size);
     if (const auto known = cache.find(key)) return *known;
     const auto poster = take_video_poster(state, file, tools, cancelled);
     if (!poster) throw ApiError(422, "视频缩略图无法生成");
-    return draw_once(cache, key, size, [&]() -> std::string_view { return *poster; });
+    return draw_once(cache, key, [&] { return draw(*poster, size); });
 }

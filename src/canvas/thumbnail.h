@@ -14,8 +14,9 @@ struct Thumbnail {
     std::string digest; // SHA-256 in hexadecimal
 };
 
-/// A stored picture, shrunk or enlarged to fit a square of `size` pixels. Finished ones stay in memory.
-/// Throws ApiError 422 "缩略图无法读取", "缩略图无法生成"; InternalError for a missing file.
+/// A picture of a canvas, shrunk or enlarged to fit a square of `size` pixels. Finished ones stay in memory,
+/// and of a large picture a small copy stays in the canvas's folder. Throws ApiError 422 "缩略图无法读取",
+/// "缩略图无法生成"; InternalError for a missing file.
 Thumbnail make_image_thumbnail(const AppState& state, const std::filesystem::path& file, std::uint32_t size);
 
 /// The same of a frame of a stored video. Throws ApiError 422 "视频缩略图无法生成" and what

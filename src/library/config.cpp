@@ -67,15 +67,24 @@ void probe_library_folder(const SharedFolder& folder)
     if (content != probe_text) throw damaged_resource();
 }
 
+/// With the folders in which it lies; each takes the rights of the one above.
+void create_library_folder(const fs::path& path, const std::shared_ptr<Progress>& progress)
+{
+    std::error_code ignored;
+    if (fs::exists(path, ignored)) return;
+    create_library_folder(path.parent_path(), progress);
+    SharedFolder(path.parent_path(), progress).create_folder(path.filename().c_str());
+}
+
 /// The only place where folders of the library are made.
 void prepare_library(
     const fs::path& root, const std::vector<fs::path>& own_folders, const std::shared_ptr<Progress>& progress)
 {
-    create_folders(root);
+    create_library_folder((root / "").parent_path(), progress);
     check_apart_from(own_folders, root);
     const SharedFolder library(root, progress);
     prepare_manifest(library);
-    for (const char* name : {"items", "assets", "thumbs"}) {
+    for (const char* name : library_folders) {
         library.create_folder(name);
         probe_library_folder(library.below(name));
     }
@@ -98,8 +107,9 @@ http::Response put_library_config(AppState& state, const http::Request& request)
         check_share_text(author, longest_author_name);
         if (!is_valid_library_root(root)) throw bad_request_error("请选择有效的共享文件夹");
         const std::vector own_folders{state.data_root, state.app_dir};
-        state.shared<ShareWorkers>().get(root)->run(
-            [=](const auto& progress) { prepare_library(root, own_folders, progress); });
+        const auto worker = state.shared<ShareWorkers>().get(root);
+        worker->run([=](const auto& progress) { prepare_library(root, own_folders, progress); });
+        worker->was_looked_at.clear();
     }
     const DataLock lock(state);
     Json settings = read_storage_settings(state);

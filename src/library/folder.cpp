@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <ctime>
+#include <tuple>
 
 #include <fcntl.h>
 #include <stdio.h>
@@ -52,6 +53,27 @@ void SharedFolder::create_folder(const char* name) const
 {
     progress_->moved();
     if (::mkdirat(*folder_, name, 0777) != 0 && errno != EEXIST) throw_last_error();
+    share(name);
+}
+
+void SharedFolder::share(const std::string& name) const
+{
+    progress_->moved();
+    struct stat folder, entry;
+    if (::fstat(*folder_, &folder) != 0 || ::fstatat(*folder_, name.c_str(), &entry, AT_SYMLINK_NOFOLLOW) != 0
+        || entry.st_uid != ::geteuid()) {
+        return;
+    }
+    const bool is_folder = S_ISDIR(entry.st_mode);
+    // Another name of a file may lie outside of the library.
+    if (!is_folder && (!S_ISREG(entry.st_mode) || entry.st_nlink > 1)) return;
+    const mode_t rights = folder.st_mode & (is_folder ? 03777 : 0666);
+    if (entry.st_gid != folder.st_gid) {
+        std::ignore = ::fchownat(*folder_, name.c_str(), -1, folder.st_gid, AT_SYMLINK_NOFOLLOW);
+    }
+    if ((entry.st_mode & 07777) != rights) {
+        std::ignore = ::fchmodat(*folder_, name.c_str(), rights, AT_SYMLINK_NOFOLLOW);
+    }
 }
 
 std::vector<std::string> SharedFolder::names() const
@@ -129,6 +151,7 @@ void SharedFolder::write_and_place(const std::string& name, std::string_view byt
     const std::string written = "." + name + "." + new_uuid() + ".tmp";
     Descriptor file(::openat(*folder_, written.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
     try {
+        share(written);
         for (std::size_t begin = 0; begin < bytes.size(); begin += piece_size) {
             write_all(file, bytes.substr(begin, piece_size));
             // Else the system takes all of it at once, and then shows no sign of life while it sends it.

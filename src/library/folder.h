@@ -26,6 +26,11 @@ public:
     SharedFolder below(const char* name) const;
     void create_folder(const char* name) const;
 
+    /// Gives an entry the group and the rights of this folder: whoever may work here may work with it,
+    /// whatever the umask of its owner. All that is written gets them by itself. Changes nothing of other
+    /// users, and nothing where the file system refuses.
+    void share(const std::string& name) const;
+
     std::vector<std::string> names() const;
 
     /// Nothing when there is no such file.

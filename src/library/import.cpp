@@ -6,6 +6,7 @@
 #include "library/failures.h"
 #include "library/handlers.h"
 #include "library/items.h"
+#include "library/models.h"
 #include "library/place.h"
 #include "library/store.h"
 #include "library/template.h"
@@ -45,11 +46,12 @@ Json make_node_graph(const Item& item)
 /// The graph of an item, its media stored one after another: `store(type, bytes)` returns the record of a new
 /// canvas asset.
 template <class Store>
-Json import_graph(const LibraryContext& library, const Item& item, const Store& store)
+Json import_graph(AppState& state, const LibraryContext& library, const Item& item, const Store& store)
 {
     Json graph = item.kind == "template"
         ? library.reach([=](const SharedFolder& folder) { return read_template_graph(folder, item); })
         : make_node_graph(item);
+    find_template_models(*load_effective_api_settings(state), graph);
     std::map<std::string, std::string> copies;
     for (const std::string& name : collect_template_asset_refs(graph)) {
         const std::string_view type = library_asset_mime_type(name);
@@ -66,7 +68,7 @@ Json import_into_canvas(AppState& state, const LibraryContext& library, const It
 {
     std::vector<Json> stored;
     try {
-        return import_graph(library, item, [&](std::string_view type, const std::string& bytes) {
+        return import_graph(state, library, item, [&](std::string_view type, const std::string& bytes) {
             return stored.emplace_back(add_canvas_asset(state, canvas, bytes, type));
         });
     } catch (...) {
@@ -95,7 +97,7 @@ std::string import_as_new_canvas(
     const std::string id = get_json_str(canvas, "id");
     NewCanvasFolder folder(state, canvas);
     canvas["state"]["dataflow"]
-        = import_graph(library, item, [&](std::string_view type, const std::string& bytes) {
+        = import_graph(state, library, item, [&](std::string_view type, const std::string& bytes) {
               return store_canvas_asset(state, canvas, bytes, type);
           });
     validate_canvas_state(canvas["state"]);

@@ -11,6 +11,7 @@
 #include "library/handlers.h"
 #include "library/items.h"
 #include "library/place.h"
+#include "library/store.h"
 
 namespace {
 
@@ -154,13 +155,28 @@ Findings read_items(const SharedFolder& items, const LibraryContext& library, It
     return all;
 }
 
-/// Removes what writes have left behind, when the library is looked at for the first time since the start.
-void clean_once(const LibraryContext& library)
+/// By the form of its name.
+bool is_library_file(const std::string& name)
+{
+    const std::string stem = name.substr(0, name.find('.'));
+    return is_content_hash(stem) || parse_uuid(stem) == stem;
+}
+
+/// Removes what writes have left behind, and shares what older versions have made for their user alone.
+/// Happens when the library is looked at for the first time since the start, or since it was connected.
+void tidy_once(const LibraryContext& library)
 {
     if (library.worker->was_looked_at.test_and_set()) return;
     library.worker->begin([folder = library.folder](const auto& progress) {
-        for (const char* name : {"assets", "items", "thumbs"}) {
-            folder.with(progress).below(name).remove_leftovers();
+        const SharedFolder root = folder.with(progress);
+        root.share(library_manifest_name);
+        for (const char* name : library_folders) {
+            root.share(name);
+            const SharedFolder part = root.below(name);
+            part.remove_leftovers();
+            for (const std::string& file : part.names()) {
+                if (is_library_file(file)) part.share(file);
+            }
         }
     });
 }
@@ -173,10 +189,12 @@ http::Response list_library_items(AppState& state, const http::Request& request)
     const Page page(request);
     const LibraryContext library = open_shared_library(state);
     const ItemState view = request.query("deleted") == "1" ? ItemState::deleted : ItemState::live;
-    Findings found = library.reach([=](const SharedFolder& folder) {
-        return read_items(folder.below("items"), library, view, filter, page);
-    });
-    clean_once(library);
+    Findings found = library.reach(
+        [=](const SharedFolder& folder) {
+            return read_items(folder.below("items"), library, view, filter, page);
+        },
+        [&] { return request.client_gone(); });
+    tidy_once(library);
 
     Json items = Json::array();
     for (std::size_t i = page.offset; i < found.items.size(); ++i) {

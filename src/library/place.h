@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -27,10 +28,11 @@ struct LibraryContext {
     /// Returns what `step(folder)` does, and throws as ShareWorker::run. The step may go on after the request
     /// has ended: it holds copies, no references.
     template <class Step>
-    auto reach(Step step) const
+    auto reach(Step step, const std::function<bool()>& is_unwanted = {}) const
     {
         return worker->run([folder = folder, step = std::move(step)](
-                               const auto& progress) { return step(folder.with(progress)); });
+                               const auto& progress) { return step(folder.with(progress)); },
+            is_unwanted);
     }
 
     /// The same for a step that reads a record and changes it: one after the other.
@@ -55,6 +57,7 @@ std::string ensure_shared_publisher_id(AppState& state, const LibraryContext& li
 bool is_valid_library_root(const std::filesystem::path& path);
 
 inline constexpr const char* library_manifest_name = "library-manifest.json";
+inline constexpr const char* library_folders[] = {"items", "assets", "thumbs"};
 
 /// Throws ApiError 400 for a manifest that this program does not understand, else InternalError.
 void check_library_manifest(const SharedFolder& folder);

@@ -6,6 +6,7 @@
 #include "library/failures.h"
 #include "library/handlers.h"
 #include "library/items.h"
+#include "library/models.h"
 #include "library/place.h"
 #include "library/store.h"
 #include "library/template.h"
@@ -44,9 +45,11 @@ void check_is_one_group(const Json& graph)
     if (ids.size() < 2 || ids != members) throw bad_request_error("请选择一个已有分组再分享");
 }
 
-void fill_template(Item& item, const Json& body, const LibraryContext& library, const CopyAsset& copy_asset)
+void fill_template(
+    AppState& state, Item& item, const Json& body, const LibraryContext& library, const CopyAsset& copy_asset)
 {
     Json graph = sanitize_template_graph(get_json_member(body, "graph"));
+    name_template_models(*load_effective_api_settings(state), graph);
     const std::string& scope = get_json_str(body, "workflowScope");
     if (scope == "group") check_is_one_group(graph);
     if (scope == "group" || scope == "canvas")
@@ -99,7 +102,7 @@ http::Response publish_shared_item(AppState& state, const http::Request& request
         if (kind == "media")
             fill_media(item, body, copy_asset);
         else if (kind == "template")
-            fill_template(item, body, library, copy_asset);
+            fill_template(state, item, body, library, copy_asset);
         else
             throw damaged_resource();
     }

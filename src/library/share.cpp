@@ -1,5 +1,6 @@
 #include "library/share.h"
 
+#include <algorithm>
 #include <future>
 #include <thread>
 
@@ -8,6 +9,9 @@
 namespace {
 
 using Step = std::function<void(const std::shared_ptr<Progress>&)>;
+
+/// How often a wait asks whether anybody still wants its end.
+constexpr std::chrono::milliseconds look_interval(100);
 
 /// Runs the step on a thread of its own.
 std::future<void> start(Step step, std::shared_ptr<Progress> progress)
@@ -39,13 +43,18 @@ void ShareWorker::begin(Step step)
     start(std::move(step), std::make_shared<Progress>());
 }
 
-void ShareWorker::wait_for(Step step)
+void ShareWorker::wait_for(Step step, const std::function<bool()>& is_unwanted)
 {
     check_not_hanging();
     const auto progress = std::make_shared<Progress>();
     std::future<void> end = start(std::move(step), progress);
     const auto end_of_patience = [&] { return progress->last_move() + patience.load(); };
-    while (end.wait_until(end_of_patience()) != std::future_status::ready) {
+    const auto next_look = [&] {
+        return is_unwanted ? std::min(end_of_patience(), Progress::Clock::now() + look_interval)
+                           : end_of_patience();
+    };
+    while (end.wait_until(next_look()) != std::future_status::ready) {
+        if (is_unwanted && is_unwanted()) progress->give_up();
         if (Progress::Clock::now() >= end_of_patience()) give_up(progress);
     }
     end.get();

@@ -36,17 +36,19 @@ private:
 class ShareWorker {
 public:
     /// Returns what `step(progress)` does. Throws unreachable_library() when it is given up, and for its
-    /// InternalErrors what describe_library_failure() makes of them.
+    /// InternalErrors what describe_library_failure() makes of them. A step goes no further once
+    /// `is_unwanted` says that nobody waits for it any more.
     template <class Step>
-    auto run(Step step)
+    auto run(Step step, const std::function<bool()>& is_unwanted = {})
     {
         using Result = std::invoke_result_t<Step&, const std::shared_ptr<Progress>&>;
         if constexpr (std::is_void_v<Result>) {
-            wait_for(std::move(step));
+            wait_for(std::move(step), is_unwanted);
         } else {
             const auto result = std::make_shared<std::optional<Result>>();
             wait_for(
-                [result, step = std::move(step)](const auto& progress) { result->emplace(step(progress)); });
+                [result, step = std::move(step)](const auto& progress) { result->emplace(step(progress)); },
+                is_unwanted);
             return std::move(**result);
         }
     }
@@ -60,11 +62,12 @@ public:
     /// Held by steps that change records, from the read to the write.
     std::mutex changes;
 
-    /// Set by whoever looks at the library first in this run of the program.
+    /// Set by whoever looks at the library first after the start of the program, or after it was connected.
     std::atomic_flag was_looked_at;
 
 private:
-    void wait_for(std::function<void(const std::shared_ptr<Progress>&)> step);
+    void wait_for(
+        std::function<void(const std::shared_ptr<Progress>&)> step, const std::function<bool()>& is_unwanted);
     void check_not_hanging();
     [[noreturn]] void give_up(const std::shared_ptr<Progress>& progress);
 

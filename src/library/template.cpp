@@ -21,20 +21,27 @@ constexpr std::size_t longest_id = 100; // in characters
 
 using Keys = std::vector<std::string_view>;
 
-const Keys node_keys = split_words("id kind x y width height collapsed title prompt assetId thumbnailAssetId "
-                                   "activeIndex frameAssetId cropAssetId outputRevision sourceNodeId "
-                                   "sourceRevision publishedSelectionId");
+const Keys node_keys = split_words("id kind x y width height collapsed title prompt transcript assetId "
+                                   "thumbnailAssetId activeIndex frameAssetId cropAssetId outputRevision "
+                                   "sourceNodeId sourceRevision publishedSelectionId");
+const Keys given_node_ids = split_words("modelId providerModelId");
 const Keys data_keys = split_words(
     "sourceWidth sourceHeight followInput mimeType resolution aspectRatio quantity imageQuality imageMode "
-    "imageBackground imageOperation layerMaxImages videoQuality videoInputMode duration speed expandPreset "
-    "top bottom left right promptType promptLanguage editMode operation expandedFromAssetId "
+    "imageBackground imageOperation layerMaxImages videoQuality videoInputMode duration speed voiceName "
+    "voiceType promptMode expandPreset expandLeft expandRight expandTop expandBottom expandX expandY "
+    "expandFeatherPercent top bottom left right promptType promptLanguage editMode operation "
+    "expandedFromAssetId "
     "localEditSourceAssetId localEditStitchedSourceAssetId localEditStitchedEditedAssetId "
     "localEditSourceWidth localEditSourceHeight localEditCropX localEditCropY localEditCropWidth "
     "localEditCropHeight localEditFeatherPercent localEditStitchedRectKey localEditStitchedFeatherPercent "
     "localEditVariantIndex");
+const Keys given_data_ids = split_words("modelSeries voiceId");
 const Keys selection_keys = split_words("id name assetId sourceAssetId width height");
 const Keys layer_stack_keys = split_words("sourceAssetId width height");
 const Keys layer_keys = split_words("id assetId name visible order isBackground");
+const Keys audio_edit_keys = split_words("version sourceDuration");
+const Keys audio_segment_keys
+    = split_words("sourceAssetId inPoint outPoint gain fadeIn fadeOut fadeInStart fadeOutEnd");
 const Keys note_keys = split_words("id x y width text fontFamily fontSize");
 const Keys link_keys = split_words("id pinnedImageAssetId");
 const Keys link_end_keys = split_words("nodeId portId");
@@ -55,6 +62,14 @@ Json copy_allowed_fields(const Json& source, const Keys& keys)
         copy.emplace(key, value);
     }
     return copy;
+}
+
+void copy_given_ids(Json& copy, const Json& source, const Keys& keys)
+{
+    for (const std::string_view key : keys) {
+        const std::string& id = get_json_str(source, key);
+        if (can_share_text(id, longest_given_id)) copy.emplace(key, id);
+    }
 }
 
 Json check_id_list(const Json& ids)
@@ -83,6 +98,7 @@ auto copy_fields(const Keys& keys)
 Json sanitize_template_node(const Json& source)
 {
     Json node = copy_allowed_fields(source, node_keys);
+    copy_given_ids(node, source, given_node_ids);
     node["collapsed"] = get_json_flag(source, "collapsed");
     for (const char* key : {"assetIds", "expandedAssetIds", "referenceAssetIds"}) {
         if (source.is_object() && source.contains(key)) node[key] = check_id_list(source[key]);
@@ -96,7 +112,14 @@ Json sanitize_template_node(const Json& source)
         Json& stack = node["imageLayerStack"] = copy_allowed_fields(layers, layer_stack_keys);
         stack["items"] = convert_all(get_json_array(layers, "items"), copy_fields(layer_keys));
     }
-    node["data"] = copy_allowed_fields(get_json_member(source, "data"), data_keys);
+    const Json& cut = get_json_member(source, "audioEdit");
+    if (cut.is_object()) {
+        Json& edit = node["audioEdit"] = copy_allowed_fields(cut, audio_edit_keys);
+        edit["segments"] = convert_all(get_json_array(cut, "segments"), copy_fields(audio_segment_keys));
+    }
+    const Json& data = get_json_member(source, "data");
+    node["data"] = copy_allowed_fields(data, data_keys);
+    copy_given_ids(node["data"], data, given_data_ids);
     const bool has_asset
         = get_json_member(node, "assetId").is_string() || !get_json_array(node, "assetIds").empty();
     node["status"] = has_asset ? "ready" : "idle";

@@ -19,6 +19,11 @@ bool holds_key(std::string_view text)
     return false;
 }
 
+bool has_fit_length(std::string_view trimmed, std::size_t max_characters)
+{
+    return !trimmed.empty() && count_code_points(trimmed) <= max_characters;
+}
+
 bool seems_private(std::string_view text)
 {
     const std::string lower = ascii_lower(text);
@@ -33,13 +38,17 @@ bool seems_private(std::string_view text)
 std::string_view check_share_text(std::string_view text, std::size_t max_characters)
 {
     const std::string_view trimmed = trim(text);
-    if (trimmed.empty() || count_code_points(trimmed) > max_characters) {
-        throw bad_request_error("请检查名称或内容长度");
-    }
+    if (!has_fit_length(trimmed, max_characters)) throw bad_request_error("请检查名称或内容长度");
     if (seems_private(trimmed)) {
         throw bad_request_error("内容可能包含密钥、网址或本机路径，请移除后再发布");
     }
     return trimmed;
+}
+
+bool can_share_text(std::string_view text, std::size_t max_characters)
+{
+    const std::string_view trimmed = trim(text);
+    return has_fit_length(trimmed, max_characters) && !seems_private(trimmed);
 }
 
 TitleAndTags read_share_title_and_tags(const Json& body)

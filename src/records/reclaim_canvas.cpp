@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "records/canvases.h"
 #include "records/journals.h"
+#include "records/make_room.h"
 #include "records/media_types.h"
 #include "records/unfinished_work.h"
 #include "store/app_data.h"
@@ -42,11 +43,13 @@ void reclaim_asset_folder(const DataLock& lock, ReclaimPass& pass, const std::st
     }
 }
 
-void remove_edited_sounds(const AppState& state, std::string_view canvas_id)
+void remove_remakeable_files(const AppState& state, std::string_view canvas_id)
 {
-    std::error_code failure;
-    std::filesystem::remove_all(data_path(state, data_names::of_canvas(canvas_id, "audio-cache")), failure);
-    if (failure) throw InternalError(failure);
+    for (const char* folder : remakeable_canvas_folders) {
+        std::error_code failure;
+        std::filesystem::remove_all(data_path(state, data_names::of_canvas(canvas_id, folder)), failure);
+        if (failure) throw InternalError(failure);
+    }
 }
 
 /// Files of works whose records are gone or about to go. Empty when there is no list.
@@ -115,7 +118,7 @@ void reclaim_deleted_canvas_storage(
         write_canvas(lock, canvas);
     };
     reclaim_asset_folder(lock, pass, assets);
-    remove_edited_sounds(state, canvas_id);
+    remove_remakeable_files(state, canvas_id);
     mark("assetCleanupPending", false);
 
     const std::string list_name = data_names::of_canvas(canvas_id, "storage-cleanup.json");

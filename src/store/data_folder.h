@@ -19,6 +19,7 @@
 ///         jobs/, outpaint/, dataflow-jobs/    ID.json: work on it (records/jobs.h)
 ///         subject-calls/ID.json          searches for subjects that were paid
 ///         audio-cache/KEY.wav            edited sounds, made again when missing; ASSET.json has their keys
+///         thumbnails/ASSET.webp          small copies of large pictures, made again when missing
 ///         storage-cleanup.json           files that are still to be removed with the canvas
 ///     image-generation-journals/KEY.json     what was ordered, with results beside it (records/journals.h)
 ///     video-generation-journals/         the same from older versions

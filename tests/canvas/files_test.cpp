@@ -8,6 +8,7 @@
 #include "records/canvas_flags.h"
 #include "support/canvas_api.h"
 #include "support/media.h"
+#include "support/photos.h"
 
 namespace {
 
@@ -225,6 +226,33 @@ TEST_F(CanvasFiles, ThumbnailsFitTheAskedSquare)
     }
     const std::string broken = store_canvas_asset(state, canvas, "png", "image/png")["id"];
     EXPECT_EQ(read(get(broken, "?thumb=1")), refusal(422, "缩略图无法读取"));
+}
+
+/// Else all photos of a shoot are decoded anew after each start.
+TEST_F(CanvasFiles, LargePicturesKeepASmallCopyOnDisk)
+{
+    const std::string photo = support::make_photo(3000, 2000);
+    ASSERT_GT(photo.size(), 1u << 20);
+    const std::string id = store_canvas_asset(state, canvas, photo, "image/jpeg")["id"];
+    const auto copy = state.canvas_file(canvas).replace_extension() / "thumbnails" / (id + ".webp");
+    const auto draw = [&](const char* query) {
+        return decode_image_limited(bytes(get(id, std::string("?thumb=1&w=") + query)), large_pixel_cap);
+    };
+    EXPECT_EQ(draw("600").width(), 600);
+    EXPECT_FALSE(std::filesystem::exists(copy));
+    EXPECT_EQ(draw("100").width(), 100);
+    const std::string made = file_text(copy);
+    EXPECT_EQ(decode_image_limited(made, large_pixel_cap).width(), 512);
+
+    put_file(copy, encode_webp_lossless(Image(512, 341, 0x00FF00FF)));
+    EXPECT_EQ(draw("101").at(5, 5)[1], 0xFF) << "it is made of the copy";
+    put_file(copy, made.substr(0, made.size() / 2));
+    EXPECT_NE(draw("102").at(5, 5)[1], 0xFF);
+    EXPECT_EQ(file_text(copy), made);
+
+    put_file(state.data_root / "generated/a.jpg", photo);
+    EXPECT_EQ(request("GET", "assets/" + put_work("generated/a.jpg", "image/jpeg") + "?thumb=1").status, 200);
+    EXPECT_FALSE(std::filesystem::exists(state.data_root / "thumbnails")) << "works have none";
 }
 
 TEST_F(CanvasFiles, WithoutMediaToolsVideosHaveNoThumbnail)

@@ -1,4 +1,5 @@
 #include "library_api.h"
+#include "support/models.h"
 
 namespace {
 
@@ -88,6 +89,40 @@ TEST_F(LibraryImport, AWholeCanvasBecomesANewOne)
     change_record(item, {{"workflowScope", "group"}});
     EXPECT_EQ(import(item, {{"newCanvas", true}}), refusal(400, no_canvas));
     EXPECT_EQ(import(item, {{"newCanvas", 1}}), refusal(404, "画布不存在"));
+}
+
+/// Ids of models that came from a list differ on each machine.
+TEST_F(LibraryImport, NodesKeepTheModelThatTheyOrderFrom)
+{
+    const auto put_models = [](Installation& installation, const std::string& id, const std::string& name) {
+        Json settings = make_model_settings("https://relay.test",
+            {{id, "openai-v1-images"}, {"other", "openai-v1-images"}, {"talks", "openai-responses"}});
+        settings["models"][0]["upstreamModelId"] = name;
+        settings["models"][2]["upstreamModelId"] = "gpt-image-2";
+        put_app_data(installation.state, {{"apiSettingsV2", settings}});
+    };
+    const auto node = [](const char* id, const char* kind, const char* model) {
+        return Json{{"id", id}, {"kind", kind}, {"modelId", model}, {"data", {{"modelSeries", "openai"}}}};
+    };
+    put_models(anna, "custom-image-1", "gpt-image-2");
+    put_models(ben, "custom-image-2", "GPT-Image-2");
+    const Json item = anna.publish({{"kind", "template"}, {"canvasId", anna.canvas["id"]}, {"title", "a"},
+        {"graph", {{"nodes", {node("a", "ai-image-openai", "custom-image-1")}}}}});
+
+    const auto models = [&](Installation& installation) {
+        const Answer preview = installation.get("items/" + get_json_str(item, "id") + "/preview");
+        const Answer taken = installation.send(
+            "POST", "import", {{"id", item["id"]}, {"canvasId", installation.canvas["id"]}});
+        const Json& node = taken.body["graph"]["nodes"][0];
+        EXPECT_EQ(node["data"]["modelSeries"], "openai");
+        EXPECT_FALSE(node.contains("providerModelId"));
+        return Json{get_json_str(node, "modelId"), preview.body["missingModels"]};
+    };
+    EXPECT_EQ(models(anna), Json({"custom-image-1", Json::array()}));
+    EXPECT_EQ(models(ben), Json({"custom-image-2", Json::array()}));
+    // There the id belongs to something else.
+    put_models(ben, "custom-image-1", "seedream-5");
+    EXPECT_EQ(models(ben), Json({"", {"gpt-image-2"}}));
 }
 
 TEST_F(LibraryImport, ChangedFilesAreRefusedAndLeaveNothingBehind)

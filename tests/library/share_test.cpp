@@ -118,6 +118,75 @@ TEST(ShareWorker, AStepIsGivenUpOnlyWhenNothingMoves)
     EXPECT_TRUE(comes_true([&] { return refusal_of([&] { worker.run([](const auto&) { }); }).empty(); }));
 }
 
+TEST(ShareWorker, AStepThatNobodyWaitsForIsGivenUp)
+{
+    ShareWorker worker;
+    std::atomic<bool> is_unwanted = false;
+    const auto step = [&](const auto& progress) {
+        for (int i = 0; i < 1000; ++i) {
+            std::this_thread::sleep_for(5ms);
+            progress->moved();
+            is_unwanted = true;
+        }
+        ADD_FAILURE() << "it ran to its end";
+    };
+    EXPECT_NE(refusal_of([&] { worker.run(step, [&] { return is_unwanted.load(); }); }), "");
+    EXPECT_EQ(refusal_of([&] { worker.run([](const auto&) { }); }), "") << "the share answers";
+}
+
+/// Users with accounts of their own work in one folder, whatever their umask.
+TEST_F(LibraryShare, WhatIsMadeHasTheRightsOfItsFolder)
+{
+    const auto rights = [](const fs::path& path) {
+        struct stat status;
+        EXPECT_EQ(::lstat(path.c_str(), &status), 0) << path;
+        return std::pair(status.st_mode & 07777, status.st_gid);
+    };
+    constexpr gid_t group = 4321;
+    const fs::path studio = folder / "studio", library = studio / "new/library";
+    fs::create_directory(studio);
+    if (::chown(studio.c_str(), -1, group) != 0) GTEST_SKIP() << "this user cannot use another group";
+    ASSERT_EQ(::chmod(studio.c_str(), 02770), 0);
+    const mode_t umask = ::umask(077);
+    EXPECT_EQ(anna.connect(library, "安娜").status, 200);
+    const Json item = anna.publish_template(anna.put_picture());
+    ::umask(umask);
+
+    const std::string id = item["id"], picture = item["cover"];
+    const fs::path folders[] = {studio / "new", library, library / "items", library / "assets"};
+    const fs::path files[] = {library / "library-manifest.json", library / "items" / (id + ".json"),
+        library / "assets" / picture, library / "thumbs" / (picture.substr(0, 64) + ".webp")};
+    const auto check = [&] {
+        for (const fs::path& path : folders) EXPECT_EQ(rights(path), std::pair(02770u, group)) << path;
+        for (const fs::path& path : files) EXPECT_EQ(rights(path), std::pair(0660u, group)) << path;
+    };
+    check();
+
+    // As older versions have left it, among files of others.
+    for (const fs::path& path : files) {
+        ASSERT_EQ(::chown(path.c_str(), -1, 0), 0);
+        ASSERT_EQ(::chmod(path.c_str(), 0600), 0);
+    }
+    ASSERT_EQ(::chmod((library / "items").c_str(), 0700), 0);
+    const std::string hash(64, 'a');
+    put_file(folder / "outside", "");
+    fs::create_symlink(folder / "outside", library / "assets" / (hash + ".png"));
+    fs::create_hard_link(folder / "outside", library / "assets" / (hash + ".jpg"));
+    put_file(library / "assets/notes.txt", "");
+    put_file(library / "assets" / (hash + ".mp4"), "");
+    ASSERT_EQ(::chown((library / "assets" / (hash + ".mp4")).c_str(), 1234, -1), 0);
+    const fs::path others[]
+        = {folder / "outside", library / "assets/notes.txt", library / "assets" / (hash + ".mp4")};
+    for (const fs::path& path : others) ASSERT_EQ(::chmod(path.c_str(), 0600), 0);
+    EXPECT_EQ(anna.connect(library, "安娜").status, 200);
+    EXPECT_EQ(anna.get("items").body["total"], 1);
+    EXPECT_TRUE(comes_true([&] {
+        return std::ranges::all_of(files, [&](const fs::path& path) { return rights(path).first == 0660; });
+    }));
+    check();
+    for (const fs::path& path : others) EXPECT_EQ(rights(path).first, 0600u) << path;
+}
+
 TEST_F(LibraryShare, AShareThatStopsAnsweringHoldsNobodyUp)
 {
     const Json picture = anna.put_picture();

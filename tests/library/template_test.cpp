@@ -44,6 +44,24 @@ TEST(TemplateGraph, OnlyKnownFieldsLeaveTheMachine)
         Json({{"collapsed", false}, {"data", Json::object()}, {"status", "idle"}}));
 }
 
+/// A copy orders the same as the original.
+TEST(TemplateGraph, WhatDecidesAResultIsShared)
+{
+    const Json node = parse_json(R"({"collapsed": false, "status": "ready", "kind": "audio-display",
+        "assetId": "a", "transcript": "早", "modelId": "m", "providerModelId": "org/model-1",
+        "audioEdit": {"version": 1, "sourceDuration": 60.5, "segments": [{"sourceAssetId": "a", "inPoint": 1,
+            "outPoint": 11, "gain": 1, "fadeIn": 0, "fadeOut": 0.5, "fadeInStart": 1, "fadeOutEnd": 11}]},
+        "data": {"modelSeries": "openai", "voiceId": "v", "voiceName": "沉稳", "voiceType": "system",
+            "promptMode": "append", "expandLeft": 20, "expandFeatherPercent": 5}})");
+    EXPECT_EQ(sanitized_node(node), node);
+    EXPECT_EQ(collect_template_asset_refs(graph_of(node)), std::set<std::string>{"a"});
+
+    // Nobody can reword these.
+    const Json ids{
+        {"modelId", "sk-1"}, {"providerModelId", std::string(201, 'a')}, {"data", {{"voiceId", "/home/a"}}}};
+    EXPECT_EQ(sanitized_node(ids), sanitized_node(Json::object()));
+}
+
 TEST(TemplateGraph, UnfitGraphsAreRefused)
 {
     const Json node{{"id", "n"}};

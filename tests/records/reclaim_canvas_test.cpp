@@ -82,6 +82,7 @@ TEST_F(ReclaimCanvas, DeletingGivesBackOnlyWhatIsItsOwn)
     for (const char* extension : {".json", ".png", ".MP4", ".zip"}) put_file(media.native() + extension, "");
     put_file(folder(canvas) / "assets/notes.png", "");
     put_file(folder(canvas) / "audio-cache/edited.wav", "");
+    put_file(folder(canvas) / "thumbnails/small.webp", "");
 
     const Json deleted = *patch_canvas_flags(
         state, get_json_str(canvas, "id"), {{"historyDeleted", true}}, DeletedCanvases::hidden);
@@ -96,7 +97,7 @@ TEST_F(ReclaimCanvas, DeletingGivesBackOnlyWhatIsItsOwn)
         left.push_back(entry.path().extension());
     }
     EXPECT_THAT(left, testing::UnorderedElementsAre(".zip", ".png"));
-    EXPECT_FALSE(fs::exists(folder(canvas) / "audio-cache"));
+    for (const char* name : {"audio-cache", "thumbnails"}) EXPECT_FALSE(fs::exists(folder(canvas) / name));
     EXPECT_FALSE(fs::exists(folder(canvas) / "storage-cleanup.json"));
 }
 

@@ -1,5 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { importAsCanvas, publishPrompt, readOnlyRequest, sharedAssetUrl } from './library'
+import {
+  importAsCanvas,
+  libraryRequest,
+  publishPrompt,
+  readOnlyRequest,
+  sharedAssetUrl,
+} from './library'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -21,6 +27,20 @@ test('a prompt that is too long is never sent', async () => {
   const request = vi.fn()
   await expect(publishPrompt(request, '茶'.repeat(7001))).rejects.toThrow('不能超过 7000 字')
   expect(request).not.toHaveBeenCalled()
+})
+
+test('a search that nobody waits for any more is given up on the server, too', async () => {
+  const ended = new AbortController()
+  const headers = { location: '/later/1', 'preference-applied': 'respond-async' }
+  const request = vi.fn(async (_url: RequestInfo | URL, _init?: RequestInit) =>
+    Response.json({}, { status: 202, headers }),
+  )
+  const answer = libraryRequest(request, 'items?q=a', undefined, ended.signal)
+  await vi.waitFor(() => expect(request).toHaveBeenCalled())
+  await new Promise(resolve => setTimeout(resolve))
+  ended.abort()
+  await expect(answer).rejects.toThrow()
+  expect(request.mock.lastCall).toEqual(['/later/1', { method: 'DELETE' }])
 })
 
 test('a canvas is made only of a template that will open', async () => {

@@ -55,7 +55,10 @@ export type Publication =
 
 const base = '/api/shared-library/'
 
-/** A call to the shared library: one with a body changes something, one without only reads. */
+/**
+ * A call to the shared library: one with a body changes something and runs to its end, one without only reads and ends
+ * when it is aborted.
+ */
 export function libraryRequest<T>(
   request: typeof fetch,
   path: string,
@@ -64,7 +67,7 @@ export function libraryRequest<T>(
 ): Promise<T> {
   const method = path === 'config' ? 'PUT' : 'POST'
   const init: RequestInit = body ? jsonBody(method, body) : { cache: 'no-store', signal }
-  return requestLongJson(request, base + path, init, '共享资源库暂时不可用')
+  return requestLongJson(request, base + path, init, '共享资源库暂时不可用', !body)
 }
 
 export function listLibraryItems(
@@ -121,16 +124,22 @@ function checked<Graph>(graph: Graph): Graph {
   return graph
 }
 
-/** The graph of a template as it lies in the library, with names of shared files in place of assets. */
+/** A template as it lies in the library, with names of shared files in place of assets. */
+export interface ReadTemplate {
+  graph: Dataflow
+  /** Models that are not at hand here. */
+  missingModels: string[]
+}
+
 export async function readTemplate(
   request: typeof fetch,
   id: string,
   signal?: AbortSignal,
-): Promise<Dataflow> {
+): Promise<ReadTemplate> {
   const path = `items/${id}/preview`
-  const { graph } = await libraryRequest<{ graph: Dataflow }>(request, path, undefined, signal)
-  checked(JSON.parse(JSON.stringify(graph), (_, value) => assetIdOf(value) ?? value))
-  return graph
+  const template = await libraryRequest<ReadTemplate>(request, path, undefined, signal)
+  checked(JSON.parse(JSON.stringify(template.graph), (_, value) => assetIdOf(value) ?? value))
+  return template
 }
 
 /** Makes a canvas of a template that holds one, and gives its id. */

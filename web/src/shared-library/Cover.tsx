@@ -1,5 +1,5 @@
 import { Play, Video, Workflow } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { sharedAssetUrl } from '../api/library'
 import type { SharedItem } from '../model/library/items'
 import { Film } from '../ui/Film'
@@ -7,11 +7,33 @@ import { Icon } from '../ui/Icon'
 import { TrimMarks } from '../ui/TrimMarks'
 import './cover.css'
 
+const retryInterval = 5000
+
+/**
+ * An address that can be shown, and what to do when it fails. A synchronised folder gets its files one by one, so a
+ * missing one is looked for again and again.
+ */
+function useArriving(address: string | undefined, element: 'img' | 'video' = 'img') {
+  const [missing, setMissing] = useState<string>()
+  const isMissing = address !== undefined && address === missing
+  useEffect(() => {
+    if (!isMissing) return
+    const timer = setInterval(() => {
+      const probe = document.createElement(element)
+      probe.addEventListener(element === 'img' ? 'load' : 'loadedmetadata', () =>
+        setMissing(undefined),
+      )
+      probe.src = address
+    }, retryInterval)
+    return () => clearInterval(timer)
+  }, [address, element, isMissing])
+  return { src: isMissing ? undefined : address, onError: () => setMissing(address) }
+}
+
 /** What an item looks like, as small as on the shelf. */
 export function Cover({ item }: { item: SharedItem }) {
   const { kind, workflowScope, prompt, cover = '', nodeCount = 0 } = item
-  const [failed, setFailed] = useState('')
-  const address = failed === cover ? undefined : sharedAssetUrl(cover, { isSmall: true })
+  const shown = useArriving(sharedAssetUrl(cover, { isSmall: true }))
   if (kind === 'prompt') {
     return (
       <span className="shared-prompt">
@@ -19,9 +41,9 @@ export function Cover({ item }: { item: SharedItem }) {
       </span>
     )
   }
-  const picture = address && (
+  const picture = shown.src && (
     <span className="shared-print">
-      <img src={address} alt="" draggable={false} onError={() => setFailed(cover)} />
+      <img {...shown} alt="" draggable={false} />
       {kind === 'video' && (
         <span className="shared-play">
           <Icon of={Play} />
@@ -54,17 +76,15 @@ export function Cover({ item }: { item: SharedItem }) {
 
 /** The same in full size; films can be played. */
 export function FullCover({ item: { kind, title, prompt, cover = '' } }: { item: SharedItem }) {
-  const [hasFailed, setFailed] = useState(false)
-  const address = hasFailed ? undefined : sharedAssetUrl(cover)
-  const shared = { src: address, onError: () => setFailed(true) }
+  const shown = useArriving(sharedAssetUrl(cover), kind === 'video' ? 'video' : 'img')
   if (kind === 'prompt') return <p className="shared-text">{prompt}</p>
-  if (!address) return <p className="shared-text is-missing">预览不可用</p>
+  if (!shown.src) return <p className="shared-text is-missing">预览不可用</p>
   return (
     <span className="shared-print">
       {kind === 'video' ? (
-        <Film {...shared} controls aria-label={title} />
+        <Film {...shown} controls aria-label={title} />
       ) : (
-        <img {...shared} alt={title} />
+        <img {...shown} alt={title} />
       )}
     </span>
   )

@@ -1,7 +1,9 @@
+import { CircleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import {
   importAsCanvas,
   importIntoCanvas,
+  type ReadTemplate,
   readOnlyRequest,
   readTemplate,
   templateAssetUrl,
@@ -18,10 +20,10 @@ import {
   kindLabel,
   type SharedItem,
 } from '../model/library/items'
-import type { Dataflow } from '../model/types'
 import { CanvasPreview } from '../stage/CanvasPreview'
 import { Button } from '../ui/Button'
 import { FaultBoundary } from '../ui/FaultBoundary'
+import { Icon } from '../ui/Icon'
 import { RegisterMark } from '../ui/RegisterMark'
 import type { Actions } from '../ui/use-actions'
 import { FullCover } from './Cover'
@@ -43,6 +45,7 @@ interface Props {
 export function Detail({ item, request, actions, editor, onDelete, onClose }: Props) {
   const isTemplate = item.kind === 'template'
   const [look, setLook] = useState<Look>(isTemplate ? 'waiting' : 'shown')
+  const [missingModels, setMissingModels] = useState<string[]>([])
   const { run, busy } = actions
   const reason = deleteBlockReason(item)
 
@@ -66,11 +69,24 @@ export function Detail({ item, request, actions, editor, onDelete, onClose }: Pr
     <>
       <div className="library-detail">
         {isTemplate ? (
-          <Template item={item} request={request} onLook={setLook} />
+          <Template
+            item={item}
+            request={request}
+            onLook={(next, template) => {
+              setLook(next)
+              setMissingModels(template?.missingModels ?? [])
+            }}
+          />
         ) : (
           <FullCover item={item} />
         )}
       </div>
+      {missingModels.length > 0 && (
+        <p className="library-missing" role="status">
+          <Icon of={CircleAlert} />
+          本机没有可用的模型 {missingModels.join('、')}，相关节点会改用同类的其他模型。
+        </p>
+      )}
       <Foot
         actions={actions}
         note={[kindLabel(item), item.author, ...item.tags].join(' · ')}
@@ -115,23 +131,23 @@ type Look = 'waiting' | 'shown' | 'failed'
 interface TemplateProps {
   item: SharedItem
   request: typeof fetch
-  onLook: (look: Look) => void
+  onLook: (look: Look, template?: ReadTemplate) => void
 }
 
 /** The canvas in a template, only to look at. */
 function Template({ item, request, onLook }: TemplateProps) {
-  const [graph, setGraph] = useState<Dataflow>()
+  const [template, setTemplate] = useState<ReadTemplate>()
   const [error, setError] = useState('')
   const [readOnly] = useState(() => readOnlyRequest(request))
-  const show = (next?: Dataflow, message = '') => {
-    setGraph(next)
+  const show = (next?: ReadTemplate, message = '') => {
+    setTemplate(next)
     setError(message)
-    onLook(next ? 'shown' : message ? 'failed' : 'waiting')
+    onLook(next ? 'shown' : message ? 'failed' : 'waiting', next)
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, and again when an error was put aside
   useEffect(() => {
-    if (graph || error) return
+    if (template || error) return
     const ended = new AbortController()
     readTemplate(request, item.id, ended.signal).then(show, failure => {
       if (!ended.signal.aborted) show(undefined, messageOf(failure, '共享资源库暂时不可用'))
@@ -139,12 +155,12 @@ function Template({ item, request, onLook }: TemplateProps) {
     return () => ended.abort()
   }, [request, item.id, error])
 
-  if (graph) {
+  if (template) {
     return (
       <div className="library-stage">
         <FaultBoundary fallback={null} onFault={() => show(undefined, unfitTemplate)}>
           <CanvasPreview
-            graph={graph}
+            graph={template.graph}
             background={item.background}
             request={readOnly}
             assetUrl={templateAssetUrl}

@@ -5,6 +5,7 @@ import {
   mediaOf,
   templateFromGroup,
   templateFromSelection,
+  withModels,
 } from '../model/library/template'
 import type { Background, DataflowNode, Id } from '../model/types'
 
@@ -26,12 +27,14 @@ export function subjectsOf(editor?: Editor): Subjects {
   const { graph, title, background } = editor.session.state.getState()
   const { selection } = editor.state.getState()
   const selected = selection.size === 1 ? templateFromSelection(graph, selection) : undefined
+  const catalog = editor.catalog.state.getState()
+  const complete = (template?: CanvasTemplate) => template && withModels(template, catalog)
   const node = selected?.groups.length === 0 ? selected.nodes[0] : undefined
   return {
     node,
     media: node && mediaOf(node),
-    group: templateFromGroup(graph, selection),
-    canvas: templateFromSelection(graph),
+    group: complete(templateFromGroup(graph, selection)),
+    canvas: complete(templateFromSelection(graph)),
     title,
     background,
   }

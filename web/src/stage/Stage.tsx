@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { carriesMedia, importDrop } from '../canvas/commands/dropped'
-import { useEditable, useEditor } from '../canvas/editor'
+import { useEditable, useEditor, useEditorState } from '../canvas/editor'
 import { isOnControl, pressStage } from '../canvas/gestures/press'
 import { focusNodes } from '../canvas/view-commands'
 import { Opened } from '../editors/Opened'
@@ -97,9 +97,10 @@ export function Stage() {
 
 function EmptyCanvas() {
   const { session } = useEditor()
+  const isImporting = useEditorState(state => state.isImporting)
   const isEmpty = useSession(
     session,
     ({ graph, opening }) => !opening && graph.nodes.length === 0 && !graph.notes?.length,
   )
-  return isEmpty ? <p className="stage-empty">空白画布</p> : null
+  return isEmpty && !isImporting ? <p className="stage-empty">空白画布</p> : null
 }

@@ -60,7 +60,8 @@ export async function importFiles(
       ready.map(({ type }) => type),
     )
     const refused: string[] = []
-    for (const file of ready) {
+    for (const [index, file] of ready.entries()) {
+      if (index > 0) editor.notify(`正在导入素材 ${index + 1}/${ready.length}…`)
       const uploaded = await uploadFile(editor, file).catch(error => {
         refused.push(`“${file.name}”未导入：${messageOf(error, '导入失败')}`)
       })
@@ -79,7 +80,7 @@ export async function importFiles(
   // What arrived before a failure is kept.
   const nodes = addFiles(editor, taken, at)
   if (nodes.length < taken.length) failure = '画布节点已达上限，请先清理再导入'
-  if (failure) editor.notify(failure)
+  editor.notify(failure)
   state.setState({ isImporting: false })
   return target ? [target.nodeId] : nodes.map(({ id }) => id)
 }

@@ -1,10 +1,18 @@
 import { describe, expect, test } from 'vitest'
 import { dataflowFault } from '../document/schema'
+import type { ModelCatalogView } from '../models/catalog'
 import { graphOf, link, node, nodeOf } from '../sample-graph'
 import type { Dataflow } from '../types'
 import { batchOutcome } from './batch'
 import type { SharedItem } from './items'
-import { insertTemplate, mediaOf, templateFromGroup, templateFromSelection } from './template'
+import {
+  type CanvasTemplate,
+  insertTemplate,
+  mediaOf,
+  templateFromGroup,
+  templateFromSelection,
+  withModels,
+} from './template'
 import { checkedPrompt, parseTags, promptTitle } from './texts'
 
 test.each([
@@ -64,6 +72,34 @@ describe('templates', () => {
     expect(mediaOf(node('t', 'text-display', { assetId: 'a' }))).toBeUndefined()
     const film = node('f', 'file-link', { assetId: 'a', data: { mimeType: 'video/mp4' } })
     expect(mediaOf(film)?.isVideo).toBe(true)
+  })
+
+  test('each card names the model that it orders from', () => {
+    const catalog: ModelCatalogView = {
+      series: [],
+      models: [
+        { id: 'dream', series: 'seedream' },
+        { id: 'gpt', series: 'openai' },
+      ],
+      assistantModels: { speech: { modelIds: ['voice'], models: [], defaultModelId: 'voice' } },
+      modelDefaults: { image: 'dream' },
+    }
+    const cards = graphOf([
+      node('none', 'ai-image-openai'),
+      node('own', 'ai-image-openai', { modelId: 'gpt' }),
+      node('gone', 'ai-image-openai', { modelId: 'gone', data: { modelSeries: 'openai' } }),
+      node('speech', 'ai-tts'),
+      node('print', 'image-display'),
+    ])
+    const shared = withModels(templateFromSelection(cards) as CanvasTemplate, catalog).nodes
+    expect(shared.map(({ modelId }) => modelId)).toEqual([
+      'dream',
+      'gpt',
+      'gpt',
+      'voice',
+      undefined,
+    ])
+    expect(shared[0].data?.modelSeries).toBe('seedream')
   })
 
   test('a template lands with its middle at the point, under new ids', () => {

@@ -7,7 +7,12 @@ import { contentBoxes, type Measures } from '../geometry/items'
 import { type CopiedPart, copyPart, pastePart, withShownContent } from '../graph/clipboard'
 import { groupLabel } from '../graph/groups'
 import { shiftWithin } from '../graph/move'
+import type { ModelCatalogView } from '../models/catalog'
+import { nodeModel } from '../models/choices'
+import { mediaOfKind, modelSeries } from '../models/series'
+import { serviceModelId } from '../models/services'
 import { isDisplayKind } from '../nodes/kinds'
+import { withData } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id, Point, WireStyle } from '../types'
 
 /** A part of a canvas, or all of it, that can be published and put into other canvases. */
@@ -75,6 +80,22 @@ export function insertTemplate(
   const at = clearPlace(graph, wanted, measures)
   const shift = { x: at.x - bounds.x, y: at.y - bounds.y }
   return pastePart(graph, template, shiftWithin(items, shift), newId)
+}
+
+/**
+ * With the model that each card orders from. A card that names none, or one that has gone, takes the user's default,
+ * which is another one elsewhere.
+ */
+export function withModels(template: CanvasTemplate, catalog: ModelCatalogView): CanvasTemplate {
+  const { models, modelDefaults } = catalog
+  const nodes = template.nodes.map(node => {
+    const media = mediaOfKind(node.kind)
+    const { model } = nodeModel(node, models, media && modelDefaults[media])
+    if (model) return withData(node, { modelSeries: modelSeries(model) }, { modelId: model.id })
+    const modelId = node.kind === 'ai-tts' && serviceModelId(catalog, 'speech', node.modelId)
+    return modelId ? { ...node, modelId } : node
+  })
+  return { ...template, nodes }
 }
 
 /** The picture or film that a node shows, if it shows one. */
