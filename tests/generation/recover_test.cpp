@@ -6,6 +6,7 @@
 #include "support/errors.h"
 #include "support/journals.h"
 #include "support/json_request.h"
+#include "support/refusal.h"
 
 namespace {
 
@@ -17,12 +18,7 @@ TEST(RecoverEndpoint, TellsWhatItKnowsOfARequest)
     };
     EXPECT_EQ(error_of([&] { recover(5); }), "参数 clientRequestId 无效");
     EXPECT_EQ(error_of([&] { recover(std::string(201, 'a')); }), "生成任务标识无效");
-    EXPECT_EQ(error_of([&] { recover("r"); }), "恢复任务不存在");
-    try {
-        recover("r");
-    } catch (const ApiError& error) {
-        EXPECT_EQ(error.code(), "NEVER_ORDERED");
-    }
+    EXPECT_EQ(refusal_of([&] { recover("r"); }), "404 NEVER_ORDERED 恢复任务不存在");
     {
         const RunningSubmission submission(state, hash_id_pair(state.user, "r"));
         const http::Response answer = recover("r");
