@@ -31,6 +31,17 @@ TEST(RecoverEndpoint, TellsWhatItKnowsOfARequest)
     EXPECT_EQ(support::json_of(failed)["generation"]["status"], "failed");
 }
 
+/// The word to stop may come before the form has been read, when there is nothing to stop yet.
+TEST(GenerateEndpoint, OrdersNothingForAPageThatStopsAtOnce)
+{
+    JournalState state;
+    const http::Request order = support::make_request("POST", "/api/generate",
+        {{"content-type", "multipart/form-data; boundary=b"}},
+        "--b\r\nContent-Disposition: form-data; name=\"clientRequestId\"\r\n\r\nr\r\n--b--\r\n");
+    static_cast<support::TextBody&>(*order.source()).gone = true;
+    EXPECT_EQ(refusal_of([&] { handle_generate(state, order); }), "400  请求已取消，未提交生成");
+}
+
 TEST(RecoverEndpoint, ForgetsWhatAKilledProgramHadNotSent)
 {
     JournalState state;
