@@ -9,8 +9,9 @@
 #include "results/recover.h"
 #include "store/app_data.h"
 
-/// Whatever happens to the journal here, the answer comes from the recovery, which never orders anything. All
-/// that was wanted is ordered, even if the connection breaks or the page goes: only the user ends that.
+/// Whatever happens to the journal here, the answer comes from the recovery, which never orders anything. Once
+/// it has begun, all that was wanted is ordered, even if the connection breaks or the page goes: only the user
+/// ends that.
 http::Response handle_generate(AppState& state, const http::Request& request)
 {
     const std::string user_id = ensure_local_user(state);
@@ -25,6 +26,8 @@ http::Response handle_generate(AppState& state, const http::Request& request)
     if (!running.entered()) return json_response_202_if_pending(nothing_delivered_answer(journal));
 
     if (!find_recovery_journal(state, user_id, request_id)) {
+        // A user who stops it at once may have come before there was anything to stop.
+        if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
         run_generation(state, check_generation_order(state, user_id, request_id, std::move(form)),
             [&] { return running.is_stopped(); });
     }

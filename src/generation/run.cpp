@@ -136,7 +136,8 @@ public:
         } catch (const TooLarge& error) {
             const char* const help
                 = files_.references.empty() ? "" : "，请在设置中调低该连接的“单图压缩阈值”";
-            return note_failure(index, error.message() + help, true);
+            note_failure(index, error.message() + help, true);
+            return false;
         } catch (const UnclearFailure& error) {
             return note_unknown(index, error.message(), error.message());
         } catch (const ApiError& error) {

@@ -10,8 +10,9 @@
 #include "providers/json_body.h"
 #include "providers/route.h"
 
-/// Calls to outside services. Every failure is an ApiError that says what became of the work:
-///   400 "UPSTREAM_REJECTED"   refused: nothing was started, nothing is charged (also as a ContentRefusal)
+/// Calls to outside services. Every failure is an ApiError that says what became of the work, some of them
+/// with a type of their own (providers/refusal.h):
+///   400 "UPSTREAM_REJECTED"   refused: nothing is charged
 ///   502 "UPSTREAM_UNCERTAIN"  perhaps accepted: keep the work for recovery, never send it again
 ///   502 without a code        a query or the reading of an answer failed; after an order it is as uncertain
 

@@ -275,24 +275,23 @@ TEST(Generate, OrdersNothingMoreOnceTheUserHasStopped)
 
 TEST(Generate, StopsWhenTheFirstPictureIsHeldBackOrTooLarge)
 {
-    const std::string size = "AI 接口 HTTP 413：服务不接受这么大的文件，请在设置中调低该连接的“单图压缩阈值”";
     const struct {
         Json refusal;
         std::string told;
-        std::size_t orders;
     } cases[] = {
         {{{"status", 400}, {"json", {{"error", {{"message", "不行"}, {"code", "moderation_blocked"}}}}}},
-            "AI 接口 HTTP 400：内容未通过审核：不行\n其余 1 张没有提交，未产生费用", 1},
-        {{{"status", 413}, {"text", "<html>"}, {"times", 2}}, size + "\n" + size, 2},
+            "AI 接口 HTTP 400：内容未通过审核：不行"},
+        {{{"status", 413}, {"text", "<html>"}},
+            "AI 接口 HTTP 413：服务不接受这么大的文件，请在设置中调低该连接的“单图压缩阈值”"},
     };
-    for (const auto& [refusal, told, orders] : cases) {
+    for (const auto& [refusal, told] : cases) {
         Studio studio;
         studio.services.answer(refusal);
         const Json answer = body(studio.generate({{"clientRequestId", "r1"}, {"quantity", "2"}},
                                      {{"referenceFiles", picture, "a.png", "image/png"}}),
             200);
-        EXPECT_EQ(answer["generation"]["errorMessage"], told);
-        EXPECT_EQ(studio.services.requests().size(), orders);
+        EXPECT_EQ(answer["generation"]["errorMessage"], told + "\n其余 1 张没有提交，未产生费用");
+        EXPECT_EQ(studio.services.requests().size(), 1u);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "support/errors.h"
 #include "support/journals.h"
 #include "support/json_request.h"
+#include "support/refusal.h"
 
 namespace {
 
@@ -17,12 +18,7 @@ TEST(RecoverEndpoint, TellsWhatItKnowsOfARequest)
     };
     EXPECT_EQ(error_of([&] { recover(5); }), "参数 clientRequestId 无效");
     EXPECT_EQ(error_of([&] { recover(std::string(201, 'a')); }), "生成任务标识无效");
-    EXPECT_EQ(error_of([&] { recover("r"); }), "恢复任务不存在");
-    try {
-        recover("r");
-    } catch (const ApiError& error) {
-        EXPECT_EQ(error.code(), "NEVER_ORDERED");
-    }
+    EXPECT_EQ(refusal_of([&] { recover("r"); }), "404 NEVER_ORDERED 恢复任务不存在");
     {
         const RunningSubmission submission(state, hash_id_pair(state.user, "r"));
         const http::Response answer = recover("r");
@@ -33,6 +29,17 @@ TEST(RecoverEndpoint, TellsWhatItKnowsOfARequest)
     const http::Response failed = recover("r");
     EXPECT_EQ(failed.status, 200);
     EXPECT_EQ(support::json_of(failed)["generation"]["status"], "failed");
+}
+
+/// The word to stop may come before the form has been read, when there is nothing to stop yet.
+TEST(GenerateEndpoint, OrdersNothingForAPageThatStopsAtOnce)
+{
+    JournalState state;
+    const http::Request order = support::make_request("POST", "/api/generate",
+        {{"content-type", "multipart/form-data; boundary=b"}},
+        "--b\r\nContent-Disposition: form-data; name=\"clientRequestId\"\r\n\r\nr\r\n--b--\r\n");
+    static_cast<support::TextBody&>(*order.source()).gone = true;
+    EXPECT_EQ(refusal_of([&] { handle_generate(state, order); }), "400  请求已取消，未提交生成");
 }
 
 TEST(RecoverEndpoint, ForgetsWhatAKilledProgramHadNotSent)

@@ -45,8 +45,6 @@ public:
         ASSERT_EQ(::mount("", folder.path().c_str(), "", MS_REMOUNT | MS_NOEXEC, ""), 0);
     }
 
-    void allow_writing() const { ASSERT_EQ(::mount("", folder.path().c_str(), "", MS_REMOUNT, ""), 0); }
-
     TemporaryFolder folder;
     const bool is_there;
 
