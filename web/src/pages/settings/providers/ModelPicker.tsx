@@ -26,7 +26,8 @@ export function ModelPicker({ open, connection, list, settings, actions, onClose
   const [search, setSearch] = useState('')
   const isBusy = actions.busy.has('pick')
   const wanted = search.trim().toLowerCase()
-  const found = offered.filter(id => id.toLowerCase().includes(wanted))
+  const isFound = (id: string) => id.toLowerCase().includes(wanted)
+  const found = offered.filter(isFound)
   const hasAll = found.length > 0 && found.every(id => chosen.has(id))
 
   const choose = (ids: string[], isChosen: boolean) => {
@@ -77,10 +78,10 @@ export function ModelPicker({ open, connection, list, settings, actions, onClose
           {hasAll ? '取消全选' : '全选'}
         </Button>
       </div>
-      {found.length === 0 && <p className="muted">没有匹配的模型</p>}
       <ul className="picks">
-        {found.map(id => (
-          <li key={id} title={id}>
+        {found.length === 0 && <li className="none muted">没有匹配的模型</li>}
+        {offered.map(id => (
+          <li key={id} title={id} className={isFound(id) ? undefined : 'is-other'}>
             <Checkbox
               checked={chosen.has(id)}
               disabled={isBusy}
