@@ -20,7 +20,6 @@ export interface GenerationAnswer {
   } | null
   errors?: string[]
   error?: string
-  message?: string
   deliveredCount?: number
   pendingDownloadCount?: number
   /** The provider may or may not be at work; nobody can tell. */

@@ -2,10 +2,10 @@ import type { ModelEntry } from './models/catalog'
 import { imagePrice } from './models/traits'
 
 /** "¥0.20", "¥0.0135": two decimals, and more where a price has them. Sums take only two. */
-export function formatYuan(yuan: number, mostDecimals: 2 | 4 = 4): string {
+export function formatYuan(yuan: number, maxDecimals: 2 | 4 = 4): string {
   const amount = Math.abs(yuan).toLocaleString('zh-CN', {
     minimumFractionDigits: 2,
-    maximumFractionDigits: mostDecimals,
+    maximumFractionDigits: maxDecimals,
     useGrouping: false,
   })
   return `${yuan < 0 ? '−' : ''}¥${amount}`

@@ -14,7 +14,7 @@ const leastScore = 0.6
 /** Of brightness; less is grain. */
 const leastVariance = 4
 const fewestSamples = 256
-const mostSamples = 30_000
+const maxSamples = 30_000
 /** Moving a picture must be worth it: of what didn't fit, at least this share does then. */
 const worthwhile = 0.3
 /** How much better a move has to fit for each pixel that it is longer: along a straight line all fit. */
@@ -67,7 +67,7 @@ function readPlanes(
 /** The cells that are compared, evenly spread. Each has a counterpart wherever the picture may lie. */
 function chooseSamples({ width, height, known }: Planes): Int32Array {
   const samples: number[] = []
-  const step = Math.max(1, Math.floor(Math.sqrt((width * height) / mostSamples)))
+  const step = Math.max(1, Math.floor(Math.sqrt((width * height) / maxSamples)))
   const margin = reach + 2
   for (let y = margin; y < height - margin; y += step) {
     for (let x = margin; x < width - margin; x += step) {

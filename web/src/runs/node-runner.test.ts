@@ -302,7 +302,7 @@ test('after a reload words that have changed since the order put its results out
 
 test.each([
   ['NEVER_ORDERED', '上次没有提交成功，未产生费用，可以重新生成'],
-  [undefined, '作品已从历史中删除，重新生成会再次付费'],
+  [undefined, '作品已从历史记录中删除，重新生成会再次付费'],
 ])(
   'of a request that is gone only the program knows whether it cost anything: %s',
   async (code, error) => {

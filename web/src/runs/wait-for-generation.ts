@@ -60,7 +60,7 @@ const undelivered = '结果已生成，但还没下载下来。请稍后查询�
 const goneText = ({ cause }: RequestOver): string =>
   cause instanceof RequestError && cause.body.code === 'NEVER_ORDERED'
     ? '上次没有提交成功，未产生费用，可以重新生成'
-    : '作品已从历史中删除，重新生成会再次付费'
+    : '作品已从历史记录中删除，重新生成会再次付费'
 
 /**
  * Waits until a generation has ended. `submit` orders it; without it the request is only asked for. An aborted

@@ -118,7 +118,7 @@ const pictures: Picture[] = [
       await page.getByRole('button', { name: '扩图', exact: true }).click()
       await page.getByRole('combobox', { name: '扩图比例' }).click()
       await page.getByRole('option', { name: '1:1', exact: true }).click()
-      await page.getByText(/^目标 .* 1:1$/).waitFor()
+      await page.getByText(/^目标 .* 1:1/).waitFor()
     },
   },
   {

@@ -166,7 +166,7 @@ test('a button that took the place of another works soon, though timers may come
 })
 
 test('an order of which nobody knows the outcome is placed anew only after a warning', async () => {
-  generation = { state: 'pending', outcomeUnknown: true, message: '请核对原请求' }
+  generation = { state: 'pending', outcomeUnknown: true, serviceWords: '余额不足' }
   await open(node('n', 'ai-image-openai', 120, { prompt: '山' }))
   const orders = () => calls.filter(call => call === '/api/generate').length
   const answerWith = async (answer: string) => {
@@ -175,7 +175,7 @@ test('an order of which nobody knows the outcome is placed anew only after a war
     await question.getByRole('button', { name: answer }).click()
   }
   await card('n').getByRole('button', { name: '运行' }).click()
-  await card('n').getByText('请核对原请求').waitFor()
+  await card('n').getByText('余额不足').waitFor()
   await card('n').getByRole('button', { name: '查询已有任务' }).waitFor()
   await answerWith('取消')
   expect(orders()).toBe(1)

@@ -2,6 +2,7 @@ import { Check, CircleAlert, LoaderCircle } from 'lucide-react'
 import { graphKey } from '../../model/assistant/graph-key'
 import { isRunStep, planStatus } from '../../model/assistant/plan'
 import { isDestructive } from '../../model/assistant/reply'
+import { formatYuan, perLayer } from '../../model/price'
 import type { AssistantMessage } from '../../model/types'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/Button'
@@ -94,7 +95,7 @@ export function Decision({ approval, compact }: { approval: Approval; compact?: 
             <div key={at}>
               <dt className="num">{label}</dt>
               <dd className="num">
-                {cost === null ? '—' : `¥${cost.toFixed(2)}${isPerLayer ? ' / 层' : ''}`}
+                {cost === null ? '—' : formatYuan(cost) + (isPerLayer ? perLayer : '')}
               </dd>
             </div>
           ))}

@@ -7,6 +7,7 @@ import { mediaOfKind } from '../models/series'
 import { nodeResolution } from '../models/traits'
 import { defaultTitle, isImageKind } from '../nodes/kinds'
 import { dataText } from '../nodes/node-data'
+import { formatYuan, perLayer } from '../price'
 import { cutText } from '../text'
 import type { AssistantPlan, Dataflow, DataflowNode } from '../types'
 import type { AppliedWorkflow } from './apply'
@@ -135,6 +136,6 @@ export function quoteCost(tried: Tried, offered: OfferedModels): CostQuote {
   if (isUnknown) return { tasks, amount: '暂无法估价' }
   const total = costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0)
   const isTiny = total > 0 && total < 0.01
-  const unit = tasks[0]?.isPerLayer ? ' / 层' : ''
-  return { tasks, amount: (isTiny ? '预计 < ¥0.01' : `预计 ¥${total.toFixed(2)}`) + unit }
+  const unit = tasks[0]?.isPerLayer ? perLayer : ''
+  return { tasks, amount: `预计 ${isTiny ? '< ¥0.01' : formatYuan(total)}${unit}` }
 }

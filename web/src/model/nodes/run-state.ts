@@ -50,11 +50,9 @@ export function lacksResult(node: DataflowNode): boolean {
   return node.status === 'running' || (node.status === 'error' && isKept)
 }
 
-export const noResultYet = '还没有结果'
-
 /** How a card stands, in words. */
 export const statusLabel = (node: DataflowNode, isRunning = false): string =>
-  !isRunning && lacksResult(node) ? noResultYet : statusLabels[shownStatus(node, isRunning)]
+  !isRunning && lacksResult(node) ? '还没有结果' : statusLabels[shownStatus(node, isRunning)]
 
 const workKeys = [
   'requestId',

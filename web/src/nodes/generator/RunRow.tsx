@@ -3,9 +3,8 @@ import { useBusy, useEditor } from '../../canvas/editor'
 import { orderedCount } from '../../model/flow/ordered-count'
 import { imageOptionsOf } from '../../model/models/capabilities'
 import { nodeResolution } from '../../model/models/traits'
-import { isImageKind, statusLabels } from '../../model/nodes/kinds'
+import { isImageKind } from '../../model/nodes/kinds'
 import { dataNumber } from '../../model/nodes/node-data'
-import { noResultYet } from '../../model/nodes/run-state'
 import { formatYuan, perLayer } from '../../model/price'
 import { describeProgress } from '../../runs/progress'
 import { useGraph, useSession } from '../../store/use-session'
@@ -44,11 +43,11 @@ export function RunRow({
   const run = () => runNode(editor, node.id)
   const mayOrderAgain = busy === 'ordered' && node.data?.outcomeUnknown === true
   const hint = progress ? progress.message : node.error
+  // Only what the buttons would order has a price.
+  const priced = mayOrderAgain ? ' · 重新生成 ' : busy !== 'ordered' && ' · '
   const resting =
     busy === 'ordered'
-      ? node.status === 'queued'
-        ? statusLabels.queued
-        : noResultYet
+      ? '查询不会再次付费'
       : node.status === 'stale'
         ? '输入已更新'
         : node.status === 'ready'
@@ -64,7 +63,7 @@ export function RunRow({
       <div className={classes('ticket-run', mayOrderAgain && 'is-wide')}>
         <p className="num" role="status">
           {progress ? label : resting}
-          {price != null && ` · ${formatYuan(price)}${unit}`}
+          {price != null && priced && `${priced}${formatYuan(price)}${unit}`}
           {isTimed && (
             <small>
               <Elapsed node={node} isRunning />

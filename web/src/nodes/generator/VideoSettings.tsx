@@ -56,8 +56,6 @@ export function VideoSettings({ node, model, isEditable }: PanelProps) {
         ? '多模态参考可接入多张图片和最多 3 个视频。'
         : '连接首帧和尾帧端口；接入参考图或视频前，切换到多模态参考。'
     }
-    return model?.videoV1VideoReferenceField
-      ? '已配置视频参考字段，可连接参考视频端口。'
-      : '当前模型不支持参考视频。'
+    return model?.videoV1VideoReferenceField ? '可接入 1 个参考视频。' : '当前模型不支持参考视频。'
   }
 }

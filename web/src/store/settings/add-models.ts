@@ -88,7 +88,7 @@ function changeFor(
   const series = [wanted, otherSeries[kind]]
     .map(id => view.series.find(entry => entry.id === id && entry.kind === kind))
     .find(Boolean)
-  if (!series) throw new Error('找不到可用的模型系列，请在模型与服务页手动添加')
+  if (!series) throw new Error('找不到可用的模型系列，请在「模型」中手动添加')
   const service = kind === 'audio' ? namedService(upstreamModelId) : undefined
   const usual = service === 'transcription' ? protocolsOf(view, kind, service)[0]?.id : undefined
   const protocol = existing?.protocol ?? usual ?? series.defaultProtocol

@@ -7,6 +7,7 @@ import {
   type WalletSummary,
 } from '../../../api/billing'
 import { newId } from '../../../model/new-id'
+import { formatYuan } from '../../../model/price'
 import { Button } from '../../../ui/Button'
 import type { Actions } from '../../../ui/use-actions'
 import { Choice } from './Choice'
@@ -70,14 +71,20 @@ function BuyPoints({ wallet, isBusy, summary, place }: BuyPointsProps) {
     const last = choices.attempt
     const attempt = last?.sku === sku ? last : { sku, requestId: newId() }
     choose({ attempt })
-    const about = { title: `支付宝即刻收 · ¥${price}`, totalBefore: summary.totalPoints ?? 0 }
+    const about = {
+      title: `支付宝即刻收 · ${formatYuan(Number(price))}`,
+      totalBefore: summary.totalPoints ?? 0,
+    }
     if (await place(attempt, about)) choose({ attempt: undefined })
   }
 
   return (
     <Choice
       title="购买积分"
-      options={packs.map(({ sku, name, price }) => ({ value: sku, label: `${name} · ¥${price}` }))}
+      options={packs.map(({ sku, name, price }) => ({
+        value: sku,
+        label: `${name} · ${formatYuan(Number(price))}`,
+      }))}
       value={pack?.sku}
       onChange={sku => choose({ sku })}
     >
@@ -105,7 +112,7 @@ interface AddMoneyProps {
 function AddMoney({ wallet: { choices, choose }, channels, isBusy, place }: AddMoneyProps) {
   const { amountCents } = choices
   const channel = channels.find(offered => offered === choices.channel) ?? channels[0]
-  const price = `¥${amountCents / 100}`
+  const price = formatYuan(amountCents / 100)
   return (
     <>
       <Choice
