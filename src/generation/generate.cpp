@@ -9,9 +9,9 @@
 #include "results/recover.h"
 #include "store/app_data.h"
 
-/// Whatever happens to the journal here, the answer comes from the recovery, which never orders anything. Once
-/// it has begun, all that was wanted is ordered, even if the connection breaks or the page goes: only the user
-/// ends that.
+/// Whatever happens to the journal here, the answer comes from the recovery, which never orders anything.
+/// Once it has begun, all that was wanted is ordered, even if the connection breaks or the page goes: only
+/// the user ends that.
 http::Response handle_generate(AppState& state, const http::Request& request)
 {
     const std::string user_id = ensure_local_user(state);
