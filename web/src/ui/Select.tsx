@@ -56,8 +56,8 @@ export function Select({
   const button = useRef<HTMLButtonElement>(null)
   const list = useRef<HTMLDivElement>(null)
   const hover = useRef(0)
-  /** Where the mouse was when the button came to lie below it: one that rests there has not pointed at it. */
-  const enteredAt = useRef<{ screenX: number; screenY: number } | null>(null)
+  /** A button that came to lie below a resting mouse was not pointed at: only the first movement opens. */
+  const isEntered = useRef(false)
   const typed = useRef({ text: '', at: 0 })
   const listId = useId()
   const ownId = useId()
@@ -186,18 +186,12 @@ export function Select({
         disabled={off}
         className={classes('select', `is-${look}`, className)}
         onClick={() => (opened && opened.by !== 'hover' ? close() : setOpened({ by: 'click' }))}
-        onPointerEnter={({ screenX, screenY }) => {
-          enteredAt.current = { screenX, screenY }
+        onPointerEnter={() => {
+          isEntered.current = true
         }}
-        onPointerMove={({ screenX, screenY, movementX, movementY, pointerType }) => {
-          const from = enteredAt.current
-          if (
-            !from ||
-            !(movementX || movementY || screenX - from.screenX || screenY - from.screenY)
-          )
-            return
-          enteredAt.current = null
-          hovered(true, pointerType)
+        onPointerMove={event => {
+          if (isEntered.current) hovered(true, event.pointerType)
+          isEntered.current = false
         }}
         onPointerLeave={event => hovered(false, event.pointerType)}
       >

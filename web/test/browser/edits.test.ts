@@ -94,7 +94,7 @@ test('a picture is enlarged in its frame, and an order that was left is not plac
   await expect.poll(() => orders).toBe(1)
   await button('停止等待').click()
   await button('调整范围').click()
-  const question = page.getByRole('dialog', { name: /可能再次付费。确定继续吗？/ })
+  const question = page.getByRole('dialog', { name: /可能再次付费。仍要提交吗？/ })
   await question.getByRole('button', { name: '取消' }).click()
   await button('查询结果').click()
   await button('停止等待').waitFor()

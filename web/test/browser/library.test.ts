@@ -107,7 +107,7 @@ test('a wish that no model could answer waits for the way back from the settings
 
 test.each(['亮色', '暗色'])('the library is readable and named in %s', async theme => {
   await page.getByRole('button', { name: theme }).click()
-  await page.locator('.cover > *').waitFor()
+  await page.locator('.cover > *').first().waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
   expect(page.problems).toEqual([])
 })
