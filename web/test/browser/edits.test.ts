@@ -37,7 +37,8 @@ beforeEach(async () => {
   page = await openPage()
   orders = 0
   page.on('request', request => {
-    if (new URL(request.url()).pathname === '/api/generate') orders += 1
+    const isOrder = request.method() === 'POST' && request.url().endsWith('/api/generate')
+    if (isOrder) orders += 1
   })
   await page.goto(program.startAddress)
   canvas = await createCanvas(program.request)
