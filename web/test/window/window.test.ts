@@ -239,8 +239,7 @@ test('nothing of a deleted card stays on the canvas', async () => {
 
 test('nothing of the bar below a text stays on the canvas', async () => {
   const text = card('text-display', 1000, { prompt: '茶山' })
-  await openGraph(async () => ({ nodes: [text], links: [] }))
-  await view.click('.zoom-label')
+  await openGraph(async () => ({ nodes: [text], links: [] }), 1)
   await view.click('.text-sheet')
   await view.find('.card-actions')
   await view.click('.stage')

@@ -10,7 +10,16 @@ import { itemsInMarquee, pointsNearWire, resizeTextBox, tracePoints } from './ge
 import { contentBoxes, layoutItems } from './items'
 import { passesThrough } from './polyline'
 import { portPoints, shownPorts } from './ports'
-import { backgroundPattern, fitAll, fitBox, panTo, revealCard, zoomAt, zoomLabel } from './view'
+import {
+  backgroundPattern,
+  fitAll,
+  fitBox,
+  fitReadable,
+  panTo,
+  revealCard,
+  zoomAt,
+  zoomLabel,
+} from './view'
 import { routeWire } from './wire-route'
 import { wirePath } from './wires'
 
@@ -260,6 +269,11 @@ describe('view', () => {
     const panel = { width: 384, height: 800, widened: true }
     expect(fitBox(box(0, 0, 888, 100), stage, 2, panel)?.scale).toBe(1)
     expect(fitBox(box(0, 0, 10, 10), { width: 100, height: 900 }, 1)).toBeUndefined()
+    // What would be too small to read only fits in its width; a view that is small already stays so.
+    expect(fitReadable(box(0, 0, 1288, 4000), stage, 1)).toEqual({ x: 88, y: 80, scale: 1 })
+    expect(fitReadable(box(0, 0, 1288, 100), stage, 0.5)).toEqual(
+      fitBox(box(0, 0, 1288, 100), stage, 0.5),
+    )
     expect(fitAll(box(0, 0, 2640, 100), stage, false)).toEqual({ x: 40, y: 425, scale: 0.5 })
   })
 

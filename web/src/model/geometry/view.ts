@@ -83,7 +83,7 @@ export function fitReadable(
   panel?: PanelSize,
 ): View | undefined {
   const whole = fitBox(box, stage, maxScale, panel)
-  if (!whole || whole.scale >= readableScale) return whole
+  if (!whole || whole.scale >= Math.min(readableScale, maxScale)) return whole
   const area = freeArea(stage, panel)
   const scale = clampScale(Math.min(maxScale, area.width / box.width))
   return { ...centred(box, scale, area), y: area.y - box.y * scale }
