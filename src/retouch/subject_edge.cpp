@@ -12,9 +12,9 @@ namespace {
 
 constexpr int smallest_cell = 4;
 constexpr double least_distance = 30; // between the colours of subject and ground, in levels
-constexpr double most_uneven = 1.0 / 3; // spread of either, as a share of that distance
+constexpr double max_uneven = 1.0 / 3; // spread of either, as a share of that distance
 constexpr double grain = 0.02;
-constexpr double most_alike = 0.02; // of what surrounds a place: with the colours of the other side
+constexpr double max_alike = 0.02; // of what surrounds a place: with the colours of the other side
 constexpr double farthest = 2.5; // that a mask lies beside its place, in its own pixels
 constexpr double worthwhile = 0.8; // moving it must leave no more of what doesn't fit
 
@@ -109,7 +109,7 @@ Mixture unmix(const std::uint8_t* pixel, const CellColour& subject, const CellCo
     const double doubt = std::max({uneven_subject, uneven_ground, beside});
     return {share, fade(share, uneven_ground + grain, 1 - uneven_subject - grain),
         fade(distance, least_distance, 2 * least_distance)
-            * (1 - fade(doubt, 0.75 * most_uneven, most_uneven))};
+            * (1 - fade(doubt, 0.75 * max_uneven, max_uneven))};
 }
 
 /// Takes the ground out of a pixel's colour. Where hardly anything else is in it, the subject's takes its
@@ -146,7 +146,7 @@ public:
     /// Gives a pixel the subject's colour, and what is known of it.
     Mixture look_at(std::uint8_t* pixel, int x, int y) const
     {
-        if (!can_tell_ || look_up(alike_, x, y, cell).red > most_alike) return {};
+        if (!can_tell_ || look_up(alike_, x, y, cell).red > max_alike) return {};
         const CellColour subject = look_up(subject_, x, y, cell), ground = look_up(ground_, x, y, cell);
         const Mixture mixture = unmix(pixel, subject, ground);
         if (mixture.trust > 0) clean(pixel, mixture, subject, ground);
