@@ -11,8 +11,8 @@
 #include "measure.h"
 #include "pictures.h"
 #include "records/canvas_assets.h"
-#include "records/generations.h"
 #include "records/jobs.h"
+#include "records/own_works.h"
 #include "support/journals.h"
 #include "support/request.h"
 
@@ -35,7 +35,7 @@ public:
     Json put_file_of_work(const std::string& work, const char* kind, int order, std::string_view png)
     {
         const std::string path = "uploads/" + new_uuid() + ".png";
-        save_generation_asset(*this, path, png);
+        save_work_file(*this, path, png);
         return {{"id", new_uuid()}, {"generationId", work}, {"kind", kind}, {"sortOrder", order},
             {"filePath", path}, {"mimeType", "image/png"}};
     }

@@ -99,7 +99,7 @@ void delete_canvas_with_200_files(benchmark::State& run)
 }
 BENCHMARK(delete_canvas_with_200_files)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-void delete_generation(benchmark::State& run)
+void delete_work(benchmark::State& run)
 {
     Archive& state = archive();
     for (auto _ : run) {
@@ -109,6 +109,6 @@ void delete_generation(benchmark::State& run)
         state.send(state, "DELETE", "/" + id);
     }
 }
-BENCHMARK(delete_generation)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(delete_work)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }

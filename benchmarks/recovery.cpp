@@ -4,7 +4,7 @@
 
 #include "history.h"
 #include "image/encode.h"
-#include "records/generations.h"
+#include "records/own_works.h"
 #include "results/find_journal.h"
 #include "results/recover.h"
 #include "results/save.h"
@@ -51,7 +51,7 @@ void find_first_journal(benchmark::State& run)
     for (auto _ : run) {
         AppState restarted;
         restarted.data_root = state.data_root;
-        benchmark::DoNotOptimize(find_journal_by_generation(restarted, work));
+        benchmark::DoNotOptimize(find_journal_of_work(restarted, work));
     }
 }
 BENCHMARK(find_first_journal)->Unit(benchmark::kMillisecond)->Iterations(3);
@@ -61,8 +61,8 @@ void find_journal(benchmark::State& run)
 {
     Archive& state = archive();
     const Json work = state.work(works / 2);
-    find_journal_by_generation(state, work);
-    for (auto _ : run) benchmark::DoNotOptimize(find_journal_by_generation(state, work));
+    find_journal_of_work(state, work);
+    for (auto _ : run) benchmark::DoNotOptimize(find_journal_of_work(state, work));
 }
 BENCHMARK(find_journal)->Unit(benchmark::kMillisecond);
 

@@ -9,7 +9,7 @@
 #include "media/audio_edit.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
-#include "records/generations.h"
+#include "records/own_works.h"
 #include "records/work_files.h"
 #include "store/app_data.h"
 #include "store/digests.h"
@@ -83,10 +83,10 @@ http::Response get_canvas_asset(AppState& state, const http::Request& request)
     return http::serve_file_range(request.headers(), read_content(state, file, request));
 }
 
-http::Response get_generation_asset(AppState& state, const http::Request& request)
+http::Response get_work_file(AppState& state, const http::Request& request)
 {
     const std::string user = ensure_local_user(state);
-    const Json record = find_owned_generation_asset(*load_works(state), user, request.path("id"));
+    const Json record = find_own_work_file(*load_works(state), user, request.path("id"));
     const auto path = resolve_data_file_path(state, get_json_str(record, "filePath"));
     const StoredFile file{path, get_json_str(record, "mimeType"), path.filename()};
     return http::serve_file_range(request.headers(), read_content(state, file, request));

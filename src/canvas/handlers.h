@@ -21,4 +21,4 @@ http::Response publish_canvas(AppState& state, const http::Request& request);
 http::Response upload_canvas_asset(AppState& state, const http::Request& request);
 http::Response import_legacy_work(AppState& state, const http::Request& request);
 http::Response get_canvas_asset(AppState& state, const http::Request& request);
-http::Response get_generation_asset(AppState& state, const http::Request& request);
+http::Response get_work_file(AppState& state, const http::Request& request);

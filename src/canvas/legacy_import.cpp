@@ -11,8 +11,8 @@
 #include "canvas/upload_form.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
-#include "records/generations.h"
 #include "records/new_canvas.h"
+#include "records/own_works.h"
 #include "records/work_files.h"
 #include "store/app_data.h"
 #include "store/files.h"
@@ -39,8 +39,8 @@ struct Source {
     const UploadForm form;
     const SharedJson data;
     const SharedWorks works;
-    const Json generation; // null without one
-    const Json files; // of the generation
+    const Json work; // null without one
+    const Json files; // of the work
 };
 
 /// A picture that lies with the new canvas.
@@ -80,7 +80,7 @@ public:
 private:
     Picture store_history(const std::string& asset_id)
     {
-        return store(load_owned_generation_asset(source_.state, *source_.works, source_.user, asset_id));
+        return store(load_own_work_file(source_.state, *source_.works, source_.user, asset_id));
     }
 
     Picture store_file(const std::string& field)
@@ -110,8 +110,8 @@ std::string read_library_picture(const Source& source, const std::string& id)
 std::optional<std::string> find_base_asset(const Source& source)
 {
     if (const std::string* const asked = source.form.text("existingAssetId")) return *asked;
-    if (source.generation.is_null()) return std::nullopt;
-    const Json id = find_generation_input_asset_id(source.files, 0);
+    if (source.work.is_null()) return std::nullopt;
+    const Json id = find_input_asset_id(source.files, 0);
     return id.is_string() ? std::optional(id.get<std::string>()) : std::nullopt;
 }
 
@@ -125,7 +125,7 @@ BaseImage read_base_image(const Source& source)
     if (const UploadedFile* const file = source.form.file("file")) return {file->file_name, file->bytes};
 
     if (const auto id = find_base_asset(source))
-        return {"AI 改图", load_owned_generation_asset(source.state, *source.works, source.user, *id)};
+        return {"AI 改图", load_own_work_file(source.state, *source.works, source.user, *id)};
     if (const std::string* const entry = source.form.text("libraryItemId"))
         return {"素材库改图", read_library_picture(source, *entry)};
     throw bad_request_error("请选择图片");
@@ -143,7 +143,7 @@ Json read_regions(const Source& source)
             throw invalid;
         }
     } else {
-        regions = legacy_regions_from_generation(source.generation, source.files);
+        regions = legacy_regions_of_work(source.work, source.files);
     }
     if (!regions.is_array() || regions.size() > max_regions) throw invalid;
     return regions;
@@ -232,7 +232,7 @@ void add_region(Json& items, const Json& region, std::size_t number, const Pictu
 /// The whole pictures that the work ended with, all beside the base image.
 void add_results(Json& items, const Source& source, Pictures& pictures)
 {
-    const Json& generation = source.generation;
+    const Json& work = source.work;
     const Json base_item = items.front();
     const double width = base_item["width"];
     for (const Json& asset : source.files) {
@@ -242,8 +242,8 @@ void add_results(Json& items, const Source& source, Pictures& pictures)
         Json result = make_item("result", picture, width + gap_after_base, base_item["y"], width);
         result["sourceId"] = base_item["id"];
         result["operation"] = "旧作品完整结果";
-        result["prompt"] = get_json_member(generation, "prompt");
-        result["modelId"] = get_json_member(generation, "modelId");
+        result["prompt"] = get_json_member(work, "prompt");
+        result["modelId"] = get_json_member(work, "modelId");
         items.push_back(std::move(result));
     }
 }
@@ -272,10 +272,10 @@ http::Response import_legacy_work(AppState& state, const http::Request& request)
     const Json project_id = project && !project->empty() ? Json(*project) : Json();
     if (!user_project_exists(*data, user, project_id)) throw bad_request_error("项目不存在");
     const std::string* const generation_id = form.text("generationId");
-    const Work* const generation = generation_id ? works->find(*generation_id, user) : nullptr;
-    if (generation_id && !generation) throw make_not_found_error("旧作品不存在");
-    const Source source{state, user, std::move(form), data, works, generation ? generation->record() : Json(),
-        generation ? works->file_records(*generation_id) : Json::array()};
+    const Work* const work = generation_id ? works->find(*generation_id, user) : nullptr;
+    if (generation_id && !work) throw make_not_found_error("旧作品不存在");
+    const Source source{state, user, std::move(form), data, works, work ? work->record() : Json(),
+        work ? works->file_records(*generation_id) : Json::array()};
 
     const BaseImage base_image = read_base_image(source);
     Json canvas = new_canvas_document(user, project_id);
@@ -285,7 +285,7 @@ http::Response import_legacy_work(AppState& state, const http::Request& request)
     Json items = Json::array({make_item("image", base, 0, 0, std::min(double(base.width), widest_base))});
     std::size_t number = 0;
     for (const Json& region : read_regions(source)) add_region(items, region, ++number, base, pictures);
-    if (generation) add_results(items, source, pictures);
+    if (work) add_results(items, source, pictures);
     if (items.size() > max_items) throw bad_request_error("旧草稿版本过多，请分区域导入");
 
     canvas["title"] = first_code_points(base_image.name.substr(0, base_image.name.rfind('.')), longest_title);

@@ -8,17 +8,17 @@ Json copy_object(const Json& value)
 }
 
 /// A draft from before there were several regions.
-Json single_region(const Json& generation, const Json& draft)
+Json single_region(const Json& work, const Json& draft)
 {
     return {{"label", "旧矩形选区"}, {"selection", get_json_member(draft, "selection")},
-        {"context", get_json_member(draft, "context")}, {"prompt", get_json_member(generation, "prompt")},
-        {"modelId", get_json_member(generation, "modelId")}, {"patchSortOrder", 1},
+        {"context", get_json_member(draft, "context")}, {"prompt", get_json_member(work, "prompt")},
+        {"modelId", get_json_member(work, "modelId")}, {"patchSortOrder", 1},
         {"referenceSortOrders", get_json_member(draft, "referenceSortOrders")}};
 }
 
 }
 
-Json find_generation_input_asset_id(const Json& files, const Json& sort_order)
+Json find_input_asset_id(const Json& files, const Json& sort_order)
 {
     for (const Json& file : files) {
         if (get_json_str(file, "kind") == "input"
@@ -29,14 +29,13 @@ Json find_generation_input_asset_id(const Json& files, const Json& sort_order)
     return nullptr;
 }
 
-Json legacy_regions_from_generation(const Json& generation, const Json& files)
+Json legacy_regions_of_work(const Json& work, const Json& files)
 {
-    const Json& draft = get_json_member(generation, "localEdit");
+    const Json& draft = get_json_member(work, "localEdit");
     if (!draft.is_object()) return Json::array();
-    const auto find
-        = [&](const Json& sort_order) { return find_generation_input_asset_id(files, sort_order); };
+    const auto find = [&](const Json& sort_order) { return find_input_asset_id(files, sort_order); };
     Json sources = get_json_array(draft, "regions");
-    if (sources.empty()) sources.push_back(single_region(generation, draft));
+    if (sources.empty()) sources.push_back(single_region(work, draft));
 
     Json regions = Json::array();
     for (const Json& source : sources) {

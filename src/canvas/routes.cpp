@@ -18,6 +18,6 @@ std::vector<http::Route> canvas_routes()
             {"POST", "/api/ai-canvases/{id}/publish", publish_canvas},
             {"POST", "/api/ai-canvases/{id}/assets", upload_canvas_asset},
             {"GET", "/api/ai-canvases/{id}/assets/{asset_id}", get_canvas_asset},
-            {"GET", "/api/assets/{id}", get_generation_asset},
+            {"GET", "/api/assets/{id}", get_work_file},
         });
 }

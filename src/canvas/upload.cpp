@@ -10,8 +10,8 @@
 #include "records/canvas_assets.h"
 #include "records/canvas_text.h"
 #include "records/canvases.h"
-#include "records/generations.h"
 #include "records/media_types.h"
+#include "records/own_works.h"
 #include "store/app_data.h"
 
 namespace {
@@ -74,6 +74,5 @@ http::Response upload_canvas_asset(AppState& state, const http::Request& request
     }
     const std::string* const existing = form.text("existingAssetId");
     if (!existing) throw bad_request_error("请选择图片");
-    return add_picture(
-        state, *canvas, load_owned_generation_asset(state, *load_works(state), user, *existing));
+    return add_picture(state, *canvas, load_own_work_file(state, *load_works(state), user, *existing));
 }

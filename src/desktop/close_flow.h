@@ -18,5 +18,5 @@ void request_exit(NativeState& native, const std::string& reason = {});
 /// an answer that nobody waits for is none.
 void desktop_close_response(NativeState& native, const PageCall& call);
 
-/// Whether a request of the page or a job is still under way. Throws InternalError when that cannot be told.
+/// Whether a request is under way or work on disk unfinished. Throws InternalError when that cannot be told.
 bool has_running_work(AppState& app);

@@ -11,8 +11,8 @@
 #include "image/picture_slot.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
-#include "records/generations.h"
 #include "records/jobs.h"
+#include "records/own_works.h"
 #include "records/record_lock.h"
 #include "records/work_files.h"
 #include "results/recover.h"
@@ -28,9 +28,9 @@ std::string cut_message(const std::string& message)
     return std::string(first_code_points(message, longest_message));
 }
 
-const Json& find_output_picture(const Json& generation)
+const Json& find_output_picture(const Json& work)
 {
-    const Json& assets = get_json_array(generation, "assets");
+    const Json& assets = get_json_array(work, "assets");
     const auto output = std::ranges::find_if(assets, [](const Json& asset) {
         return get_json_str(asset, "kind") == "output"
             && get_json_str(asset, "mimeType").starts_with("image/");
@@ -39,7 +39,7 @@ const Json& find_output_picture(const Json& generation)
     return *output;
 }
 
-/// A generation's picture, finished as the edit wants it.
+/// A work's picture, finished as the edit wants it.
 class EditedPicture {
 public:
     EditedPicture(AppState& state, const Json& job, const Json& output)
@@ -117,10 +117,10 @@ Json complete(AppState& state, Json job, const std::string& generation_id)
     job = reload_job_record(state, "jobs", job);
     if (get_json_str(job, "status") == job_status::completed) return describe_canvas_job(state, job);
 
-    const Json generation = load_user_generation_with_assets(state, generation_id);
-    if (!json_equal(get_json_member(generation, "modelId"), get_json_member(job, "modelId")))
+    const Json work = load_own_work(state, generation_id);
+    if (!json_equal(get_json_member(work, "modelId"), get_json_member(job, "modelId")))
         throw ApiError(400, "生成结果不存在或与任务模型不符");
-    const Json& output = find_output_picture(generation);
+    const Json& output = find_output_picture(work);
     if (get_json_str(job, "resultAssetId").empty()) {
         job = change_job_record(state, "jobs", job, EditedPicture(state, job, output).store());
     }
@@ -142,15 +142,15 @@ Json recover(AppState& state, const Json& job)
         = find_recovery_journal(state, require_str_field(job, "ownerId"), get_json_str(job, "requestId"));
     if (!journal) return describe_canvas_job(state, reload_job_record(state, "jobs", job));
     const Json reply = recover_generation(state, std::move(*journal));
-    const Json& generation = get_json_member(reply, "generation");
-    if (get_json_str(generation, "status") == "failed") {
-        const std::string& reason = get_json_str(generation, "errorMessage");
+    const Json& work = get_json_member(reply, "generation");
+    if (get_json_str(work, "status") == "failed") {
+        const std::string& reason = get_json_str(work, "errorMessage");
         return describe_canvas_job(state,
             report(state, job,
                 {{"status", job_status::failed},
                     {"message", reason.empty() ? "生成任务失败" : cut_message(reason)}}));
     }
-    const std::string& id = get_json_str(generation, "id");
+    const std::string& id = get_json_str(work, "id");
     return id.empty() ? describe_canvas_job(state, job) : complete(state, job, id);
 }
 

@@ -25,16 +25,16 @@ namespace {
 constexpr std::size_t max_regions = 20;
 constexpr std::size_t longest_name = 80;
 
-bool is_public(const Json& generation)
+bool is_public(const Json& work)
 {
-    return get_json_flag(generation, "isPublished") || get_json_flag(generation, "adminPromoted");
+    return get_json_flag(work, "isPublished") || get_json_flag(work, "adminPromoted");
 }
 
-void check_generation(const Json& generation)
+void check_base(const Json& work)
 {
-    const Json& edit = get_json_member(generation, "localEdit");
+    const Json& edit = get_json_member(work, "localEdit");
     if (!json_equal(get_json_member(edit, "version"), 1)) throw ApiError(404, "局部编辑记录不存在");
-    if (is_public(generation)) throw ApiError(409, "已发布图片请作为新原图继续编辑");
+    if (is_public(work)) throw ApiError(409, "已发布图片请作为新原图继续编辑");
     if (get_json_str(edit, "status") == "failed") throw ApiError(409, "局部生成尚未成功，请重新生成");
 }
 
@@ -68,10 +68,10 @@ std::vector<Json> read_settings(const Json& entries)
     return settings;
 }
 
-const Json& find_only_output(const Json& generation)
+const Json& find_only_output(const Json& work)
 {
     const auto is_output = [](const Json& file) { return get_json_str(file, "kind") == "output"; };
-    const Json& files = get_json_array(generation, "assets");
+    const Json& files = get_json_array(work, "assets");
     const auto output = std::ranges::find_if(files, is_output);
     if (std::ranges::count_if(files, is_output) != 1 || !json_equal(get_json_member(*output, "sortOrder"), 0))
         throw ApiError(409, "局部编辑输出记录已变化，请刷新后重试");
@@ -104,9 +104,9 @@ public:
         : state_(state)
         , user_id_(std::move(user_id))
         , reader_(state, load_works(state), user_id_)
-        , base_(reader_.find_generation(require_str_field(body, "generationId")))
+        , base_(reader_.find_work(require_str_field(body, "generationId")))
     {
-        check_generation(base_);
+        check_base(base_);
         const Json& edit = base_["localEdit"];
         has_regions_ = body.contains("regions");
         const Json entries = read_entries(body, edit);
@@ -126,17 +126,17 @@ public:
         }
     }
 
-    /// Returns the generation with its files as they are then. Those that it no longer has are removed, and
+    /// Returns the work with its files as they are then. Those that it no longer has are removed, and
     /// so are the new ones should it be refused.
     Json save()
     {
         FileNames made, replaced;
-        Json generation;
+        Json work;
         try {
             made.push_back(data_names::new_generated("png"));
-            save_generation_asset(state_, made.front(), paste());
+            save_work_file(state_, made.front(), paste());
             const Json copies = has_regions_ ? copy_files(made) : Json::array();
-            generation = commit(made.front(), copies, replaced);
+            work = commit(made.front(), copies, replaced);
         } catch (const std::exception&) {
             remove_unused(state_, made);
             // A file that another window has replaced meanwhile cannot be read any more.
@@ -144,7 +144,7 @@ public:
             throw;
         }
         remove_unused(state_, replaced);
-        return generation;
+        return work;
     }
 
 private:
@@ -168,7 +168,7 @@ private:
         return encode_png(picture);
     }
 
-    /// Files of the regions may belong to other generations, which the user can delete. Returns the records
+    /// Files of the regions may belong to other works, which the user can delete. Returns the records
     /// of the copies and adds their names to `made`.
     Json copy_files(FileNames& made) const
     {
@@ -177,7 +177,7 @@ private:
             const std::string& type = require_str_field(*file, "mimeType");
             const std::string& path
                 = made.emplace_back(data_names::new_upload(edit_asset_extension_for_mime(type)));
-            share_generation_asset(state_, require_str_field(*file, "filePath"), path);
+            share_work_file(state_, require_str_field(*file, "filePath"), path);
             const std::string now = format_now_rfc3339();
             copies.push_back({{"id", new_uuid()}, {"generationId", base_["id"]}, {"kind", "input"},
                 {"workflowState", nullptr}, {"filePath", path}, {"mimeType", type},
@@ -187,20 +187,20 @@ private:
         return copies;
     }
 
-    /// The generation with its `assets`, as the request found it. Throws ApiError when it is no longer that.
+    /// The work with its `assets`, as the request found it. Throws ApiError when it is no longer that.
     Json load_unchanged(const DataLock& lock) const
     {
         if (find_local_user_id(*load_app_data(lock)) != user_id_) throw ApiError(404, "局部编辑记录不存在");
         const SharedWorks stored = load_works(lock);
         const std::string& id = get_json_str(base_, "id");
-        const Work* const work = stored->find(id, user_id_);
-        Json generation = work ? work->record() : Json();
-        if (work) generation["assets"] = stored->file_records(id);
-        if (!work || !json_equal(get_json_member(generation, "localEdit"), base_["localEdit"])
-            || is_public(generation) || find_output(generation["assets"]) == generation["assets"].end()) {
+        const Work* const found = stored->find(id, user_id_);
+        Json work = found ? found->record() : Json();
+        if (found) work["assets"] = stored->file_records(id);
+        if (!found || !json_equal(get_json_member(work, "localEdit"), base_["localEdit"]) || is_public(work)
+            || find_output(work["assets"]) == work["assets"].end()) {
             throw ApiError(409, "记录已变更，请刷新后重试");
         }
-        return generation;
+        return work;
     }
 
     Json::iterator find_output(Json& files) const
@@ -211,13 +211,13 @@ private:
         });
     }
 
-    /// Adds the names of the files that the generation had before to `replaced`.
+    /// Adds the names of the files that the work had before to `replaced`.
     Json commit(const std::string& path, const Json& copies, FileNames& replaced) const
     {
         const DataLock lock(state_);
-        Json generation = load_unchanged(lock);
-        Json files = std::move(generation["assets"]);
-        generation.erase("assets");
+        Json work = load_unchanged(lock);
+        Json files = std::move(work["assets"]);
+        work.erase("assets");
         const auto output = find_output(files);
         const std::string& id = get_json_str(base_, "id");
 
@@ -234,15 +234,15 @@ private:
             });
             files.insert(files.end(), copies.begin(), copies.end());
         }
-        generation["localEdit"] = describe_edit();
+        work["localEdit"] = describe_edit();
 
         change_works(lock, [&](Works& works) {
-            works.put(generation);
+            works.put(work);
             works.put_files(id, files);
             if (has_regions_) archive_sources(works);
         });
-        generation["assets"] = std::move(files);
-        return generation;
+        work["assets"] = std::move(files);
+        return work;
     }
 
     Json describe_edit() const
@@ -272,14 +272,13 @@ private:
         }
         ids.erase(get_json_str(base_, "id"));
         for (const std::string& id : ids) {
-            const Work* const work = works.find(id, user_id_);
-            if (!work) continue;
-            Json generation = work->record();
-            if (!get_json_flag(get_json_member(generation, "localEdit"), "intermediate")
-                || is_public(generation))
+            const Work* const found = works.find(id, user_id_);
+            if (!found) continue;
+            Json work = found->record();
+            if (!get_json_flag(get_json_member(work, "localEdit"), "intermediate") || is_public(work))
                 continue;
-            generation["localEdit"]["historyArchived"] = true;
-            works.put(generation);
+            work["localEdit"]["historyArchived"] = true;
+            works.put(work);
         }
     }
 

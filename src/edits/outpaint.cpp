@@ -23,13 +23,13 @@ namespace {
 /// The only form in which a record leaves the program.
 Json view(const Json& record)
 {
-    Json task = Json::object();
+    Json shown = Json::object();
     for (const char* key : {"requestId", "sourceItemId", "offsets", "status", "resultAssetId", "width",
              "height", "message", "warning"}) {
         const Json& value = get_json_member(record, key);
-        if (!value.is_null()) task[key] = value;
+        if (!value.is_null()) shown[key] = value;
     }
-    return task;
+    return shown;
 }
 
 /// An out-painting that is about to be ordered.
@@ -67,7 +67,7 @@ Order check_order(AppState& state, const std::string& canvas_id, const Json& bod
 
 /// Writes the record of a new order and enters it as being placed. Returns the record that is there already,
 /// else nothing.
-std::optional<Json> begin(AppState& state, const Json& record, std::optional<RunningSubmission>& running)
+std::optional<Json> begin(AppState& state, const Json& record, std::optional<OrderingRequest>& running)
 {
     const DataLock lock(state);
     const std::string& canvas_id = get_json_str(record, "canvasId");
@@ -91,7 +91,7 @@ Json note_cut_off(AppState& state, const Json& record)
 {
     return change_job_record(state, "outpaint", record, [&](const Json& stored) -> Json {
         if (get_json_str(stored, "status") != job_status::preparing
-            || is_submission_running(state, canvas_job_key(stored))) {
+            || is_being_ordered(state, canvas_job_key(stored))) {
             return Json::object();
         }
         return {{"status", job_status::unknown}, {"message", outpaint_uncertain}};
@@ -190,7 +190,7 @@ http::Response handle_outpaint_submit(AppState& state, const http::Request& requ
 {
     const Order order = check_order(state, request.path("id"), request.json());
     if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
-    std::optional<RunningSubmission> running;
+    std::optional<OrderingRequest> running;
     if (const auto stored = begin(state, order.record, running))
         return http::json(202, {{"task", view(*stored)}});
 

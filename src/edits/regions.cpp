@@ -60,12 +60,12 @@ const Json& find_selected_id(const Json& selected_entry, const Json& entry, cons
 }
 
 /// The versions that an earlier composition has kept, in the form in which a client lists them.
-Json list_stored_versions(const Json& region, const Json& generation, const Json& entry)
+Json list_stored_versions(const Json& region, const Json& work, const Json& entry)
 {
     Json versions = get_json_array(region, "versions");
     for (Json& version : versions) {
         if (!version.is_object()) version = Json::object();
-        version["generationId"] = generation["id"];
+        version["generationId"] = work["id"];
         version["regionId"] = entry["regionId"];
     }
     return versions;
@@ -75,23 +75,23 @@ Json list_stored_versions(const Json& region, const Json& generation, const Json
 
 /// A version that was found.
 struct RegionReader::Version {
-    const Json& generation;
-    const Json& region; // as that generation keeps it; null unless it was composed
+    const Json& work;
+    const Json& region; // as that work keeps it; null unless it was composed
     const Json& stored; // the version in that region; may be null
     const Json& chosen; // the more exact one of these two
     const Json& patch; // the record of its file
     Json edit;
 };
 
-/// Where its files stand among those of the composed generation.
+/// Where its files stand among those of the composed work.
 struct RegionReader::Place {
     std::uint64_t patch;
     Json references;
 };
 
-const Json* find_input_file(const Json& generation, const Json& sort_order, std::string_view type)
+const Json* find_input_file(const Json& work, const Json& sort_order, std::string_view type)
 {
-    for (const Json& file : get_json_array(generation, "assets")) {
+    for (const Json& file : get_json_array(work, "assets")) {
         if (get_json_str(file, "kind") == "input"
             && json_equal(get_json_member(file, "sortOrder"), sort_order)
             && get_json_str(file, "mimeType").starts_with(type)) {
@@ -104,14 +104,14 @@ const Json* find_input_file(const Json& generation, const Json& sort_order, std:
 /// What a region and a version keep alike. `record` is what was kept of it before.
 Json RegionReader::describe(const Version& version, Json record, const Place& place)
 {
-    const auto& [generation, region, stored, chosen, patch, edit] = version;
+    const auto& [work, region, stored, chosen, patch, edit] = version;
     if (!record.is_object()) record = Json::object();
     for (const char* key : {"prompt", "modelId", "resolution"}) {
         const Json& own = get_json_member(chosen, key);
-        record[key] = own.is_null() ? get_json_member(generation, key) : own;
+        record[key] = own.is_null() ? get_json_member(work, key) : own;
     }
     const Json& made_by = get_json_member(chosen, "generationId");
-    record["generationId"] = made_by.is_null() ? generation["id"] : made_by;
+    record["generationId"] = made_by.is_null() ? work["id"] : made_by;
     for (const char* key : {"selection", "context"}) record[key] = get_json_member(edit, key);
     record["patchSortOrder"] = place.patch;
     record.erase("referenceSortOrders");
@@ -123,7 +123,7 @@ Json RegionReader::describe(const Version& version, Json record, const Place& pl
 Json RegionReader::find_settings(const Json& entry, const Version& version)
 {
     const auto find = [&](const char* key) -> const Json& {
-        for (const Json* from : {&entry, &version.chosen, &version.generation["localEdit"]}) {
+        for (const Json* from : {&entry, &version.chosen, &version.work["localEdit"]}) {
             if (from->contains(key)) return (*from)[key];
         }
         return nothing;
@@ -140,22 +140,22 @@ RegionReader::RegionReader(AppState& state, SharedWorks works, std::string user_
 {
 }
 
-const Json& RegionReader::find_generation(std::string_view id)
+const Json& RegionReader::find_work(std::string_view id)
 {
-    if (const auto known = generations_.find(id); known != generations_.end()) return known->second;
-    const Work* const work = works_->find(id, user_id_);
-    if (!work) throw ApiError(404, "区域记录不存在或无权访问");
-    Json generation = work->record();
-    generation["assets"] = works_->file_records(id);
-    return generations_.emplace(id, std::move(generation)).first->second;
+    if (const auto known = read_works_.find(id); known != read_works_.end()) return known->second;
+    const Work* const found = works_->find(id, user_id_);
+    if (!found) throw ApiError(404, "区域记录不存在或无权访问");
+    Json work = found->record();
+    work["assets"] = works_->file_records(id);
+    return read_works_.emplace(id, std::move(work)).first->second;
 }
 
-void RegionReader::set_base(const Json& generation, const Json& source, std::size_t region_count)
+void RegionReader::set_base(const Json& work, const Json& source, std::size_t region_count)
 {
-    base_ = &generation;
+    base_ = &work;
     count(source);
     source_digest_ = digest(source);
-    same_source_.insert(get_json_str(generation, "id"));
+    same_source_.insert(get_json_str(work, "id"));
     region_count_ = region_count;
 }
 
@@ -168,8 +168,8 @@ RegionPatch RegionReader::read(const Json& entry, const Json& settings)
     shown_.push_back(&selected.patch);
     const Place place{shown_.size(), add_references(selected)};
 
-    const Json listed = lists_versions ? entry["versions"]
-                                       : list_stored_versions(selected.region, selected.generation, entry);
+    const Json listed
+        = lists_versions ? entry["versions"] : list_stored_versions(selected.region, selected.work, entry);
     versions_ += listed.size();
     if (listed.size() > max_versions || versions_ > max_versions_together) {
         throw ApiError(400, "版本记录过多，原图和已有版本仍已保留");
@@ -181,8 +181,7 @@ RegionPatch RegionReader::read(const Json& entry, const Json& settings)
         const Json& id = get_json_member(item, "versionId");
         const bool is_selected = selected_id.is_null() ? !id.is_string() : id == selected_id;
         const Version version = is_selected ? selected : resolve(item);
-        if (!patches
-                .emplace(require_str_field(version.generation, "id"), require_str_field(version.patch, "id"))
+        if (!patches.emplace(require_str_field(version.work, "id"), require_str_field(version.patch, "id"))
                 .second) {
             throw ApiError(400, "同一个区域版本不能重复保存");
         }
@@ -190,8 +189,7 @@ RegionPatch RegionReader::read(const Json& entry, const Json& settings)
                                   : describe(version, version.stored, add_version(version));
         record.update(is_selected ? settings : find_settings(item, version));
         record["versionId"] = id;
-        if (!record.contains("createdAt"))
-            record["createdAt"] = get_json_member(version.generation, "createdAt");
+        if (!record.contains("createdAt")) record["createdAt"] = get_json_member(version.work, "createdAt");
         versions.push_back(std::move(record));
     }
 
@@ -220,11 +218,11 @@ RegionReader::Version RegionReader::resolve(const Json& entry)
 {
     const std::string& id = require_str_field(entry, "generationId");
     if (!parse_uuid(id)) throw ApiError(400, "区域生成编号无效");
-    const Json& generation = find_generation(id);
-    const Json& edit = get_json_member(generation, "localEdit");
+    const Json& work = find_work(id);
+    const Json& edit = get_json_member(work, "localEdit");
     if (!edit.is_object() || get_json_str(edit, "status") == "failed")
         throw ApiError(409, "区域尚未生成成功");
-    check_source(generation);
+    check_source(work);
 
     if (require_str_field(entry, "regionId").size() > longest_region_id) throw ApiError(400, "区域编号无效");
     const Json& region
@@ -233,26 +231,26 @@ RegionReader::Version RegionReader::resolve(const Json& entry)
         get_json_member(entry, "versionId"), "保存的区域版本不存在");
     const Json& chosen = stored.is_null() ? region : stored;
     const std::uint64_t patch_order = as_unsigned(get_json_member(chosen, "patchSortOrder")).value_or(1);
-    const Json* const patch = find_input_file(generation, patch_order, "image/");
+    const Json* const patch = find_input_file(work, patch_order, "image/");
     if (!patch) throw ApiError(409, "局部原始图不存在");
 
     Json own_edit = copy_without(edit, {"regions"});
     if (!chosen.is_null()) {
         for (const char* key : {"selection", "context"}) own_edit[key] = get_json_member(chosen, key);
     }
-    return {generation, region, stored, chosen, *patch, std::move(own_edit)};
+    return {work, region, stored, chosen, *patch, std::move(own_edit)};
 }
 
-void RegionReader::check_source(const Json& generation)
+void RegionReader::check_source(const Json& work)
 {
-    const std::string& id = get_json_str(generation, "id");
+    const std::string& id = get_json_str(work, "id");
     if (same_source_.contains(id)) return;
-    const Json* const source = find_input_file(generation, 0, "");
+    const Json* const source = find_input_file(work, 0, "");
     if (!source) throw ApiError(409, "区域原图不存在");
     const bool same_size
         = std::ranges::all_of(std::array{"sourceWidth", "sourceHeight"}, [&](const char* key) {
               return json_equal(
-                  get_json_member(generation["localEdit"], key), get_json_member((*base_)["localEdit"], key));
+                  get_json_member(work["localEdit"], key), get_json_member((*base_)["localEdit"], key));
           });
     if (!same_size || digest(*source) != source_digest_) throw ApiError(400, "所有区域必须使用同一张原图");
     same_source_.insert(id);
@@ -266,7 +264,7 @@ RegionReader::Place RegionReader::add_version(const Version& version)
 
 Json RegionReader::add_references(const Version& version)
 {
-    const Json& edit = version.generation["localEdit"];
+    const Json& edit = version.work["localEdit"];
     const Json* orders = &get_json_member(version.chosen, "referenceSortOrders");
     // Those of a composed picture are numbered by its regions.
     if (!orders->is_array() && get_json_array(edit, "regions").empty())
@@ -274,7 +272,7 @@ Json RegionReader::add_references(const Version& version)
     Json places = Json::array();
     if (!orders->is_array()) return places;
     for (const Json& order : *orders) {
-        const Json* const file = find_input_file(version.generation, order, "image/");
+        const Json* const file = find_input_file(version.work, order, "image/");
         if (!file) throw ApiError(409, "区域参考图不存在，请刷新后重试");
         places.push_back(add_file(*file));
     }
@@ -296,7 +294,7 @@ void RegionReader::count(const Json& file)
     if (bytes_ > max_bytes) throw ApiError(413, "本次版本素材过大，未保存；原图和已有版本仍已保留");
 }
 
-/// Read as a stream and known afterwards, so it does not count: each generation has a copy of the same large
+/// Read as a stream and known afterwards, so it does not count: each work has a copy of the same large
 /// source.
 std::string RegionReader::digest(const Json& file) const
 {

@@ -12,7 +12,7 @@
 #include "image/picture_slot.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
-#include "records/generations.h"
+#include "records/own_works.h"
 #include "records/work_files.h"
 #include "records/work_posters.h"
 #include "retouch/outpaint_align.h"
@@ -21,7 +21,7 @@
 namespace {
 
 /// Done before anything is delivered, so that the canvas knows its works even when the delivery fails.
-void note_generation(AppState& state, std::string_view canvas_id, const Json& generation_id)
+void note_work(AppState& state, std::string_view canvas_id, const Json& generation_id)
 {
     const DataLock lock(state);
     const SharedJson stored = load_edit_canvas(lock, canvas_id);
@@ -34,10 +34,10 @@ void note_generation(AppState& state, std::string_view canvas_id, const Json& ge
     write_canvas(lock, std::move(canvas));
 }
 
-std::vector<Json> collect_delivered_outputs(const Json& generation, bool images_only)
+std::vector<Json> collect_delivered_outputs(const Json& work, bool images_only)
 {
     std::vector<Json> outputs;
-    const Json& assets = get_json_array(generation, "assets");
+    const Json& assets = get_json_array(work, "assets");
     for (const Json& asset : assets) {
         if (is_poster(assets, asset)) continue;
         const std::string& type = get_json_str(asset, "mimeType");
@@ -46,8 +46,8 @@ std::vector<Json> collect_delivered_outputs(const Json& generation, bool images_
         if (wanted && get_json_str(asset, "kind") == "output") outputs.push_back(asset);
     }
     if (outputs.empty()) {
-        const Json& reason = get_json_member(generation, "errorMessage");
-        throw ApiError(get_json_str(generation, "status") == "failed" ? 422 : 409,
+        const Json& reason = get_json_member(work, "errorMessage");
+        throw ApiError(get_json_str(work, "status") == "failed" ? 422 : 409,
             reason.is_string() ? reason.get<std::string>() : "生成结果正在保存，请稍后恢复");
     }
     return outputs;
@@ -118,8 +118,8 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
     const Json body = request.json();
     const std::string& canvas_id = request.path("id");
     const SharedJson canvas = load_edit_canvas(state, canvas_id);
-    const Json generation = load_user_generation_with_assets(state, require_str_field(body, "generationId"));
-    note_generation(state, canvas_id, generation["id"]);
+    const Json work = load_own_work(state, require_str_field(body, "generationId"));
+    note_work(state, canvas_id, work["id"]);
 
     const Json& outpaint = get_json_member(body, "outpaint");
     const std::string& mode = get_json_str(outpaint, "mode");
@@ -128,7 +128,7 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
         answer["width"] = size.width;
         answer["height"] = size.height;
     };
-    for (const Json& output : collect_delivered_outputs(generation, !outpaint.is_null())) {
+    for (const Json& output : collect_delivered_outputs(work, !outpaint.is_null())) {
         const std::string& path = require_str_field(output, "filePath");
         // Windows that wait for the same work get the same assets.
         const std::string words = canvas_id + path + (outpaint.is_object() ? outpaint.dump() : "");

@@ -104,7 +104,7 @@ void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& jour
 
     journal["nativeOutputSize"] = size_text(width, height);
     const std::string path = data_names::journal_sent_picture(get_json_str(journal, "key"));
-    save_generation_asset(state, path, *sent.bytes);
+    save_work_file(state, path, *sent.bytes);
     journal["precisionDiagnosticInput"] = {{"path", path}, {"mimeType", "image/png"}};
 }
 

@@ -22,7 +22,7 @@ http::Response handle_generate(AppState& state, const http::Request& request)
 
     const std::string key = hash_id_pair(user_id, request_id);
     const Json journal{{"key", key}, {"userId", user_id}, {"requestId", request_id}};
-    RunningSubmission running(state, key);
+    OrderingRequest running(state, key);
     if (!running.entered()) return json_response_202_if_pending(nothing_delivered_answer(journal));
 
     if (!find_recovery_journal(state, user_id, request_id)) {
@@ -38,6 +38,6 @@ http::Response handle_generate(AppState& state, const http::Request& request)
 http::Response handle_generate_stop(AppState& state, const http::Request& request)
 {
     const std::string request_id = request.query("clientRequestId").value_or("");
-    stop_submission(state, hash_id_pair(ensure_local_user(state), request_id));
+    stop_ordering(state, hash_id_pair(ensure_local_user(state), request_id));
     return http::json(200, Json::object());
 }

@@ -149,7 +149,7 @@ Json save_uploaded_input(AppState& state, const FormFilePart& reference, std::ui
 {
     const std::string_view extension = edit_asset_extension_for_mime(reference.content_type);
     const std::string path = data_names::new_upload(extension);
-    save_generation_asset(state, path, *reference.bytes);
+    save_work_file(state, path, *reference.bytes);
     return {{"kind", "input"}, {"mimeType", reference.content_type}, {"filePath", path},
         {"sortOrder", sort_order}};
 }

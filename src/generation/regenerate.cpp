@@ -7,10 +7,10 @@
 #include "generation/regeneration.h"
 #include "models/native_video.h"
 #include "providers/video.h"
-#include "records/generations.h"
 #include "records/journals.h"
 #include "records/make_room.h"
 #include "records/media_types.h"
+#include "records/own_works.h"
 #include "records/running.h"
 #include "records/work_files.h"
 #include "results/find_journal.h"
@@ -33,9 +33,9 @@ http::Response describe_regeneration_state(const Json& journal)
 
 /// What is needed to order a new version of one video.
 struct Order {
-    Json generation;
+    Json work;
     std::string request_id;
-    Json source; // the journal of the generation
+    Json source; // the journal of the work
     std::string source_task_id;
     std::string model_id;
     UpstreamRoute route;
@@ -52,12 +52,11 @@ UpstreamRoute find_route(AppState& state, const std::string& model_id, const Jso
     return std::move(*route);
 }
 
-Order check_order(AppState& state, Json generation, const std::string& asset_id, std::string request_id)
+Order check_order(AppState& state, Json work, const std::string& asset_id, std::string request_id)
 {
-    auto source = find_journal_by_generation(state, generation);
+    auto source = find_journal_of_work(state, work);
     if (!source) throw ApiError(400, "当前视频没有可用的原任务编号");
-    auto task_id
-        = read_h3_regeneration_source(generation, *source, asset_id, std::chrono::system_clock::now());
+    auto task_id = read_h3_regeneration_source(work, *source, asset_id, std::chrono::system_clock::now());
     if (!task_id) {
         throw ApiError(400, "此视频不符合 2K 再生成条件：需要有效的原 H3 768P 任务记录");
     }
@@ -67,7 +66,7 @@ Order check_order(AppState& state, Json generation, const std::string& asset_id,
         throw ApiError(400, "当前模型不支持 H3 2K 再生成");
     }
     UpstreamRoute route = find_route(state, model_id, get_json_member(*source, "nativeProvider"));
-    return {std::move(generation), std::move(request_id), std::move(*source), std::move(*task_id),
+    return {std::move(work), std::move(request_id), std::move(*source), std::move(*task_id),
         std::move(model_id), std::move(route)};
 }
 
@@ -81,12 +80,12 @@ Json build_journal(const Order& order, const Json& earlier)
         journal.erase(key);
     }
     const auto attempts = as_unsigned(get_json_member(earlier, "nativeRegenerationAttempt")).value_or(0);
-    journal.update(new_journal(get_json_str(order.generation, "userId"), order.request_id));
+    journal.update(new_journal(get_json_str(order.work, "userId"), order.request_id));
     journal.update({
         {"historySaved", false},
         {"quantity", 1},
         {"regeneration", true},
-        {"reusedFromGenerationId", order.generation["id"]},
+        {"reusedFromGenerationId", order.work["id"]},
         {"nativeProvider", build_route_snapshot(order.route, order.model_id)},
         {"retryAllowed", false},
         {"nativeRegenerationAttempt", std::max(attempts + 1, attempts)},
@@ -97,14 +96,14 @@ Json build_journal(const Order& order, const Json& earlier)
 }
 
 /// The new work keeps inputs of its own: either can be deleted without the other.
-Json copy_inputs(AppState& state, const Json& generation)
+Json copy_inputs(AppState& state, const Json& work)
 {
     Json copies = Json::array();
-    for (const Json& asset : get_json_array(generation, "assets")) {
+    for (const Json& asset : get_json_array(work, "assets")) {
         if (get_json_str(asset, "kind") != "input") continue;
         const std::string path
             = data_names::new_upload(edit_asset_extension_for_mime(require_str_field(asset, "mimeType")));
-        share_generation_asset(state, require_str_field(asset, "filePath"), path);
+        share_work_file(state, require_str_field(asset, "filePath"), path);
         Json copy = asset;
         for (const char* key : {"id", "generationId", "workflowState", "createdAt", "updatedAt"})
             copy.erase(key);
@@ -124,7 +123,7 @@ void submit(AppState& state, const Order& order, Json& journal)
         save_generation_journal(state, journal);
     };
     try {
-        journal["inputAssets"] = copy_inputs(state, order.generation);
+        journal["inputAssets"] = copy_inputs(state, order.work);
         journal["outcomeUnknown"] = true; // should the program end before the answer is noted
         write_generation_journal(state, journal);
     } catch (const InternalError& error) {
@@ -156,20 +155,20 @@ void submit(AppState& state, const Order& order, Json& journal)
 http::Response handle_regenerate_submit(AppState& state, const http::Request& request)
 {
     const Json body = request.json();
-    Json generation = load_user_generation_with_assets(state, require_str_field(body, "generationId"));
+    Json work = load_own_work(state, require_str_field(body, "generationId"));
     const std::string& asset_id = require_str_field(body, "assetId");
-    const std::string user_id = require_str_field(generation, "userId");
-    const std::string request_id = regeneration_request_id(generation, asset_id);
+    const std::string user_id = require_str_field(work, "userId");
+    const std::string request_id = regeneration_request_id(work, asset_id);
     const auto path = resolve_journal_path(state, user_id, request_id);
 
     // From here on nobody else orders this version, and no recovery touches its journal.
-    const RunningSubmission running(state, hash_id_pair(user_id, request_id));
+    const OrderingRequest running(state, hash_id_pair(user_id, request_id));
     if (!running.entered()) return describe_regeneration_state({{"requestId", request_id}});
     const Json earlier = find_recovery_journal(state, user_id, request_id).value_or(nullptr);
     if (!earlier.is_null() && !is_regeneration_retry_allowed(earlier))
         return describe_regeneration_state(earlier);
 
-    const Order order = check_order(state, std::move(generation), asset_id, request_id);
+    const Order order = check_order(state, std::move(work), asset_id, request_id);
     require_room_for_order(state);
     Json journal = build_journal(order, earlier);
     write_new_journal(DataLock(state), path, journal);

@@ -2,7 +2,7 @@
 #include "generation/handlers.h"
 #include "generation/regeneration.h"
 #include "models/native_video.h"
-#include "records/generations.h"
+#include "records/own_works.h"
 #include "results/find_journal.h"
 #include "results/recover.h"
 
@@ -25,12 +25,12 @@ Json find_problem(const Json& journal)
     return is_stale(journal) ? Json("未取得上游任务编号。为避免重复扣费，请核对上游任务") : Json();
 }
 
-Json load_result(AppState& state, const Json& journal, const Json& generation)
+Json load_result(AppState& state, const Json& journal, const Json& work)
 {
     const Json& id = get_json_member(journal, "generationId");
     if (!get_json_flag(journal, "historySaved") || !id.is_string()) return nullptr;
-    Json result = load_user_generation_with_assets(state, id.get_ref<const std::string&>());
-    if (!json_equal(get_json_member(result, "userId"), get_json_member(generation, "userId"))) {
+    Json result = load_own_work(state, id.get_ref<const std::string&>());
+    if (!json_equal(get_json_member(result, "userId"), get_json_member(work, "userId"))) {
         throw ApiError(404, "生成历史不存在");
     }
     return result;
@@ -40,17 +40,16 @@ Json load_result(AppState& state, const Json& journal, const Json& generation)
 
 http::Response handle_regenerate_status(AppState& state, const http::Request& request)
 {
-    const Json generation
-        = load_user_generation_with_assets(state, request.query("generationId").value_or(""));
+    const Json work = load_own_work(state, request.query("generationId").value_or(""));
     const std::string asset_id = request.query("assetId").value_or("");
-    const std::string request_id = regeneration_request_id(generation, asset_id);
-    const auto source = find_journal_by_generation(state, generation);
+    const std::string request_id = regeneration_request_id(work, asset_id);
+    const auto source = find_journal_of_work(state, work);
     const Json journal
-        = find_recovery_journal(state, require_str_field(generation, "userId"), request_id).value_or(nullptr);
-    const auto route = resolve_minimax_h3_native_route(state, require_str_field(generation, "modelId"));
+        = find_recovery_journal(state, require_str_field(work, "userId"), request_id).value_or(nullptr);
+    const auto route = resolve_minimax_h3_native_route(state, require_str_field(work, "modelId"));
     const bool eligible = source
-        && read_h3_regeneration_source(generation, *source, asset_id, std::chrono::system_clock::now())
-        && route && is_minimax_h3_native_video_model(*route);
+        && read_h3_regeneration_source(work, *source, asset_id, std::chrono::system_clock::now()) && route
+        && is_minimax_h3_native_video_model(*route);
 
     const Json problem = find_problem(journal);
     std::string_view progress = "pending";
@@ -66,5 +65,5 @@ http::Response handle_regenerate_status(AppState& state, const http::Request& re
             {"quality", get_json_member(source_options, "videoQuality")},
             {"retryAllowed", is_regeneration_retry_allowed(journal)}, {"error", problem},
             {"message", eligible ? Json() : Json("仅支持有完整上游任务记录、创建于 7 天内的 H3 768P 视频")},
-            {"generation", load_result(state, journal, generation)}});
+            {"generation", load_result(state, journal, work)}});
 }

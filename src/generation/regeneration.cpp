@@ -8,10 +8,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-bool qualifies(const Json& generation, const Json& journal, TimePoint now)
+bool qualifies(const Json& work, const Json& journal, TimePoint now)
 {
-    const auto agrees = [&](const char* in_journal, const char* in_generation) {
-        return json_equal(get_json_member(journal, in_journal), get_json_member(generation, in_generation));
+    const auto agrees = [&](const char* in_journal, const char* in_work) {
+        return json_equal(get_json_member(journal, in_journal), get_json_member(work, in_work));
     };
     if (!agrees("userId", "userId") || !agrees("generationId", "id")) return false;
     if (get_json_str(journal, "state") != "finalized" || get_json_flag(journal, "regeneration")) return false;
@@ -24,10 +24,10 @@ bool qualifies(const Json& generation, const Json& journal, TimePoint now)
     return age >= 0ms && age <= 7 * 24h;
 }
 
-/// Which result of its generation a video is.
-std::optional<std::uint64_t> find_video_index(const Json& generation, const std::string& asset_id)
+/// Which result of its work a video is.
+std::optional<std::uint64_t> find_video_index(const Json& work, const std::string& asset_id)
 {
-    for (const Json& asset : get_json_array(generation, "assets")) {
+    for (const Json& asset : get_json_array(work, "assets")) {
         if (get_json_str(asset, "id") != asset_id || get_json_str(asset, "kind") != "output"
             || !get_json_str(asset, "mimeType").starts_with("video/")) {
             continue;
@@ -50,16 +50,16 @@ bool is_empty_array(const Json& value)
 
 }
 
-std::string regeneration_request_id(const Json& generation, const std::string& asset_id)
+std::string regeneration_request_id(const Json& work, const std::string& asset_id)
 {
-    return "h3-2k:" + require_str_field(generation, "id") + ":" + asset_id;
+    return "h3-2k:" + require_str_field(work, "id") + ":" + asset_id;
 }
 
 std::optional<std::string> read_h3_regeneration_source(
-    const Json& generation, const Json& journal, const std::string& asset_id, TimePoint now)
+    const Json& work, const Json& journal, const std::string& asset_id, TimePoint now)
 {
-    if (!qualifies(generation, journal, now)) return std::nullopt;
-    const auto index = find_video_index(generation, asset_id);
+    if (!qualifies(work, journal, now)) return std::nullopt;
+    const auto index = find_video_index(work, asset_id);
     if (!index) return std::nullopt;
 
     const Json& known_ids = get_json_member(journal, "legacyOutputTaskIds");

@@ -10,12 +10,12 @@
 /// one journal for this, since each attempt may cost money.
 
 /// Names that journal: "h3-2k:{generationId}:{assetId}".
-std::string regeneration_request_id(const Json& generation, const std::string& asset_id);
+std::string regeneration_request_id(const Json& work, const std::string& asset_id);
 
 /// The provider's task that made a video of the history; nothing when the video does not qualify. `journal`
-/// is that of its generation.
+/// is that of its work.
 std::optional<std::string> read_h3_regeneration_source(
-    const Json& generation, const Json& journal, const std::string& asset_id, TimePoint now);
+    const Json& work, const Json& journal, const std::string& asset_id, TimePoint now);
 
 /// True when the journal of a new version says that ordering it failed.
 bool is_refused_regeneration(const Json& journal);

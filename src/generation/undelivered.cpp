@@ -4,9 +4,9 @@
 #include "base/error.h"
 #include "generation/binary_response.h"
 #include "generation/handlers.h"
-#include "records/generations.h"
 #include "records/history.h"
 #include "records/journals.h"
+#include "records/own_works.h"
 #include "records/pending_downloads.h"
 #include "records/work_files.h"
 #include "results/find_journal.h"
@@ -31,7 +31,7 @@ std::vector<Json> collect_pending_outputs(const Json& journal)
     return pending;
 }
 
-/// The places among the results of a generation that no file has taken.
+/// The places among the results of a work that no file has taken.
 std::vector<std::uint64_t> list_free_output_positions(
     const std::set<std::uint64_t>& taken, std::uint64_t quantity)
 {
@@ -43,17 +43,17 @@ std::vector<std::uint64_t> list_free_output_positions(
 }
 
 /// Saved results first, then those whose addresses an older version has kept.
-Json build_outputs(const Json& generation, const std::vector<std::string>& urls)
+Json build_outputs(const Json& work, const std::vector<std::string>& urls)
 {
     Json outputs = Json::array();
     std::set<std::uint64_t> taken;
-    for (const Json& asset : get_json_array(generation, "assets")) {
+    for (const Json& asset : get_json_array(work, "assets")) {
         if (get_json_str(asset, "kind") != "output") continue;
         const Json& place = get_json_member(asset, "sortOrder");
         if (const auto number = as_unsigned(place)) taken.insert(*number);
         outputs.push_back({{"index", place}, {"savedAsset", asset}});
     }
-    const std::uint64_t quantity = as_unsigned(get_json_member(generation, "quantity")).value_or(1);
+    const std::uint64_t quantity = as_unsigned(get_json_member(work, "quantity")).value_or(1);
     const auto free = list_free_output_positions(taken, std::min(quantity, max_places));
     if (free.size() < urls.size()) {
         throw ApiError(409, "待下载图片数量与历史记录不一致，原地址已保留");
@@ -64,15 +64,15 @@ Json build_outputs(const Json& generation, const std::vector<std::string>& urls)
     return outputs;
 }
 
-Json build_download_journal(const Json& generation, const std::string& request_id, Json outputs)
+Json build_download_journal(const Json& work, const std::string& request_id, Json outputs)
 {
-    Json journal = generation;
-    journal.update(new_journal(get_json_str(generation, "userId"), request_id));
+    Json journal = work;
+    journal.update(new_journal(get_json_str(work, "userId"), request_id));
     for (const char* key : {"createdAt", "submittedAt"}) {
-        if (get_json_member(generation, key).is_string()) journal["submittedAt"] = generation[key];
+        if (get_json_member(work, key).is_string()) journal["submittedAt"] = work[key];
     }
     journal.update({
-        {"generationId", generation["id"]},
+        {"generationId", work["id"]},
         {"historySaved", true},
         {"legacyPendingDownloads", true},
         {"mediaKind", "image"},
@@ -82,12 +82,12 @@ Json build_download_journal(const Json& generation, const std::string& request_i
     return journal;
 }
 
-/// A journal for the addresses that an older version has kept of this generation, so that they are fetched
+/// A journal for the addresses that an older version has kept of this work, so that they are fetched
 /// like all others.
-Json make_download_journal(AppState& state, const Json& generation)
+Json make_download_journal(AppState& state, const Json& work)
 {
-    const std::string& id = require_str_field(generation, "id");
-    const std::string& user_id = require_str_field(generation, "userId");
+    const std::string& id = require_str_field(work, "id");
+    const std::string& user_id = require_str_field(work, "userId");
     const std::string request_id = "download-recovery:" + id;
 
     const DataLock lock(state);
@@ -99,12 +99,12 @@ Json make_download_journal(AppState& state, const Json& generation)
     if (find_local_user_id(*load_app_data(lock)) != user_id || !load_works(lock)->find(id, user_id)) {
         throw ApiError(404, "生成历史已删除");
     }
-    Json journal = build_download_journal(generation, request_id, build_outputs(generation, urls));
+    Json journal = build_download_journal(work, request_id, build_outputs(work, urls));
     write_new_journal(lock, path, journal);
     return journal;
 }
 
-/// Where the file of a result stands among the files of its generation.
+/// Where the file of a result stands among the files of its work.
 Json file_place(const Json& journal, const Json& output)
 {
     const Json& place = get_json_member(output, "index");
@@ -112,9 +112,9 @@ Json file_place(const Json& journal, const Json& output)
     return index && get_json_str(journal, "mediaKind") == "video" ? Json(video_sort_order(*index)) : place;
 }
 
-const Json& find_output_file(const Json& generation, const Json& place)
+const Json& find_output_file(const Json& work, const Json& place)
 {
-    for (const Json& asset : get_json_array(generation, "assets")) {
+    for (const Json& asset : get_json_array(work, "assets")) {
         if (get_json_str(asset, "kind") == "output" && json_equal(get_json_member(asset, "sortOrder"), place))
             return asset;
     }
@@ -126,9 +126,9 @@ const Json& find_output_file(const Json& generation, const Json& place)
 http::Response handle_pending_downloads_list(AppState& state, const http::Request& request)
 {
     const std::string& id = request.path("id");
-    const Json generation = load_user_generation_with_assets(state, id);
+    const Json work = load_own_work(state, id);
     Json urls = Json::array();
-    if (const auto journal = find_journal_by_generation(state, generation)) {
+    if (const auto journal = find_journal_of_work(state, work)) {
         for (const Json& output : collect_pending_outputs(*journal))
             urls.push_back(output["pendingImageUrl"]);
     } else {
@@ -140,9 +140,9 @@ http::Response handle_pending_downloads_list(AppState& state, const http::Reques
 http::Response handle_pending_downloads_retry(AppState& state, const http::Request& request)
 {
     const Json body = request.json();
-    const Json generation = load_user_generation_with_assets(state, request.path("id"));
-    auto journal = find_journal_by_generation(state, generation);
-    if (!journal) journal = make_download_journal(state, generation);
+    const Json work = load_own_work(state, request.path("id"));
+    auto journal = find_journal_of_work(state, work);
+    if (!journal) journal = make_download_journal(state, work);
 
     const std::vector<Json> pending = collect_pending_outputs(*journal);
     const auto chosen = as_unsigned(get_json_member(body, "index"));

@@ -4,7 +4,7 @@
 #include "history/handlers.h"
 #include "history/view.h"
 #include "records/canvas_flags.h"
-#include "records/canvas_work.h"
+#include "records/canvas_works.h"
 #include "records/make_room.h"
 #include "records/reclaim_canvas.h"
 #include "store/app_data.h"
@@ -32,7 +32,7 @@ http::Response change_canvas(AppState& state, std::string_view id, const Json& p
 std::string remove_from_history(AppState& state, const std::string& id, const std::string& user, Json& record)
 {
     const DataLock lock(state);
-    if (collect_canvas_generation_ids(state, list_user_canvases(state, user)).contains(id)) {
+    if (collect_canvas_work_ids(state, list_user_canvases(state, user)).contains(id)) {
         throw ApiError(409, "作品仍被画布引用，请从画布中删除");
     }
     if (!load_works(lock)->find_live(id, user)) throw make_not_found_error("作品不存在");
@@ -40,13 +40,13 @@ std::string remove_from_history(AppState& state, const std::string& id, const st
     make_room_for_deletion(state);
     // On disk before the rows go: nothing else would know of the files any more.
     record = {{"ownerId", user}, {"requestedBy", user}, {"generationId", id}, {"paths", Json::array()}};
-    add_generation_asset_paths(lock, {id}, record["paths"]);
+    add_work_file_paths(lock, {id}, record["paths"]);
     std::string record_name = write_cleanup_record(lock, record);
-    remove_generations(lock, {id});
+    remove_works(lock, {id});
     return record_name;
 }
 
-http::Response delete_generation(AppState& state, const std::string& id)
+http::Response delete_work(AppState& state, const std::string& id)
 {
     Json record;
     const std::string record_name = remove_from_history(state, id, ensure_local_user(state), record);
@@ -59,7 +59,7 @@ http::Response delete_generation(AppState& state, const std::string& id)
     return http::json(200, {{"ok", true}});
 }
 
-Json load_live_generation(const DataLock& lock, std::string_view id, std::string_view user)
+Json load_live_work(const DataLock& lock, std::string_view id, std::string_view user)
 {
     const SharedWorks works = load_works(lock);
     const Work* const work = works->find_live(id, user);
@@ -67,25 +67,23 @@ Json load_live_generation(const DataLock& lock, std::string_view id, std::string
     return work->record();
 }
 
-http::Response update_generation(AppState& state, std::string_view id, const Json& patch)
+http::Response update_work(AppState& state, std::string_view id, const Json& patch)
 {
     const std::string user = ensure_local_user(state);
     const DataLock lock(state);
-    Json generation = load_live_generation(lock, id, user);
+    Json work = load_live_work(lock, id, user);
     for (const char* key : changeable_keys) {
-        if (patch.is_object() && patch.contains(key)) generation[key] = patch[key];
+        if (patch.is_object() && patch.contains(key)) work[key] = patch[key];
     }
-    change_works(lock, [&](Works& works) { works.put(generation); });
-    const Json view
-        = build_history_entry_view(std::move(generation), *load_works(lock), *load_app_data(lock));
+    change_works(lock, [&](Works& works) { works.put(work); });
+    const Json view = build_history_entry_view(std::move(work), *load_works(lock), *load_app_data(lock));
     return http::json(200, {{"ok", true}, {"generation", view}});
 }
 
 http::Response change_entry(AppState& state, const std::string& id, const Json& patch)
 {
     if (is_canvas(state, id)) return change_canvas(state, id, patch);
-    return get_json_flag(patch, "historyDeleted") ? delete_generation(state, id)
-                                                  : update_generation(state, id, patch);
+    return get_json_flag(patch, "historyDeleted") ? delete_work(state, id) : update_work(state, id, patch);
 }
 
 }

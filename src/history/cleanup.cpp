@@ -51,7 +51,7 @@ void reclaim_deleted_canvases(
     }
 }
 
-void reclaim_deleted_generations(
+void reclaim_deleted_works(
     AppState& state, ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
 {
     try {
@@ -77,7 +77,7 @@ void run_storage_cleanup(AppState& state, const std::string& user_id, const std:
 {
     ReclaimPass pass;
     reclaim_deleted_canvases(state, pass, user_id, stop);
-    reclaim_deleted_generations(state, pass, user_id, stop);
+    reclaim_deleted_works(state, pass, user_id, stop);
 
     auto& schedule = state.shared<CleanupSchedule>();
     const std::lock_guard guard(schedule.mutex);

@@ -7,7 +7,7 @@
 #include "records/reclaim_file.h"
 #include "store/state.h"
 
-/// The files of a deleted generation are named by a record of their own,
+/// The files of a deleted work are named by a record of their own,
 /// "history-storage-cleanup/{uuid}.json", from before its rows leave the application data until the last file
 /// is gone.
 
@@ -15,7 +15,7 @@
 /// root. Throws InternalError.
 std::string write_cleanup_record(const DataLock& lock, const Json& record);
 
-/// Removes the files that a record names, then the record. Does nothing while the generation is still there.
+/// Removes the files that a record names, then the record. Does nothing while the work is still there.
 /// Takes the data lock. Throws ApiError 400 "历史资产回收记录无效，已保留等待核对", and as
 /// reclaim_asset_file; the record then stays.
 void reclaim_history_assets(

@@ -7,7 +7,7 @@
 #include "history/cleanup.h"
 #include "history/handlers.h"
 #include "history/view.h"
-#include "records/canvas_work.h"
+#include "records/canvas_works.h"
 #include "records/canvases.h"
 #include "records/journals.h"
 #include "store/app_data.h"
@@ -92,7 +92,7 @@ bool has_content(const CanvasSummary& canvas)
     return canvas.item_count + canvas.object_count + canvas.node_count > 0;
 }
 
-/// Journals are found by their generation once they have been read.
+/// Journals are found by their work once they have been read.
 struct JournalsRead {
     std::once_flag once;
 };
@@ -105,12 +105,12 @@ bool waits_for_result(const AppState& state, const Work& work)
     return journal && journal->has_undelivered;
 }
 
-GenerationIds collect_works_of_canvases(const AppState& state,
+WorkIds collect_works_of_canvases(const AppState& state,
     std::vector<std::shared_ptr<const CanvasSummary>> canvases, bool are_deleted, UnreadableFiles& unreadable)
 {
     std::erase_if(canvases,
         [&](const auto& canvas) { return get_json_flag(canvas->fields, "historyDeleted") != are_deleted; });
-    return collect_canvas_generation_ids(state, canvases, &unreadable);
+    return collect_canvas_work_ids(state, canvases, &unreadable);
 }
 
 /// The newest first. Only the page itself is brought into order, not what comes after it.
@@ -162,8 +162,8 @@ http::Response list_history(AppState& state, const http::Request& request)
     const SharedWorks works = load_works(lock);
     UnreadableFiles unreadable; // the list of canvases names them
     const auto canvases = list_user_canvases(state, user, DeletedCanvases::included, &unreadable);
-    const GenerationIds used = collect_works_of_canvases(state, canvases, false, unreadable);
-    const GenerationIds gone = collect_works_of_canvases(state, canvases, true, unreadable);
+    const WorkIds used = collect_works_of_canvases(state, canvases, false, unreadable);
+    const WorkIds gone = collect_works_of_canvases(state, canvases, true, unreadable);
     const auto is_listed = [&](const Work& work) {
         return used.contains(work.id) ? waits_for_result(state, work) : !gone.contains(work.id);
     };

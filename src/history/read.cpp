@@ -16,7 +16,7 @@ http::Response get_history_entry(AppState& state, const http::Request& request)
         const CanvasEntryText entry(build_canvas_history_entry(*canvas, items, *document));
         return http::bytes(200, "application/json", entry.before + *canvas.text + entry.after);
     } catch (const InternalError&) {
-        // No canvas of the user that can be shown; the id may be that of a generation.
+        // No canvas of the user that can be shown; the id may be that of a work.
     }
     const SharedWorks works = load_works(lock);
     const Work* const work = works->find_live(id, user);

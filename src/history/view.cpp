@@ -23,16 +23,15 @@ Json build_asset_views(Json views)
 
 }
 
-Json build_history_entry_view(Json generation, const Works& works, const Json& document)
+Json build_history_entry_view(Json work, const Works& works, const Json& document)
 {
-    generation["assets"] = build_asset_views(works.file_records(get_json_str(generation, "id")));
-    const Json* const user
-        = find_by_id(get_json_array(document, "users"), get_json_str(generation, "userId"));
-    generation["ownerName"] = user ? get_json_member(*user, "email") : Json();
-    generation["publicLikeCount"] = 0;
-    generation["publicLikedByMe"] = false;
-    for (const char* key : optional_keys) generation.emplace(key, nullptr);
-    return generation;
+    work["assets"] = build_asset_views(works.file_records(get_json_str(work, "id")));
+    const Json* const user = find_by_id(get_json_array(document, "users"), get_json_str(work, "userId"));
+    work["ownerName"] = user ? get_json_member(*user, "email") : Json();
+    work["publicLikeCount"] = 0;
+    work["publicLikedByMe"] = false;
+    for (const char* key : optional_keys) work.emplace(key, nullptr);
+    return work;
 }
 
 Json build_canvas_history_entry(const Json& canvas, std::size_t item_count, const Json& document)

@@ -7,10 +7,10 @@
 #include "base/json.h"
 #include "store/works.h"
 
-/// Works as the history page gets them: generations and canvases in one shape, that of a generation.
+/// Works and canvases as the history page gets them, in one shape: that of a work.
 
-/// A stored generation with its files and all that the page expects.
-Json build_history_entry_view(Json generation, const Works& works, const Json& document);
+/// A stored work with its files and all that the page expects.
+Json build_history_entry_view(Json work, const Works& works, const Json& document);
 
 /// With null as `aiCanvas`, where the canvas itself belongs. `canvas` needs no `state`.
 Json build_canvas_history_entry(const Json& canvas, std::size_t item_count, const Json& document);

@@ -22,7 +22,7 @@ std::uint64_t count_pixels(std::string_view picture)
     }
 }
 
-/// Lets jobs in as they come, so that small ones do not keep a large one waiting for ever.
+/// Gives slots in the order of the requests, so that small pictures do not keep a large one waiting for ever.
 class Gate {
 public:
     void enter(std::uint64_t pixels)
@@ -31,7 +31,7 @@ public:
         const std::uint64_t ticket = tickets_++;
         changed_.wait(lock, [&] {
             return ticket == admitted_
-                && (jobs_ == 0 || (jobs_ < max_jobs_ && pixels_ + pixels <= max_pixels));
+                && (slots_ == 0 || (slots_ < max_slots_ && pixels_ + pixels <= max_pixels));
         });
         ++admitted_;
         add(pixels);
@@ -46,7 +46,7 @@ public:
     void leave(std::uint64_t pixels)
     {
         const std::lock_guard lock(mutex_);
-        --jobs_;
+        --slots_;
         pixels_ -= pixels;
         changed_.notify_all();
     }
@@ -54,17 +54,17 @@ public:
 private:
     void add(std::uint64_t pixels)
     {
-        ++jobs_;
+        ++slots_;
         pixels_ += pixels;
         changed_.notify_all();
     }
 
-    const std::uint64_t max_jobs_ = std::max(1u, std::thread::hardware_concurrency());
+    const std::uint64_t max_slots_ = std::max(1u, std::thread::hardware_concurrency());
     std::mutex mutex_;
     std::condition_variable changed_;
     std::uint64_t tickets_ = 0;
     std::uint64_t admitted_ = 0;
-    std::uint64_t jobs_ = 0;
+    std::uint64_t slots_ = 0;
     std::uint64_t pixels_ = 0;
 };
 

@@ -4,13 +4,12 @@
 #include <initializer_list>
 #include <string_view>
 
-/// Held while large pictures are decoded and worked on, until only files are left of them. At most as many
-/// jobs run as there are processors, and together they work on no more than 160 million pixels; a larger job
-/// runs alone. The others wait for their turn, so that many requests at once do not fill the memory. Never
-/// hold one while waiting for a service.
+/// Held while large pictures are decoded and worked on, until only files are left of them. There are as many
+/// slots as processors, and together they hold no more than 160 million pixels; a larger picture waits until
+/// it is alone. So many requests at once do not fill the memory. Never hold one while waiting for a service.
 ///
-/// A job that comes to a further picture takes another slot on the same thread. That one is counted but does
-/// not wait, or two jobs could wait for each other.
+/// Whoever comes to a further picture takes another slot on the same thread. That one is counted but not
+/// waited for, or two threads could wait for each other.
 class PictureSlot {
 public:
     /// `pictures` are the files that are decoded. What cannot be read as a picture counts nothing.

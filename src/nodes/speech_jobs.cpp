@@ -171,7 +171,7 @@ Json run_speech_job(
     if (!is_uuid_text(job.request_id)) throw ApiError(400, "语音任务编号无效");
     const SpeechJobRecord record(state, canvas, job.request_id);
     const std::string key = canvas_job_key(get_json_str(canvas, "id"), job.request_id);
-    std::optional<RunningSubmission> running;
+    std::optional<OrderingRequest> running;
     {
         const RecordLock one_at_a_time(state, key);
         write_unwritten(state, record.path());

@@ -21,11 +21,11 @@ SpeechJobRecord::SpeechJobRecord(AppState& state, const Json& canvas, std::strin
 std::optional<Json> SpeechJobRecord::find_result() const
 {
     // Asked before, too: a request that ends meanwhile has written its answer.
-    const bool was_running = is_submission_running(state_, key_);
+    const bool was_running = is_being_ordered(state_, key_);
     const DataLock lock(state_);
     load_edit_canvas(lock, canvas_id_);
     const auto refuse_running = [&] {
-        if (was_running || is_submission_running(state_, key_)) {
+        if (was_running || is_being_ordered(state_, key_)) {
             throw ApiError(409, "此语音任务仍在处理，请稍后查询");
         }
     };

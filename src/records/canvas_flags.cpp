@@ -20,7 +20,7 @@ StoredDocument change_flags(AppState& state, const std::string& user, std::strin
     if (get_json_flag(*stored, "historyDeleted") && get_json_member(patch, "historyDeleted") == false) {
         throw make_not_found_error("作品已删除");
     }
-    if (get_json_flag(patch, "historyDeleted") && check_canvas_pending_jobs(state, canvas_id)) {
+    if (get_json_flag(patch, "historyDeleted") && has_unfinished_work(state, canvas_id)) {
         throw ApiError(409, "画布仍有未完成任务，请等待任务结束后再删除");
     }
 

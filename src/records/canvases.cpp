@@ -47,7 +47,7 @@ CanvasSummary summarize(const Json& canvas, std::size_t text_size)
     summary.node_count = nodes.size();
     for (const Json& node : nodes) {
         const std::string& id = get_json_str(get_json_member(node, "data"), "generationId");
-        if (!id.empty()) summary.node_generation_ids.push_back(id);
+        if (!id.empty()) summary.node_work_ids.push_back(id);
     }
 
     const Json& published = get_json_member(canvas, "published");

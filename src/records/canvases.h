@@ -51,7 +51,7 @@ struct CanvasSummary {
     std::size_t item_count = 0; // of state.items
     std::size_t object_count = 0; // of state.objects
     std::size_t node_count = 0; // of state.dataflow.nodes
-    std::vector<std::string> node_generation_ids; // data.generationId of the nodes
+    std::vector<std::string> node_work_ids; // data.generationId of the nodes
     std::size_t published_item_count = 0;
     Json published_cover; // `assetId` of the first published item that is no "material"
 };

@@ -96,7 +96,7 @@ bool differs_in_time_only(const Json& record, const Json& stored)
 
 }
 
-Json build_generation_history_entry(const Json& journal)
+Json build_work_record(const Json& journal)
 {
     Json record{
         {"id", get_json_member(journal, "generationId")},
@@ -137,8 +137,7 @@ void check_history_takes(const DataLock& lock, const Json& journal)
         throw ApiError(404, "生成历史已删除，不会重新创建");
 }
 
-Json save_generation_history(
-    AppState& state, const Json& journal, const HistoryFiles& files, bool still_expected)
+Json save_work(AppState& state, const Json& journal, const HistoryFiles& files, bool still_expected)
 {
     const std::string& id = require_str_field(journal, "generationId");
     const std::size_t saved = std::ranges::count(files.outputs, false, &OutputFile::is_poster);
@@ -154,7 +153,7 @@ Json save_generation_history(
         assets = works->file_records(id);
     }
 
-    Json record = known.is_null() ? build_generation_history_entry(journal) : known;
+    Json record = known.is_null() ? build_work_record(journal) : known;
     renew(record, journal, history_status(journal, saved, still_expected), now);
     const std::size_t known_files = assets.size();
     add_new_files(assets, journal, files, now);

@@ -11,7 +11,7 @@
 /// `assets` for each of its files.
 
 /// The first record of a generation, from its journal. What later saves renew is still missing.
-Json build_generation_history_entry(const Json& journal);
+Json build_work_record(const Json& journal);
 
 /// A still picture stands right before its video in the order of files.
 constexpr std::uint64_t video_sort_order(std::uint64_t output_index)
@@ -39,11 +39,10 @@ struct HistoryFiles {
     std::vector<OutputFile> outputs;
 };
 
-/// Throws what save_generation_history throws when the history refuses the generation for good.
+/// Throws what save_work throws when the history refuses the generation for good.
 void check_history_takes(const DataLock& lock, const Json& journal);
 
 /// Makes or renews the record of a generation and adds the files that the history does not have yet.
 /// `still_expected`: more may arrive. Returns the record with its `assets`. Takes the data lock. Throws
 /// ApiError: 404 "生成任务无权访问", 404 "生成历史已删除，不会重新创建" and others.
-Json save_generation_history(
-    AppState& state, const Json& journal, const HistoryFiles& files, bool still_expected);
+Json save_work(AppState& state, const Json& journal, const HistoryFiles& files, bool still_expected);

@@ -133,7 +133,7 @@ JournalFacts describe(const std::filesystem::path& path, const Json& journal)
     facts.submitted_at = get_json_str(journal, "submittedAt");
     facts.interrupted = is_journal_interrupted(journal);
     facts.history_saved = get_json_flag(journal, "historySaved");
-    facts.pending_job = !facts.history_saved && is_job_record_pending(journal);
+    facts.is_unfinished = !facts.history_saved && is_job_record_pending(journal);
     facts.has_tasks = !get_json_array(journal, "tasks").empty();
     const Json& outputs = get_json_array(journal, "outputs");
     facts.has_outputs = !outputs.empty();
@@ -181,7 +181,7 @@ private:
 JournalFacts describe_unwritten(const std::filesystem::path& path, const Json& journal)
 {
     JournalFacts facts = describe(path, journal);
-    facts.pending_job = true;
+    facts.is_unfinished = true;
     facts.interrupted = false;
     facts.is_unwritten = true;
     return facts;

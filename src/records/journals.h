@@ -150,7 +150,7 @@ struct JournalFacts {
     std::string submitted_at;
     bool interrupted = false; // is_journal_interrupted
     bool history_saved = false;
-    bool pending_job = false; // its work has not ended by is_job_record_pending, nor is it saved
+    bool is_unfinished = false; // its work has not ended by is_job_record_pending, nor is it saved
     bool has_tasks = false;
     bool has_outputs = false;
     bool has_undelivered = false;

@@ -64,7 +64,7 @@ Json read_cleanup_list(const std::filesystem::path& path)
 
 /// Results as the providers gave them, and pictures that were sent. The journals stay: they know that the
 /// work was deleted.
-void add_journal_files(const AppState& state, const GenerationIds& ids, Json& paths)
+void add_journal_files(const AppState& state, const WorkIds& ids, Json& paths)
 {
     // Few journals still have files beside them, so only those are asked which work they belong to.
     std::map<std::string, bool> is_theirs;
@@ -81,11 +81,11 @@ void add_journal_files(const AppState& state, const GenerationIds& ids, Json& pa
 }
 
 /// The works of the user that the canvas's own picture edits have produced and no other canvas uses.
-GenerationIds find_orphaned_generations(
+WorkIds find_orphaned_works(
     const AppState& state, const Works& works, std::string_view user_id, const Json& canvas)
 {
-    const GenerationIds used = collect_canvas_generation_ids(state, list_user_canvases(state, user_id));
-    GenerationIds orphans = collect_job_generation_ids(state, canvas);
+    const WorkIds used = collect_canvas_work_ids(state, list_user_canvases(state, user_id));
+    WorkIds orphans = collect_job_work_ids(state, canvas);
     std::erase_if(
         orphans, [&](const std::string& id) { return used.contains(id) || !works.find(id, user_id); });
     return orphans;
@@ -93,11 +93,11 @@ GenerationIds find_orphaned_generations(
 
 /// The files stand in the list before their records go: nothing else would know of them any more.
 void hand_over_to_list(
-    const DataLock& lock, const GenerationIds& ids, const std::filesystem::path& list_path, Json& list)
+    const DataLock& lock, const WorkIds& ids, const std::filesystem::path& list_path, Json& list)
 {
-    add_generation_asset_paths(lock, ids, list);
+    add_work_file_paths(lock, ids, list);
     write_json_file(list_path, list);
-    remove_generations(lock, ids);
+    remove_works(lock, ids);
 }
 
 }
@@ -109,7 +109,7 @@ void reclaim_deleted_canvas_storage(
     prepare_asset_folder(state, assets);
     const DataLock lock(state);
     const StoredDocument stored = load_owned_canvas(state, canvas_id, user_id, DeletedCanvases::included);
-    if (!get_json_flag(*stored, "historyDeleted") || check_canvas_pending_jobs(state, canvas_id)) return;
+    if (!get_json_flag(*stored, "historyDeleted") || has_unfinished_work(state, canvas_id)) return;
 
     Json canvas = *stored;
     const auto mark = [&](const char* key, bool value) {
@@ -124,14 +124,14 @@ void reclaim_deleted_canvas_storage(
     const std::string list_name = data_names::of_canvas(canvas_id, "storage-cleanup.json");
     const auto list_path = data_path(state, list_name);
     Json list = read_cleanup_list(list_path);
-    const GenerationIds orphans = find_orphaned_generations(state, *load_works(lock), user_id, canvas);
+    const WorkIds orphans = find_orphaned_works(state, *load_works(lock), user_id, canvas);
     if (!orphans.empty()) hand_over_to_list(lock, orphans, list_path, list);
     for (const Json& path : list) reclaim_asset_file(lock, pass, path.get_ref<const std::string&>());
     remove_data_file(state, list_name);
     mark("storageCleanupComplete", true);
 }
 
-void add_generation_asset_paths(const DataLock& lock, const GenerationIds& ids, Json& paths)
+void add_work_file_paths(const DataLock& lock, const WorkIds& ids, Json& paths)
 {
     add_journal_files(lock.state(), ids, paths);
     const SharedWorks works = load_works(lock);
@@ -145,7 +145,7 @@ void add_generation_asset_paths(const DataLock& lock, const GenerationIds& ids, 
     }
 }
 
-void remove_generations(const DataLock& lock, const GenerationIds& ids)
+void remove_works(const DataLock& lock, const WorkIds& ids)
 {
     const auto remove = [&](Works& works) { works.remove(ids); };
     const SharedJson stored = load_app_data(lock);

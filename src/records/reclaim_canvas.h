@@ -3,7 +3,7 @@
 #include <string_view>
 
 #include "base/json.h"
-#include "records/canvas_work.h"
+#include "records/canvas_works.h"
 #include "records/reclaim_file.h"
 
 /// Gives back what a deleted canvas still holds: the files of its `assets` folder, and the works that only
@@ -13,10 +13,10 @@
 void reclaim_deleted_canvas_storage(
     AppState& state, ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id);
 
-/// Adds to a list of texts what lies beside the journals of generations, then their stored files, in the
+/// Adds to a list of texts what lies beside the journals of works, then their stored files, in the
 /// order of their records and each once. Throws InternalError.
-void add_generation_asset_paths(const DataLock& lock, const GenerationIds& ids, Json& paths);
+void add_work_file_paths(const DataLock& lock, const WorkIds& ids, Json& paths);
 
-/// Takes the records of generations out of the application data, with all that belongs to them. Throws
+/// Takes the records of works out of the application data, with all that belongs to them. Throws
 /// InternalError.
-void remove_generations(const DataLock& lock, const GenerationIds& ids);
+void remove_works(const DataLock& lock, const WorkIds& ids);

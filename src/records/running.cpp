@@ -12,14 +12,14 @@ struct RunningKeys {
 
 }
 
-bool is_submission_running(const AppState& state, const std::string& key)
+bool is_being_ordered(const AppState& state, const std::string& key)
 {
     auto& running = state.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
     return running.is_stopped.contains(key);
 }
 
-void stop_submission(const AppState& state, const std::string& key)
+void stop_ordering(const AppState& state, const std::string& key)
 {
     auto& running = state.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
@@ -27,7 +27,7 @@ void stop_submission(const AppState& state, const std::string& key)
     if (known != running.is_stopped.end()) known->second = true;
 }
 
-RunningSubmission::RunningSubmission(const AppState& state, std::string key)
+OrderingRequest::OrderingRequest(const AppState& state, std::string key)
     : state_(state)
     , key_(std::move(key))
 {
@@ -36,19 +36,19 @@ RunningSubmission::RunningSubmission(const AppState& state, std::string key)
     entered_ = running.is_stopped.try_emplace(key_, false).second;
 }
 
-RunningSubmission::~RunningSubmission()
+OrderingRequest::~OrderingRequest()
 {
     leave();
 }
 
-bool RunningSubmission::is_stopped() const
+bool OrderingRequest::is_stopped() const
 {
     auto& running = state_.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
     return running.is_stopped.at(key_);
 }
 
-void RunningSubmission::leave()
+void OrderingRequest::leave()
 {
     if (!entered_) return;
     auto& running = state_.shared<RunningKeys>();

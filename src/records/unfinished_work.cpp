@@ -39,7 +39,7 @@ bool may_still_deliver(const AppState& state, const JournalFacts& journal)
         return false;
     }
     if (is_older_than_a_day(journal.submitted_at)) return false;
-    return !journal.interrupted || is_submission_running(state, journal.path.stem());
+    return !journal.interrupted || is_being_ordered(state, journal.path.stem());
 }
 
 /// False when the generation that the edit wanted has brought nothing and will not.
@@ -58,7 +58,7 @@ bool is_awaited(const AppState& state, const fs::path& file, const Json& record)
     const fs::path folder = file.parent_path();
     if (folder.filename() == "dataflow-jobs") {
         const std::string canvas_id = folder.parent_path().filename();
-        return is_submission_running(state, canvas_job_key(canvas_id, file.stem().native()));
+        return is_being_ordered(state, canvas_job_key(canvas_id, file.stem().native()));
     }
     const std::string& ordered_at = get_json_str(record, "submissionStartedAt");
     if (is_older_than_a_day(ordered_at.empty() ? get_json_str(record, "createdAt") : ordered_at))
@@ -147,14 +147,14 @@ std::uint32_t count_unfinished_work(const DataLock& lock)
     }
     for (const std::string_view folder : {data_names::journals, data_names::older_video_journals}) {
         for (const JournalFacts& journal : list_journal_facts(state, folder)) {
-            if ((journal.pending_job || !journal.problem.empty()) && may_still_deliver(state, journal))
+            if ((journal.is_unfinished || !journal.problem.empty()) && may_still_deliver(state, journal))
                 ++count;
         }
     }
     return count;
 }
 
-bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id)
+bool has_unfinished_work(const AppState& state, std::string_view canvas_id)
 {
     const fs::path canvases = data_path(state, data_names::canvases);
     if (count_jobs(state, canvases / canvas_id, does_job_record_hold_canvas) > 0) return true;
@@ -178,8 +178,8 @@ std::vector<JournalFacts> list_awaited_generations(const AppState& state)
 {
     std::vector<JournalFacts> journals = list_journal_facts(state, data_names::journals);
     std::erase_if(journals, [&](const JournalFacts& journal) {
-        return !journal.valid || !journal.pending_job || !may_still_deliver(state, journal)
-            || is_submission_running(state, journal.path.stem());
+        return !journal.valid || !journal.is_unfinished || !may_still_deliver(state, journal)
+            || is_being_ordered(state, journal.path.stem());
     });
     return journals;
 }

@@ -24,7 +24,7 @@ std::uint32_t count_unfinished_work(const DataLock& lock);
 /// True while work on the canvas is unfinished: an edit, an outpainting, speech or a generation that names
 /// it. Takes no lock; a caller that acts on the answer holds it. Throws InternalError when a record cannot
 /// be read.
-bool check_canvas_pending_jobs(const AppState& state, std::string_view canvas_id);
+bool has_unfinished_work(const AppState& state, std::string_view canvas_id);
 
 /// The ids of the pictures and films of the last day whose order was not cut off: each is being made, or has
 /// ended. Takes no lock. Throws InternalError when the journals cannot be listed.

@@ -28,7 +28,7 @@ bool is_below(const std::filesystem::path& path, const std::filesystem::path& fo
     return std::mismatch(path.begin(), path.end(), folder.begin(), folder.end()).second == folder.end();
 }
 
-void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes)
+void save_work_file(const AppState& state, std::string_view relative_path, std::string_view bytes)
 {
     const std::filesystem::path path = data_path(state, relative_path);
     describe_failure("无法创建素材目录", [&] { create_folders(path.parent_path()); });
@@ -63,7 +63,7 @@ void share_stored_file(const std::filesystem::path& file, const std::filesystem:
     if (failure) write_file(target, describe_failure("生成素材无法读取", [&] { return read_file(file); }));
 }
 
-void share_generation_asset(const AppState& state, std::string_view file_path, std::string_view relative_path)
+void share_work_file(const AppState& state, std::string_view file_path, std::string_view relative_path)
 {
     const std::filesystem::path target = data_path(state, relative_path);
     describe_failure("无法创建素材目录", [&] { create_folders(target.parent_path()); });

@@ -10,7 +10,7 @@
 /// one never changes.
 
 /// Writes a file of a work beside its final place and moves it there. Throws InternalError.
-void save_generation_asset(const AppState& state, std::string_view relative_path, std::string_view bytes);
+void save_work_file(const AppState& state, std::string_view relative_path, std::string_view bytes);
 
 /// Gives a stored file a second name, so that either can be deleted without the other. It never changes, so
 /// both share their bytes where the file system can do that; else they are copied. `target` is free. Throws
@@ -18,8 +18,7 @@ void save_generation_asset(const AppState& state, std::string_view relative_path
 void share_stored_file(const std::filesystem::path& file, const std::filesystem::path& target);
 
 /// The same for the name of a new file of a work.
-void share_generation_asset(
-    const AppState& state, std::string_view file_path, std::string_view relative_path);
+void share_work_file(const AppState& state, std::string_view file_path, std::string_view relative_path);
 
 /// By components: a folder "data2" beside "data" does not lie in it.
 bool is_below(const std::filesystem::path& path, const std::filesystem::path& folder);

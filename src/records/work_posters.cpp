@@ -70,7 +70,7 @@ Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
 {
     const ImageSize size = check_image_decodes(poster_jpeg, large_pixel_cap);
     const std::string path = data_names::new_generated("jpg");
-    save_generation_asset(state, path, poster_jpeg);
+    save_work_file(state, path, poster_jpeg);
     return {{"filePath", path}, {"mimeType", "image/jpeg"}, {"width", size.width}, {"height", size.height}};
 }
 

@@ -161,7 +161,7 @@ std::string fetch_result(AppState& state, Json& journal, Json& output, const Fet
             } catch (const InternalError& error) {
                 return error.full_text();
             }
-            save_generation_asset(state, path, bytes);
+            save_work_file(state, path, bytes);
         }
         output["provisionalPath"] = path;
     } catch (const InternalError& error) {

@@ -30,7 +30,7 @@ void put_into_source(AppState& state, const Json& journal, const std::string& pa
     const Json& edit = get_json_member(journal, "localEdit");
     if (!edit.is_object()) return;
     const std::string source = read_asset_file(state, require_str_field(journal, "localSourcePath"));
-    save_generation_asset(state, patch_path, result.png);
+    save_work_file(state, patch_path, result.png);
     result.patch = {{"kind", "input"}, {"mimeType", "image/png"}, {"filePath", patch_path}, {"sortOrder", 1},
         {"width", result.size.width}, {"height", result.size.height}};
     result.png = composite_local_edit_patch(source, result.png, edit, edit);

@@ -19,10 +19,10 @@ bool has_journal_name(const std::filesystem::path& path)
 
 }
 
-std::optional<Json> find_journal_by_generation(AppState& state, const Json& generation)
+std::optional<Json> find_journal_of_work(AppState& state, const Json& work)
 {
-    const std::string& user_id = require_str_field(generation, "userId");
-    const std::string& id = require_str_field(generation, "id");
+    const std::string& user_id = require_str_field(work, "userId");
+    const std::string& id = require_str_field(work, "id");
     auto imported = import_legacy_h3_task(state, user_id, [&](const Json& entry) {
         return get_json_str(entry, "generationId") == id || get_json_str(entry, "plannedGenerationId") == id;
     });

@@ -5,6 +5,6 @@
 #include "base/json.h"
 #include "store/state.h"
 
-/// The journal of a generation of the history; nothing when there is none. Takes the data lock. Throws
+/// The journal of a work of the history; nothing when there is none. Takes the data lock. Throws
 /// InternalError when a journal that cannot be read comes before it.
-std::optional<Json> find_journal_by_generation(AppState& state, const Json& generation);
+std::optional<Json> find_journal_of_work(AppState& state, const Json& work);

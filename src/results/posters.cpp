@@ -18,9 +18,9 @@ std::optional<Json> make_video_poster(AppState& state, const std::string& video_
     }
 }
 
-bool add_missing_posters(AppState& state, const Json& generation)
+bool add_missing_posters(AppState& state, const Json& work)
 {
-    const Json& assets = get_json_array(generation, "assets");
+    const Json& assets = get_json_array(work, "assets");
     bool added = false;
     for (const Json& asset : assets) {
         if (get_json_str(asset, "kind") != "output" || !get_json_str(asset, "mimeType").starts_with("video/")

@@ -8,9 +8,9 @@
 #include "providers/call.h"
 #include "providers/outputs.h"
 #include "records/canvases.h"
-#include "records/generations.h"
 #include "records/jobs.h"
 #include "records/journals.h"
+#include "records/own_works.h"
 #include "records/record_lock.h"
 #include "records/running.h"
 #include "results/download.h"
@@ -40,9 +40,9 @@ void forget_unsent(AppState& state, const Json& journal)
 Json answer_from_history(AppState& state, const Json& journal)
 {
     const std::string& id = require_str_field(journal, "generationId");
-    Json generation = load_user_generation_with_assets(state, id);
-    if (add_missing_posters(state, generation)) generation = load_user_generation_with_assets(state, id);
-    return {{"state", "completed"}, {"generation", std::move(generation)},
+    Json work = load_own_work(state, id);
+    if (add_missing_posters(state, work)) work = load_own_work(state, id);
+    return {{"state", "completed"}, {"generation", std::move(work)},
         {"clientRequestId", journal["requestId"]}, {"errors", get_json_member(journal, "errors")}};
 }
 
@@ -228,9 +228,8 @@ private:
         journal_["historySaved"] = true;
         if (save_journal()) remove_fetched_files(state_, journal_);
         if (!saved.refusal.empty()) throw ApiError(400, saved.refusal);
-        return {{"state", task_running_ ? "pending" : "completed"},
-            {"generation", std::move(saved.generation)}, {"clientRequestId", journal_["requestId"]},
-            {"errors", get_json_member(journal_, "errors")},
+        return {{"state", task_running_ ? "pending" : "completed"}, {"generation", std::move(saved.work)},
+            {"clientRequestId", journal_["requestId"]}, {"errors", get_json_member(journal_, "errors")},
             {"deliveredCount",
                 count([](const Json& output) { return get_json_member(output, "savedAsset").is_object(); })},
             {"pendingDownloadCount", count(is_output_undelivered)},
@@ -244,7 +243,7 @@ private:
     std::optional<ApiError> unasked_; // the first reason why somebody could not be asked at all
 };
 
-Json advance(AppState& state, Json& journal, bool is_submitting)
+Json advance(AppState& state, Json& journal, bool is_ordering)
 {
     if (get_json_str(journal, "state") == "finalized" && get_json_flag(journal, "historySaved")) {
         return answer_from_history(state, journal);
@@ -255,7 +254,7 @@ Json advance(AppState& state, Json& journal, bool is_submitting)
     }
     const Json& canvas_id = get_json_member(journal, "aiCanvasId");
     if (canvas_id.is_string()) load_edit_canvas(state, canvas_id.get<std::string>());
-    if (is_submitting) return nothing_delivered_answer(journal);
+    if (is_ordering) return nothing_delivered_answer(journal);
     return Recovery(state, journal).run();
 }
 
@@ -279,7 +278,7 @@ Json recover_generation(AppState& state, Json journal)
     const std::string key = require_str_field(journal, "key");
     const RecordLock lock(state, key);
     // Asked first: the journal of a run that ends in between would be older than its last one.
-    const bool is_submitting = is_submission_running(state, key);
+    const bool is_ordering = is_being_ordered(state, key);
     auto stored = load_generation_journal(
         state, require_str_field(journal, "userId"), require_str_field(journal, "requestId"));
     if (stored) journal = std::move(*stored);
@@ -287,12 +286,12 @@ Json recover_generation(AppState& state, Json journal)
     try {
         write_unwritten(state,
             resolve_journal_path(state, get_json_str(journal, "userId"), get_json_str(journal, "requestId")));
-        return advance(state, journal, is_submitting);
+        return advance(state, journal, is_ordering);
     } catch (const InternalError& error) {
         if (!is_disk_refusal(error)) throw;
         // Nothing is lost: the results are in the journal, and that is in memory if need be.
         journal["lastRecoveryError"] = "磁盘暂时无法写入，结果已保留，将自动重试：" + error.full_text();
-        if (!is_submitting) save_generation_journal(state, journal); // else who orders has a newer one
+        if (!is_ordering) save_generation_journal(state, journal); // else who orders has a newer one
         return nothing_delivered_answer(journal);
     }
 }

@@ -111,9 +111,9 @@ private:
         std::error_code ignored; // mostly there is none
         std::filesystem::remove(data_path(state_, path), ignored);
         if (const auto whole = repack(fetched))
-            save_generation_asset(state_, path, *whole);
+            save_work_file(state_, path, *whole);
         else
-            share_generation_asset(state_, fetched, path);
+            share_work_file(state_, fetched, path);
         note_stored(output, path, "video/mp4");
     }
 
@@ -146,7 +146,7 @@ private:
         }
         if (!result.patch.is_null()) journal_["inputAssets"].push_back(std::move(result.patch));
         const std::string path = stored_path("generated", index, "png");
-        save_generation_asset(state_, path, result.png);
+        save_work_file(state_, path, result.png);
         note_stored(output, path, "image/png");
         output["savedAsset"].update({{"width", result.size.width}, {"height", result.size.height},
             {"precisionComposite", result.pasted_back}});
@@ -213,8 +213,7 @@ SavedResults save_recovered_outputs(AppState& state, Json& journal, bool still_e
         still_expected = true;
     }
     if (get_json_str(journal, "mediaKind") == "video") add_posters(state, journal["outputs"]);
-    return SavedResults{
-        save_generation_history(state, journal, collect_files(journal), still_expected), results.refusal};
+    return SavedResults{save_work(state, journal, collect_files(journal), still_expected), results.refusal};
 }
 
 void remove_fetched_files(const AppState& state, const Json& journal)

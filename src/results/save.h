@@ -6,11 +6,11 @@
 #include "store/state.h"
 
 struct SavedResults {
-    Json generation; // the record of the history with its `assets`
+    Json work; // the record of the history with its `assets`
     std::string refusal; // why an edit could not be put back into its source; empty when it was
 };
 
-/// Stores every fetched result of a journal as a file of the history, with the record of the generation.
+/// Stores every fetched result of a journal as a file of the history, with the record of the work.
 /// `still_expected`: more may arrive later, and the record is then "partial". The journal is saved when its
 /// results are stored and the history is not: so the next call finds them. What changes then is left to the
 /// caller. A stored result that is no picture any more waits to be fetched again. Throws

@@ -16,10 +16,10 @@ using Clock = std::chrono::steady_clock;
 /// More of a body than that is left to its handler.
 constexpr std::size_t max_kept = 1 << 20;
 
-/// A request that is worked on apart from its connection.
-class Work {
+/// A request that is answered apart from its connection.
+class LongCall {
 public:
-    explicit Work(std::chrono::milliseconds forgotten_after)
+    explicit LongCall(std::chrono::milliseconds forgotten_after)
         : forgotten_after_(forgotten_after)
     {
     }
@@ -79,10 +79,10 @@ private:
 /// The body of a request whose connection may be taken away as soon as all of it has arrived.
 class DetachableBody : public http::BodySource {
 public:
-    DetachableBody(std::shared_ptr<http::BodySource> connection, std::weak_ptr<Work> work)
+    DetachableBody(std::shared_ptr<http::BodySource> connection, std::weak_ptr<LongCall> call)
         : length_(connection->length())
         , connection_(std::move(connection))
-        , work_(std::move(work))
+        , call_(std::move(call))
     {
     }
 
@@ -104,8 +104,8 @@ public:
     {
         const std::lock_guard lock(mutex_);
         if (connection_) return connection_->client_gone();
-        const auto work = work_.lock();
-        return !work || work->is_forgotten();
+        const auto call = call_.lock();
+        return !call || call->is_forgotten();
     }
 
     Clock::time_point last_read() const
@@ -136,39 +136,39 @@ private:
     const std::optional<std::uint64_t> length_;
     mutable std::mutex mutex_;
     std::shared_ptr<http::BodySource> connection_;
-    std::weak_ptr<Work> work_;
+    std::weak_ptr<LongCall> call_;
     std::string kept_;
     std::size_t position_ = 0;
     std::optional<http::Refusal> refusal_; // the body broke off after what is kept
     Clock::time_point last_read_ = Clock::now();
 };
 
-/// Work whose answer is asked for later, by its id.
+/// Calls whose answer is asked for later, by their ids.
 class LaterAnswers {
 public:
-    void add(const std::string& id, std::shared_ptr<Work> work)
+    void add(const std::string& id, std::shared_ptr<LongCall> call)
     {
         const std::lock_guard lock(mutex_);
         drop_forgotten();
-        works_.emplace(id, std::move(work));
+        calls_.emplace(id, std::move(call));
     }
 
-    std::shared_ptr<Work> find(const std::string& id)
+    std::shared_ptr<LongCall> find(const std::string& id)
     {
         const std::lock_guard lock(mutex_);
         drop_forgotten();
-        const auto found = works_.find(id);
-        return found == works_.end() ? nullptr : found->second;
+        const auto found = calls_.find(id);
+        return found == calls_.end() ? nullptr : found->second;
     }
 
 private:
     void drop_forgotten()
     {
-        std::erase_if(works_, [](const auto& entry) { return entry.second->is_forgotten(); });
+        std::erase_if(calls_, [](const auto& entry) { return entry.second->is_forgotten(); });
     }
 
     std::mutex mutex_;
-    std::unordered_map<std::string, std::shared_ptr<Work>> works_;
+    std::unordered_map<std::string, std::shared_ptr<LongCall>> calls_;
 };
 
 http::Response not_yet(const std::string& id)
@@ -191,12 +191,12 @@ http::Response answer_surely(const AnswerRequest& answer, http::Request& request
     }
 }
 
-http::Response keep_for_later(AppState& state, std::shared_ptr<Work> work)
+http::Response keep_for_later(AppState& state, std::shared_ptr<LongCall> call)
 {
-    work->count(state);
-    work->ask();
+    call->count(state);
+    call->ask();
     const std::string id = new_uuid();
-    state.shared<LaterAnswers>().add(id, std::move(work));
+    state.shared<LaterAnswers>().add(id, std::move(call));
     return not_yet(id);
 }
 
@@ -208,33 +208,33 @@ http::Response answer_in_time(AppState& state, http::Request& request, const Ans
     const auto preference = request.headers().get("prefer");
     if (!preference || preference->find("respond-async") == std::string_view::npos) return answer(request);
 
-    const auto work = std::make_shared<Work>(forgotten_after);
-    const auto body = std::make_shared<DetachableBody>(request.source(), work);
+    const auto call = std::make_shared<LongCall>(forgotten_after);
+    const auto body = std::make_shared<DetachableBody>(request.source(), call);
     const auto apart
         = std::make_shared<http::Request>(request.method(), request.target(), request.headers(), body);
     const bool started = state.background.start(
-        [work, apart, &answer](std::stop_token) { work->finish(answer_surely(answer, *apart)); });
+        [call, apart, &answer](std::stop_token) { call->finish(answer_surely(answer, *apart)); });
     if (!started) return answer(request);
 
     for (;;) {
         const auto time = body->last_read() + patience;
-        if (auto response = work->wait_until(time)) return std::move(*response);
+        if (auto response = call->wait_until(time)) return std::move(*response);
         if (body->last_read() + patience <= Clock::now() && body->detach()) break;
     }
-    return keep_for_later(state, work);
+    return keep_for_later(state, call);
 }
 
 http::Response get_later_answer(AppState& state, const http::Request& request)
 {
     const std::string& id = request.path("id");
-    const std::shared_ptr<Work> work = state.shared<LaterAnswers>().find(id);
-    if (!work) throw ApiError(404, "此请求的结果已不在，请核对原任务");
-    auto response = work->ask();
+    const std::shared_ptr<LongCall> call = state.shared<LaterAnswers>().find(id);
+    if (!call) throw ApiError(404, "此请求的结果已不在，请核对原任务");
+    auto response = call->ask();
     return response ? std::move(*response) : not_yet(id);
 }
 
 http::Response forget_later_answer(AppState& state, const http::Request& request)
 {
-    if (const auto work = state.shared<LaterAnswers>().find(request.path("id"))) work->forget();
+    if (const auto call = state.shared<LaterAnswers>().find(request.path("id"))) call->forget();
     return http::json(200, Json::object());
 }

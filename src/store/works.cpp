@@ -143,7 +143,7 @@ void Works::put_files(std::string_view work_id, const Json& files)
     for (const Json& file : files) add_file(file);
 }
 
-void Works::remove(const GenerationIds& ids)
+void Works::remove(const WorkIds& ids)
 {
     std::vector<const Work*> works;
     for (const std::string& id : ids)
@@ -152,7 +152,7 @@ void Works::remove(const GenerationIds& ids)
     remove_files(ids);
 }
 
-void Works::remove_files(const GenerationIds& work_ids)
+void Works::remove_files(const WorkIds& work_ids)
 {
     std::vector<const WorkFile*> files;
     for (const std::string& id : work_ids) std::ranges::copy(files_of(id), std::back_inserter(files));

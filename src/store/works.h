@@ -41,7 +41,7 @@ struct WorkFile {
 };
 
 /// The ids of works.
-using GenerationIds = std::set<std::string, std::less<>>;
+using WorkIds = std::set<std::string, std::less<>>;
 
 /// Both lists in the order of the file. Those who hold them as SharedWorks may read them without the data
 /// lock: others see later changes, they do not.
@@ -66,7 +66,7 @@ public:
     /// These take the place of all files of a work.
     void put_files(std::string_view work_id, const Json& files);
     /// With their files.
-    void remove(const GenerationIds& ids);
+    void remove(const WorkIds& ids);
 
     /// Take the place of a list: the scanner passes over the array, whose text `owner` holds.
     void read_works(JsonScanner& scanner, std::shared_ptr<const std::string> owner);
@@ -78,7 +78,7 @@ public:
     std::vector<std::string_view> files_text() const;
 
 private:
-    void remove_files(const GenerationIds& work_ids);
+    void remove_files(const WorkIds& work_ids);
     std::shared_ptr<const std::string> keep(std::string text);
     std::string_view read_text(std::string_view value);
     std::string_view read_user(std::string_view value);

@@ -161,11 +161,11 @@ TEST_F(LegacyImport, ADraftWithOneSelectionIsOneRegion)
         {"id":"second","kind":"input","sortOrder":1}])");
     const Json work = parse_json(R"({"id":"g","prompt":"p","modelId":"m",
         "localEdit":{"regions":[],"selection":{"x":1},"referenceSortOrders":[1,7]}})");
-    EXPECT_EQ(legacy_regions_from_generation(work, files),
+    EXPECT_EQ(legacy_regions_of_work(work, files),
         parse_json(R"([{"label":"旧矩形选区","selection":{"x":1},"context":null,"prompt":"p","modelId":"m",
             "patchSortOrder":1,"referenceSortOrders":[1,7],"patchAssetId":"patch",
             "references":[{"assetId":"patch"},{"assetId":null}],"versions":[]}])"));
-    EXPECT_EQ(legacy_regions_from_generation(nullptr, files), Json::array());
+    EXPECT_EQ(legacy_regions_of_work(nullptr, files), Json::array());
 }
 
 }

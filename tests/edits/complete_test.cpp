@@ -12,7 +12,7 @@ struct Completion : EditApi {
     {
         request = get_json_str(post("jobs", order(changes)).body["job"], "requestId");
         const std::string path = "generated/" + generation + ".png";
-        save_generation_asset(state, path, encode_png(result));
+        save_work_file(state, path, encode_png(result));
         Json asset{{"id", new_uuid()}, {"generationId", generation}, {"kind", "output"},
             {"mimeType", "image/png"}, {"filePath", path}};
         asset.update(output);

@@ -10,7 +10,7 @@
 #include "http/router.h"
 #include "image/decode.h"
 #include "image/encode.h"
-#include "records/generations.h"
+#include "records/own_works.h"
 #include "records/work_files.h"
 #include "support/app_data.h"
 #include "support/canvas.h"
@@ -31,7 +31,7 @@ struct Composing : testing::Test {
     Composing()
     {
         router.add(edits_routes());
-        save_generation_asset(state, "uploads/source.png", encode_png(Image(100, 40, white)));
+        save_work_file(state, "uploads/source.png", encode_png(Image(100, 40, white)));
     }
 
     /// Stores a generation as it is after its patch has come, and returns its id.
@@ -48,7 +48,7 @@ struct Composing : testing::Test {
         works.push_back(generation);
         add_file(id, "input", 0, "uploads/source.png");
         const std::string patch = "uploads/" + id + ".png";
-        save_generation_asset(state, patch, encode_png(Image(20, 20, colour)));
+        save_work_file(state, patch, encode_png(Image(20, 20, colour)));
         add_file(id, "input", 1, patch);
         add_file(id, "output", 0, "generated/" + id + ".png");
         store();
@@ -81,7 +81,7 @@ struct Composing : testing::Test {
         return generation;
     }
 
-    Json stored(const std::string& id) { return load_user_generation_with_assets(state, id); }
+    Json stored(const std::string& id) { return load_own_work(state, id); }
 
     Image read_picture(const Json& file)
     {
@@ -180,7 +180,7 @@ TEST_F(Composing, KeepsRegionsWithTheirVersions)
 {
     const std::string first = put_edit(red, rect(0, 0, 20, 20));
     const std::string second = put_edit(green, rect(40, 0, 20, 20), {{"referenceSortOrders", {2}}});
-    save_generation_asset(state, "uploads/reference.png", encode_png(Image(2, 2, 0x010203FF)));
+    save_work_file(state, "uploads/reference.png", encode_png(Image(2, 2, 0x010203FF)));
     add_file(second, "input", 2, "uploads/reference.png");
     const std::string third = put_edit(blue, rect(40, 0, 20, 20), {}, {{"isPublished", true}});
 

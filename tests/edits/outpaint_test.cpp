@@ -114,7 +114,7 @@ TEST_F(Outpainting, ATaskIsKnownEvenIfItsNumberCannotBeWritten)
     share.go_away();
     EXPECT_EQ(answer.get().body["task"]["status"], "running");
     share.come_back();
-    EXPECT_TRUE(check_canvas_pending_jobs(state, get_json_str(canvas, "id")));
+    EXPECT_TRUE(has_unfinished_work(state, get_json_str(canvas, "id")));
     EXPECT_EQ(record(order)["providerTaskId"], "t");
     write_unwritten(state);
     EXPECT_EQ(count_unwritten(state, state.data_root), 0u);
@@ -168,7 +168,7 @@ TEST_F(Outpainting, AnOrderThatWasCutOffIsUnknown)
         {{"canvasId", canvas["id"]}, {"ownerId", state.user}, {"requestId", order["requestId"]},
             {"status", "preparing"}});
     {
-        const RunningSubmission submission(state, canvas_job_key(record(order)));
+        const OrderingRequest submission(state, canvas_job_key(record(order)));
         EXPECT_EQ(ask(order).body["task"]["status"], "preparing");
     }
     const Json task = ask(order).body["task"];

@@ -40,8 +40,8 @@ protected:
 
 TEST_F(DataflowResults, BecomeAssetsOfTheCanvas)
 {
-    save_generation_asset(state, "generated/a.png", "a picture");
-    save_generation_asset(state, "videos/b.mp4", "a video");
+    save_work_file(state, "generated/a.png", "a picture");
+    save_work_file(state, "videos/b.mp4", "a video");
     put_work({{{"filePath", "generated\\a.png"}, {"mimeType", "image/png"}, {"sortOrder", 0}},
         {{"filePath", "uploads/c.png"}, {"mimeType", "image/png"}, {"kind", "input"}, {"sortOrder", 2}},
         {{"filePath", "generated/still.jpg"}, {"mimeType", "image/jpeg"}, {"sortOrder", 2}},
@@ -72,7 +72,7 @@ TEST_F(DataflowResults, FinishOutpaintings)
 {
     const Json source = save_edit_asset(state, canvas, encode_png(Image(500, 500, 0xFF0000FF)), "image/png");
     Json outpaint{{"sourceAssetId", source["id"]}, {"left", 250}, {"right", 250}, {"top", 0}, {"bottom", 0}};
-    save_generation_asset(state, "generated/a.png", encode_png(Image(1536, 1024, 0x00FF00FF)));
+    save_work_file(state, "generated/a.png", encode_png(Image(1536, 1024, 0x00FF00FF)));
     put_work({{{"filePath", "generated/a.png"}, {"mimeType", "image/png"}}});
 
     outpaint["mode"] = "preview";
@@ -91,7 +91,7 @@ TEST_F(DataflowResults, FinishOutpaintings)
     EXPECT_EQ(adopted["height"], 500);
     EXPECT_EQ(adopted["assets"].size(), 1u);
 
-    save_generation_asset(state, "generated/b.jpg", encode_jpeg(Image(300, 200, 0x00FF00FF), 90));
+    save_work_file(state, "generated/b.jpg", encode_jpeg(Image(300, 200, 0x00FF00FF), 90));
     put_work({{{"filePath", "generated/b.jpg"}, {"mimeType", "image/jpeg"}}});
     outpaint["mode"] = "adopt-raw"; // as the model made it
     const Json raw = support::json_of(deliver(outpaint));

@@ -18,7 +18,7 @@ protected:
         state.add_result(journal, 0, encode_jpeg(Image(3, 2, 0xFF), 90));
         const std::string sent
             = "image-generation-journals/" + get_json_str(journal, "key") + ".precision-input.bin";
-        save_generation_asset(state, sent, encode_png(Image(5, 4, 0xFF)));
+        save_work_file(state, sent, encode_png(Image(5, 4, 0xFF)));
         journal["precisionDiagnosticInput"] = {{"path", sent}};
         save_generation_journal(state, journal);
         job = {{"canvasId", canvas["id"]}, {"requestId", journal["requestId"]}, {"ownerId", state.user},

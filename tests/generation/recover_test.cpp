@@ -20,7 +20,7 @@ TEST(RecoverEndpoint, TellsWhatItKnowsOfARequest)
     EXPECT_EQ(error_of([&] { recover(std::string(201, 'a')); }), "生成任务标识无效");
     EXPECT_EQ(refusal_of([&] { recover("r"); }), "404 NEVER_ORDERED 恢复任务不存在");
     {
-        const RunningSubmission submission(state, hash_id_pair(state.user, "r"));
+        const OrderingRequest submission(state, hash_id_pair(state.user, "r"));
         const http::Response answer = recover("r");
         EXPECT_EQ(answer.status, 202);
         EXPECT_EQ(support::json_of(answer)["clientRequestId"], "r");

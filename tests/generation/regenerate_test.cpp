@@ -36,7 +36,7 @@ protected:
     /// Puts the video into the history, with its model led to the stand-in.
     void store()
     {
-        save_generation_asset(state, "uploads/a.png", "an input");
+        save_work_file(state, "uploads/a.png", "an input");
         Json record = work;
         record.erase("assets");
         state.put_history(Json::array({record}), work["assets"]);
@@ -190,7 +190,7 @@ TEST_F(Regeneration, IsRefusedBeforeAnythingIsSent)
     save_generation_journal(state, source);
     EXPECT_EQ(refusal(), "400  此视频不符合 2K 再生成条件：需要有效的原 H3 768P 任务记录");
     {
-        const RunningSubmission other(state, hash_id_pair(state.user, request_id));
+        const OrderingRequest other(state, hash_id_pair(state.user, request_id));
         EXPECT_EQ(support::json_of(order())["state"], "pending");
     }
     EXPECT_EQ(services.requests().size(), 0u);

@@ -93,7 +93,7 @@ TEST(Canvases, SummariesHoldWhatListsNeed)
     EXPECT_EQ(summary->item_count, 2u);
     EXPECT_EQ(summary->object_count, 1u);
     EXPECT_EQ(summary->node_count, 2u);
-    EXPECT_THAT(summary->node_generation_ids, ElementsAre("g"));
+    EXPECT_THAT(summary->node_work_ids, ElementsAre("g"));
     EXPECT_EQ(summary->published_item_count, 3u);
     EXPECT_EQ(summary->published_cover, "c");
     std::string answer = "[";

@@ -123,14 +123,14 @@ TEST_F(Journals, FactsFollowTheFile)
     EXPECT_FALSE(find_journal_facts(state, path));
     Json j = journal("r");
     save_generation_journal(state, j);
-    EXPECT_TRUE(find_journal_facts(state, path)->pending_job);
+    EXPECT_TRUE(find_journal_facts(state, path)->is_unfinished);
 
     j["outputs"] = {{{"index", 0}, {"pendingImageUrl", "https://a/1"}}};
     j["historySaved"] = true;
     write_json_file(path, j); // by somebody else
     const auto facts = find_journal_facts(state, path);
     EXPECT_TRUE(facts->has_undelivered);
-    EXPECT_FALSE(facts->pending_job);
+    EXPECT_FALSE(facts->is_unfinished);
     EXPECT_EQ(facts->generation_id, generation);
 
     put_file(path.parent_path() / "b.json", "damaged");

@@ -26,7 +26,7 @@ struct UnfinishedWork : testing::Test {
     }
 
     std::uint32_t count() { return count_unfinished_work(DataLock(state)); }
-    bool holds_canvas() { return check_canvas_pending_jobs(state, get_json_str(canvas, "id")); }
+    bool holds_canvas() { return has_unfinished_work(state, get_json_str(canvas, "id")); }
 
     JournalState state;
     const Json canvas = state.put_canvas();
@@ -66,7 +66,7 @@ TEST_F(UnfinishedWork, SpeechCountsWhileSomebodyWaitsForIt)
     put_record("dataflow-jobs", {{"status", "running"}});
     const std::string key = hash_id_pair(get_json_str(canvas, "id"), request);
     {
-        const RunningSubmission submission(state, key);
+        const OrderingRequest submission(state, key);
         EXPECT_EQ(count(), 1u);
         EXPECT_TRUE(holds_canvas());
     }
@@ -96,7 +96,7 @@ TEST_F(UnfinishedWork, AGenerationOfWhichNothingWillComeFreesItsEdit)
         EXPECT_EQ(holds_canvas(), counted > 0) << changes;
     }
     const Json journal = put_journal({{"state", "running"}});
-    const RunningSubmission submission(state, get_json_str(journal, "key"));
+    const OrderingRequest submission(state, get_json_str(journal, "key"));
     EXPECT_EQ(count(), 2u);
     EXPECT_TRUE(holds_canvas());
 }

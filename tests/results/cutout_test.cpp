@@ -23,7 +23,7 @@ Image make_mask(std::uint32_t width, std::uint32_t height, std::size_t coloured 
 
 class Cutouts : public testing::Test {
 protected:
-    Cutouts() { save_generation_asset(state, "uploads/source.png", encode_png(Image(100, 50, 0x336699C8))); }
+    Cutouts() { save_work_file(state, "uploads/source.png", encode_png(Image(100, 50, 0x336699C8))); }
 
     std::string apply(const char* operation, Image picture)
     {

@@ -37,8 +37,8 @@ TEST_F(LegacyTasks, BecomeJournalsOnce)
     EXPECT_EQ(journal["state"], "ready");
     EXPECT_EQ(journal["outcomeUnknown"], false);
     EXPECT_TRUE(json_equal(state.stored_journal("old-1"), journal));
-    EXPECT_TRUE(json_equal(
-        *find_journal_by_generation(state, {{"id", generation}, {"userId", state.user}}), journal));
+    EXPECT_TRUE(
+        json_equal(*find_journal_of_work(state, {{"id", generation}, {"userId", state.user}}), journal));
 }
 
 TEST_F(LegacyTasks, KnowWhatTheHistoryHas)
@@ -70,13 +70,13 @@ TEST(JournalsByGeneration, DamagedOnesAreToldUnlessTheMatchCameFirst)
     const Json generation{{"id", journal["generationId"]}, {"userId", state.user}};
     const auto folder = state.data_root / "image-generation-journals";
     put_file(folder / "0000.json", "not a journal's name");
-    EXPECT_TRUE(json_equal(*find_journal_by_generation(state, generation), journal));
-    EXPECT_FALSE(find_journal_by_generation(state, {{"id", new_uuid()}, {"userId", state.user}}));
+    EXPECT_TRUE(json_equal(*find_journal_of_work(state, generation), journal));
+    EXPECT_FALSE(find_journal_of_work(state, {{"id", new_uuid()}, {"userId", state.user}}));
 
     put_file(folder / (std::string(64, 'f') + ".json"), "{");
-    EXPECT_TRUE(find_journal_by_generation(state, generation));
+    EXPECT_TRUE(find_journal_of_work(state, generation));
     EXPECT_TRUE(refusal_of([&] {
-        find_journal_by_generation(state, {{"id", new_uuid()}, {"userId", state.user}});
+        find_journal_of_work(state, {{"id", new_uuid()}, {"userId", state.user}});
     }).starts_with("400  "));
 }
 

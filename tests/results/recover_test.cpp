@@ -396,7 +396,7 @@ TEST_F(Recovery, OneCallerAtATimeAndNoneWhileTheOrderIsSent)
 {
     Json journal = put_tasks(1);
     {
-        const RunningSubmission submission(state, get_json_str(journal, "key"));
+        const OrderingRequest submission(state, get_json_str(journal, "key"));
         EXPECT_EQ(recover()["state"], "pending");
         EXPECT_EQ(services.requests().size(), 0u);
     }

@@ -18,7 +18,7 @@ class Saving : public testing::Test {
 protected:
     Json save(Json& journal, bool still_expected = false)
     {
-        return save_recovered_outputs(state, journal, still_expected).generation;
+        return save_recovered_outputs(state, journal, still_expected).work;
     }
 
     std::string refusal(Json& journal)
@@ -205,7 +205,7 @@ TEST_F(Saving, AnEditWhoseSourceIsGoneStaysAsItCame)
     state.add_result(journal, 0, picture);
     const SavedResults saved = save_recovered_outputs(state, journal, false);
     EXPECT_TRUE(saved.refusal.starts_with("原图无法读取，已保留生成结果，请在历史中查看")) << saved.refusal;
-    EXPECT_EQ(saved.generation["assets"].size(), 1u);
+    EXPECT_EQ(saved.work["assets"].size(), 1u);
 }
 
 TEST_F(Saving, PutsTheAnswerToAPrecisionEditIntoItsSource)
@@ -224,21 +224,21 @@ TEST_F(Saving, PutsTheAnswerToAPrecisionEditIntoItsSource)
     state.add_result(journal, 0, encode_png(Image(20, 40, 0x00FF00FF)));
     const SavedResults saved = save_recovered_outputs(state, journal, false);
     EXPECT_EQ(saved.refusal, "");
-    EXPECT_EQ(saved.generation["assets"][0]["width"], 40);
-    EXPECT_EQ(saved.generation["assets"][0]["precisionComposite"], true);
+    EXPECT_EQ(saved.work["assets"][0]["width"], 40);
+    EXPECT_EQ(saved.work["assets"][0]["precisionComposite"], true);
 
     misshapen["generationId"] = new_uuid();
     state.add_result(misshapen, 0, encode_png(Image(40, 40, 0x00FF00FF)));
     const SavedResults kept = save_recovered_outputs(state, misshapen, false);
     EXPECT_EQ(kept.refusal, "模型回图比例不一致，已保留生成结果，请在历史中查看");
-    EXPECT_EQ(kept.generation["errorMessage"], kept.refusal);
-    EXPECT_EQ(kept.generation["assets"][0]["precisionComposite"], false);
+    EXPECT_EQ(kept.work["errorMessage"], kept.refusal);
+    EXPECT_EQ(kept.work["assets"][0]["precisionComposite"], false);
 }
 
 TEST_F(Saving, PutsThePatchOfALocalEditIntoItsSource)
 {
     const Json rect{{"x", 10}, {"y", 10}, {"width", 20}, {"height", 20}};
-    save_generation_asset(state, "uploads/source.png", encode_png(Image(60, 40, 0xFF0000FF)));
+    save_work_file(state, "uploads/source.png", encode_png(Image(60, 40, 0xFF0000FF)));
     Json journal = state.make_journal("r",
         {{"localSourcePath", "uploads/source.png"},
             {"localEdit",

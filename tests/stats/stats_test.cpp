@@ -59,7 +59,7 @@ TEST_F(Stats, CallsAreCountedFromTheirFiles)
     write_new_journal(DataLock(state), resolve_journal_path(state, state.user, request), journal);
     EXPECT_EQ(ask().body["calls"][0]["status"], "interrupted") << "nobody waits for it any more";
     {
-        const RunningSubmission order(state, get_json_str(journal, "key"));
+        const OrderingRequest order(state, get_json_str(journal, "key"));
         EXPECT_EQ(ask().body["calls"][0]["status"], "running");
     }
 

@@ -45,7 +45,7 @@ public:
     {
         const std::string path = "image-generation-journals/" + get_json_str(journal, "key") + ".output-"
             + std::to_string(index) + ".bin";
-        save_generation_asset(*this, path, bytes);
+        save_work_file(*this, path, bytes);
         journal["outputs"].push_back({{"index", index},
             {"pendingImageUrl", "https://a.test/" + std::to_string(index)}, {"provisionalPath", path}});
     }

@@ -23,7 +23,9 @@ export function createAssistant(editor: Editor): Assistant {
     heardId: null,
   }))
   const assistant = { editor, state }
-  editor.tasks.mark = (nodeId, assetId, markId) => startMarking(editor, nodeId, assetId, markId)
-  editor.tasks.discuss = (nodeId, assetId) => referToPicture(assistant, nodeId, assetId)
+  editor.assistant = {
+    mark: (nodeId, assetId, markId) => startMarking(editor, nodeId, assetId, markId),
+    discuss: (nodeId, assetId) => referToPicture(assistant, nodeId, assetId),
+  }
   return assistant
 }

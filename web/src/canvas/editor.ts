@@ -41,12 +41,12 @@ export interface EditorState {
   question: { text: string; answer: (yes: boolean) => void } | null
 }
 
-/** What cards ask of other parts of the page. Each is there as soon as that part is built. */
-export interface PictureTasks {
-  /** Lets the user mark places for the assistant, beginning with the mark of that id. */
-  mark?(nodeId: Id, assetId: Id, markId?: string): void
-  /** Lets the user talk about a picture with the assistant. */
-  discuss?(nodeId: Id, assetId: Id): void
+/** What cards ask of the assistant about a picture. */
+export interface PictureAssistant {
+  /** Lets the user mark places, beginning with the mark of that id. */
+  mark(nodeId: Id, assetId: Id, markId?: string): void
+  /** Lets the user talk about the picture. */
+  discuss(nodeId: Id, assetId: Id): void
 }
 
 /** One open canvas as its parts share it. Everything here works without React. */
@@ -70,7 +70,8 @@ export interface Editor {
   boardJobs: BoardJobs
   /** Edited regions that go back into their pictures. */
   stitches: Stitches
-  tasks: PictureTasks
+  /** Missing where a canvas is only shown. */
+  assistant?: PictureAssistant
 
   isEditable(): boolean
   /**
@@ -198,7 +199,6 @@ export function createEditor(options: Options): Editor {
       onPlaced: nodeId => select([nodeId]),
     }),
     stitches: createStitches({ session, work, request, isEditable }),
-    tasks: {},
 
     isEditable,
     edit(change, options) {

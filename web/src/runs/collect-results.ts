@@ -5,12 +5,12 @@ import { hasSameShape } from '../model/geometry/box'
 import { defaultFeather } from '../model/nodes/local-edit'
 import type { Id } from '../model/types'
 import { keepUnselected } from './keep-unselected'
-import type { MaskWork } from './masks'
+import type { MaskTools } from './masks'
 import type { OrderFrame } from './order-frame'
 import type { stitchLocalEdit } from './stitch-local-edit'
 import { noticeEnd } from './wait-for-generation'
 
-interface Tools extends Pick<MaskWork, 'workOnPicture' | 'measure'> {
+interface Tools extends Pick<MaskTools, 'workOnPicture' | 'measure'> {
   request: typeof fetch
   assetUrl(assetId: Id): string
   stitchLocalEdit: typeof stitchLocalEdit

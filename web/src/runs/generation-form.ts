@@ -9,12 +9,12 @@ import { isVideoKind } from '../model/nodes/kinds'
 import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { isOutpaint, sentImages, takesVideoModes, videoModeOf } from './check-node'
-import { type MaskWork, selectionOrder } from './masks'
+import { type MaskTools, selectionOrder } from './masks'
 import type { buildOutpaintFrame } from './outpaint'
 import { pictureFile, pngFile, readFile } from './picture-files'
 
 /** Where the form gets its pictures and films from. */
-export interface FormMedia extends MaskWork {
+export interface FormMedia extends MaskTools {
   request: typeof fetch
   assetUrl(assetId: Id): string
   buildOutpaintFrame: typeof buildOutpaintFrame

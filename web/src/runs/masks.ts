@@ -7,7 +7,7 @@ import type { workOnPicture } from './picture-work'
 
 /** How models are told which part of a picture they may change. Stored masks are white there and black elsewhere. */
 
-export interface MaskWork {
+export interface MaskTools {
   workOnPicture: typeof workOnPicture
   /** Undefined for a picture that does not load. */
   measure(address: string): Promise<Size | undefined>
@@ -16,14 +16,14 @@ export interface MaskWork {
 
 /** A stored mask as the service of a model reads it: Wanx as it is, all others clear where they may paint. */
 export async function maskFile(
-  work: Pick<MaskWork, 'workOnPicture'>,
+  tools: Pick<MaskTools, 'workOnPicture'>,
   { providerProtocol }: Pick<ModelEntry, 'providerProtocol'>,
   mask: Blob,
   size: Size,
   signal?: AbortSignal,
 ): Promise<File> {
   const isWanx = providerProtocol?.startsWith('dashscope-image-')
-  const drawn = isWanx ? mask : await work.workOnPicture('makeNativeMask', [mask, size], signal)
+  const drawn = isWanx ? mask : await tools.workOnPicture('makeNativeMask', [mask, size], signal)
   return pngFile(drawn, 'mask.png')
 }
 
@@ -38,19 +38,19 @@ interface Selected {
 
 /** What is sent for a selected part of a picture: the picture, and a mask or other words. */
 export async function selectionOrder(
-  work: MaskWork,
+  tools: MaskTools,
   { model, way, source, mask, prompt }: Selected,
   signal?: AbortSignal,
 ): Promise<{ picture: File; mask?: File; prompt: string }> {
   if (way === 'instruction') {
-    const box = await work.findSelected(mask)
+    const box = await tools.findSelected(mask)
     return { picture: source.file, prompt: selectionPrompt(prompt, box) }
   }
   const { size } = source
   if (way === 'mask') {
-    const file = await maskFile(work, model, mask, size, signal)
+    const file = await maskFile(tools, model, mask, size, signal)
     return { picture: source.file, mask: file, prompt }
   }
-  const veiled = await work.workOnPicture('drawVeil', [source.file, mask, size], signal)
+  const veiled = await tools.workOnPicture('drawVeil', [source.file, mask, size], signal)
   return { picture: pictureFile(veiled, 'selected-source'), prompt: selectionPrompt(prompt) }
 }

@@ -28,12 +28,12 @@ import { checkNodeRunnable } from './check-node'
 import { collectResults } from './collect-results'
 import { findSelected, measurePicture } from './draw'
 import { buildGenerationForm } from './generation-form'
-import type { MaskWork } from './masks'
+import type { MaskTools } from './masks'
 import { notedFrame, type OrderFrame, orderFrame } from './order-frame'
 import { buildOutpaintFrame } from './outpaint'
 import { workOnPicture } from './picture-work'
 import { createProgressFeed, type ProgressFeed } from './progress'
-import type { RunningWork, Task } from './running-work'
+import type { RunningWork, Waiting } from './running-work'
 import { stitchLocalEdit } from './stitch-local-edit'
 import { OutcomeUnknown, orderEnd, waitForGeneration } from './wait-for-generation'
 import { waitForSpeech } from './wait-for-speech'
@@ -60,7 +60,7 @@ interface Options {
   /** The sizes of what is drawn, so that results find a free place. */
   measures?(): Measures
   /** Work on pixels, which needs a browser. */
-  pixels?: MaskWork & {
+  pixels?: MaskTools & {
     buildOutpaintFrame: typeof buildOutpaintFrame
     stitchLocalEdit: typeof stitchLocalEdit
   }
@@ -74,7 +74,7 @@ const inBrowser = {
   findSelected,
 }
 
-interface Run extends Task {
+interface Run extends Waiting {
   /** Empty until the node holds a request. */
   requestId: Id
   /** From then on somebody may be at work for it. */
@@ -231,8 +231,8 @@ export function createNodeRunner(options: Options): NodeRunner {
       }
       const running = work.start(
         nodeId,
-        async (task): Promise<RunResult> => {
-          run = { ...task, requestId: '', isSent: false }
+        async (waiting): Promise<RunResult> => {
+          run = { ...waiting, requestId: '', isSent: false }
           try {
             await make(nodeId, run)
             return { ok: true }

@@ -5,7 +5,7 @@ import type { CanvasSession, RunProgress } from '../store/session'
 export const stoppedByUser = new DOMException('stopped by the user', 'AbortError')
 
 /** One piece of work that this window waits for. */
-export interface Task {
+export interface Waiting {
   /** Aborted when the user stops waiting, by whoever began the work, and when the canvas is left. */
   signal: AbortSignal
   /** False once it was stopped. */
@@ -38,7 +38,11 @@ export interface RunningWork {
    * Does the work and gives what it gives. Undefined, and nothing is begun, while the node has other work. `id` names
    * a node, or anything else that has work of its own.
    */
-  start<T>(id: Id, work: (task: Task) => Promise<T>, options?: Options): Promise<T> | undefined
+  start<T>(
+    id: Id,
+    work: (waiting: Waiting) => Promise<T>,
+    options?: Options,
+  ): Promise<T> | undefined
   isWaiting(id: Id): boolean
   stop(id: Id): void
   /** Ends all waiting without a word to the nodes. */
@@ -66,7 +70,7 @@ export function createRunningWork(session: CanvasSession): RunningWork {
           release()
         },
       }
-      const task: Task = {
+      const waiting: Waiting = {
         signal: outside ? AbortSignal.any([controller.signal, outside]) : controller.signal,
         isCurrent,
         tell(progress) {
@@ -75,8 +79,8 @@ export function createRunningWork(session: CanvasSession): RunningWork {
         release,
       }
       running.set(id, entry)
-      task.tell({ phase: 'generating' })
-      const working = work(task).finally(release)
+      waiting.tell({ phase: 'generating' })
+      const working = work(waiting).finally(release)
       return isOnlyHere ? session.countUnsaved(working) : working
     },
 

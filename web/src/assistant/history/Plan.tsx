@@ -88,10 +88,10 @@ export function Decision({ approval, compact }: { approval: Approval; compact?: 
   const isPriced = quote.amount.includes('¥')
   return (
     <div className="decision">
-      {quote.tasks.length > 0 && (
+      {quote.runs.length > 0 && (
         <dl title={quoteNote}>
-          {quote.tasks.map(({ label, cost, isPerLayer }, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the tasks of a quote never change
+          {quote.runs.map(({ label, cost, isPerLayer }, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the runs of a quote never change
             <div key={at}>
               <dt className="num">{label}</dt>
               <dd className="num">

@@ -14,7 +14,7 @@ import { newId } from '../../model/new-id'
 import { dataText, withData } from '../../model/nodes/node-data'
 import type { Dataflow, Id } from '../../model/types'
 import { orderEdit, takeEdited } from '../../runs/edits/order'
-import type { Task } from '../../runs/running-work'
+import type { Waiting } from '../../runs/running-work'
 import { orderEnd } from '../../runs/wait-for-generation'
 import type { Editor } from '../editor'
 
@@ -79,7 +79,7 @@ export async function startLocalPreview(
     if (!order.isSent) forget()
     note('queued', order.isSent ? '已停止等待，点击“查询结果”继续获取原任务。' : '已取消提交')
   }
-  const wait = async ({ signal, tell }: Task) => {
+  const wait = async ({ signal, tell }: Waiting) => {
     const unwatch = runner.progress.watch(task.requestId, tell)
     try {
       const tools = edits.tools(task.canvasId)

@@ -132,8 +132,8 @@ describe('cost', () => {
       ...fields,
     }))
     const tried = apply({ nodes: entries, run: entries.map(({ id }) => id) }, offered)
-    const { tasks, amount } = quoteCost(tried, offered)
-    return [...tasks.map(({ label }) => label), amount]
+    const { runs, amount } = quoteCost(tried, offered)
+    return [...runs.map(({ label }) => label), amount]
   }
 
   test.each([
@@ -158,7 +158,7 @@ describe('cost', () => {
   ])('of a card %s', (_, card, label, amount) => {
     const tried = apply({ run: [madeId] }, offered, graphOf([card]))
     const quote = quoteCost(tried, offered)
-    expect([quote.tasks[0].label, quote.amount]).toEqual([label, amount])
+    expect([quote.runs[0].label, quote.amount]).toEqual([label, amount])
   })
 
   test('of a selection is that of one picture, whatever the plan says', () => {

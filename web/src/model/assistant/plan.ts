@@ -104,7 +104,7 @@ export function planStatus(
 
 export interface CostQuote {
   /** `cost` is in yuan; null when nobody knows. Layers are paid each. */
-  tasks: { label: string; cost: number | null; isPerLayer?: boolean }[]
+  runs: { label: string; cost: number | null; isPerLayer?: boolean }[]
   amount: string
 }
 
@@ -112,7 +112,7 @@ function quoteRun(
   graph: Dataflow,
   node: DataflowNode,
   { models, modelDefaults }: OfferedModels,
-): CostQuote['tasks'][number] {
+): CostQuote['runs'][number] {
   const media = mediaOfKind(node.kind)
   if (!media) return { label: '语音合成', cost: null }
   const { model } = nodeModel(node, models, modelDefaults[media])
@@ -129,13 +129,12 @@ function quoteRun(
 
 /** What the runs of a plan cost by the prices in the settings. One unknown price makes the sum unknown. */
 export function quoteCost(tried: Tried, offered: OfferedModels): CostQuote {
-  const tasks = plannedRuns(tried).map(node => quoteRun(tried.graph, node, offered))
-  const costs = tasks.map(({ cost }) => cost)
-  const isUnknown =
-    costs.includes(null) || (tasks.length > 1 && tasks.some(task => task.isPerLayer))
-  if (isUnknown) return { tasks, amount: '暂无法估价' }
+  const runs = plannedRuns(tried).map(node => quoteRun(tried.graph, node, offered))
+  const costs = runs.map(({ cost }) => cost)
+  const isUnknown = costs.includes(null) || (runs.length > 1 && runs.some(run => run.isPerLayer))
+  if (isUnknown) return { runs, amount: '暂无法估价' }
   const total = costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0)
   const isTiny = total > 0 && total < 0.01
-  const unit = tasks[0]?.isPerLayer ? perLayer : ''
-  return { tasks, amount: `预计 ${isTiny ? '< ¥0.01' : formatYuan(total)}${unit}` }
+  const unit = runs[0]?.isPerLayer ? perLayer : ''
+  return { runs, amount: `预计 ${isTiny ? '< ¥0.01' : formatYuan(total)}${unit}` }
 }

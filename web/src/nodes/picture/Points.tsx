@@ -17,11 +17,11 @@ interface Props {
 
 /** Numbered places on a picture. While they are being set, a click adds one. */
 export function Points({ node, assetId, picture, setting }: Props) {
-  const { tasks } = useEditor()
+  const { assistant } = useEditor()
   const marks = useMemo(() => marksOf(node, assetId), [node, assetId])
   const isCutout = setting?.kind === 'cutout'
   const points = setting?.points ?? marks
-  if (!setting && !(tasks.mark && points.length > 0)) return null
+  if (!setting && !(assistant && points.length > 0)) return null
   return (
     <div
       className="picture-points"
@@ -42,7 +42,7 @@ export function Points({ node, assetId, picture, setting }: Props) {
           data-point=""
           style={{ left: `${(x / picture.width) * 100}%`, top: `${(y / picture.height) * 100}%` }}
           aria-label={isCutout ? `移除抠图点 ${i + 1}` : `标记 ${i + 1}：${label ?? ''}`}
-          onClick={() => (isCutout ? setting.remove(id) : tasks.mark?.(node.id, assetId, id))}
+          onClick={() => (isCutout ? setting.remove(id) : assistant?.mark(node.id, assetId, id))}
           onKeyDown={event => {
             const isRemoval = event.key === 'Delete' || event.key === 'Backspace'
             if (!setting || !isRemoval || event.repeat || event.ctrlKey || event.metaKey) return

@@ -51,11 +51,11 @@ export const pictureWords: readonly Word[] = [
   },
   {
     label: '局部修改',
-    act: (editor, { node, assetId }) => editor.tasks.mark?.(node.id, assetId),
+    act: (editor, { node, assetId }) => editor.assistant?.mark(node.id, assetId),
   },
   {
     label: '加入对话',
-    act: (editor, { node, assetId }) => editor.tasks.discuss?.(node.id, assetId),
+    act: (editor, { node, assetId }) => editor.assistant?.discuss(node.id, assetId),
   },
   {
     label: picture =>

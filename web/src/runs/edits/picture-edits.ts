@@ -22,7 +22,7 @@ import type { CanvasSession } from '../../store/session'
 import { measurePicture } from '../draw'
 import { buildOutpaintFrame } from '../outpaint'
 import { workOnPicture } from '../picture-work'
-import type { RunningWork, Task } from '../running-work'
+import type { RunningWork, Waiting } from '../running-work'
 import { orderEnd } from '../wait-for-generation'
 import type { EditTools } from './forms'
 import { type OrderState, orderEdit, takeEdited } from './order'
@@ -122,7 +122,7 @@ export function createPictureEdits(options: Options): PictureEdits {
       isNewCard ? removeItems(graph, [nodeId]) : forgetEdit(graph, nodeId)
 
     const order: OrderState = { isSent: isResumed }
-    const wait = async ({ signal, release }: Task) => {
+    const wait = async ({ signal, release }: Waiting) => {
       try {
         const isStored = await storing
         if (!isStored && !isResumed) {

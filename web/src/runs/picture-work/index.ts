@@ -1,15 +1,15 @@
-import type { Answer, Order, Tasks } from './worker'
+import type { Answer, Operations, Order } from './worker'
 import PictureWorker from './worker?worker&inline'
 
 /**
  * Works on a whole picture beside the page, which stays responsive. Each piece of work has a worker of its own: with it
  * goes all memory that the pictures took.
  */
-export function workOnPicture<Name extends keyof Tasks>(
-  task: Name,
-  input: Parameters<Tasks[Name]>,
+export function workOnPicture<Name extends keyof Operations>(
+  name: Name,
+  input: Parameters<Operations[Name]>,
   signal?: AbortSignal,
-): ReturnType<Tasks[Name]> {
+): ReturnType<Operations[Name]> {
   const done = new Promise((resolve, reject) => {
     signal?.throwIfAborted()
     const worker = new PictureWorker()
@@ -31,7 +31,7 @@ export function workOnPicture<Name extends keyof Tasks>(
       end()
       reject(new Error('图片处理失败，请重试'))
     }
-    worker.postMessage({ task, input } satisfies Order)
+    worker.postMessage({ name, input } satisfies Order)
   })
-  return done as ReturnType<Tasks[Name]>
+  return done as ReturnType<Operations[Name]>
 }

@@ -1,11 +1,11 @@
-import * as all from './tasks'
+import * as all from './operations'
 
-const tasks = { ...all }
+const operations = { ...all }
 
-export type Tasks = typeof tasks
+export type Operations = typeof operations
 
 export interface Order {
-  task: keyof Tasks
+  name: keyof Operations
   input: unknown[]
 }
 
@@ -19,8 +19,8 @@ function wordsFor(error: unknown): string {
 }
 
 addEventListener('message', async ({ data }: MessageEvent<Order>) => {
-  const work = tasks[data.task] as (...input: unknown[]) => Promise<unknown>
-  const answer: Answer = await work(...data.input).then(
+  const operation = operations[data.name] as (...input: unknown[]) => Promise<unknown>
+  const answer: Answer = await operation(...data.input).then(
     result => ({ result }),
     error => ({ error: wordsFor(error) }),
   )

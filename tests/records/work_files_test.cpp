@@ -14,8 +14,8 @@ TEST(StoredMedia, AreWrittenAndReadWhileOthersHoldTheDataLock)
     JournalState state;
     std::optional<DataLock> held(state);
     auto work = std::async(std::launch::async, [&] {
-        save_generation_asset(state, "videos/a.mp4", "a film");
-        share_generation_asset(state, "videos/a.mp4", "videos/b.mp4");
+        save_work_file(state, "videos/a.mp4", "a film");
+        share_work_file(state, "videos/a.mp4", "videos/b.mp4");
         std::filesystem::remove(resolve_asset_file(state, "videos/a.mp4"));
         return read_asset_file(state, "videos/b.mp4");
     });

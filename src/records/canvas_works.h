@@ -14,9 +14,9 @@
 /// canvas outside of its `state` are asked for. Takes no lock; a caller that acts on the answer holds it.
 /// Throws InternalError when a record cannot be read, "画布生成回执无效，已保留等待核对" when a journal does
 /// not fit its job.
-GenerationIds collect_job_generation_ids(const AppState& state, const Json& canvas);
+WorkIds collect_job_work_ids(const AppState& state, const Json& canvas);
 
-/// All generations that the canvases use: by their lists, their nodes and their jobs. The same holds for
+/// All works that the canvases use: by their lists, their nodes and their jobs. The same holds for
 /// lock and failures; with a place among the `unreadable`, jobs that cannot be read count as none.
-GenerationIds collect_canvas_generation_ids(const AppState& state,
+WorkIds collect_canvas_work_ids(const AppState& state,
     const std::vector<std::shared_ptr<const CanvasSummary>>& canvases, UnreadableFiles* unreadable = nullptr);
