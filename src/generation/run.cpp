@@ -160,13 +160,14 @@ private:
         } catch (const MissingPath&) {
             if (!find_provider_protocol(route_.protocol).order_by_relay) throw;
         }
+        const UpstreamRoute maker = route_;
         // Nobody has got that order. The next one stands in the journal before it goes out, too.
         before_order([&] {
             change_form_();
             write_generation_journal(state_, journal_);
         });
         Json reply = submit_generation_upstream(files_, state_, route_, journal_);
-        remember_relay_form(state_, route_);
+        remember_relay_form(state_, maker);
         return reply;
     }
 
