@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "models/native_video.h"
 
 namespace {
 
@@ -17,6 +18,10 @@ bool qualifies(const Json& work, const Json& journal, TimePoint now)
     if (get_json_str(journal, "state") != "finalized" || get_json_flag(journal, "regeneration")) return false;
     const std::string& quality = get_json_str(get_json_member(journal, "nativeOptions"), "videoQuality");
     if (!equal_ignoring_ascii_case(quality, "768P")) return false;
+
+    // At a relay without MiniMax's path it was ordered in another form.
+    const Json& provider = get_json_member(journal, "nativeProvider");
+    if (provider.is_object() && !is_minimax_h3_native_video_model(provider)) return false;
 
     const auto submitted = parse_rfc3339(get_json_str(journal, "submittedAt"));
     if (!submitted) return false;

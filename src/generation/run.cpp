@@ -160,13 +160,14 @@ private:
         } catch (const MissingPath&) {
             if (!find_provider_protocol(route_.protocol).order_by_relay) throw;
         }
+        const UpstreamRoute maker = route_;
         // Nobody has got that order. The next one stands in the journal before it goes out, too.
         before_order([&] {
             change_form_();
             write_generation_journal(state_, journal_);
         });
         Json reply = submit_generation_upstream(files_, state_, route_, journal_);
-        remember_relay_form(state_, route_);
+        remember_relay_form(state_, maker);
         return reply;
     }
 
@@ -207,8 +208,10 @@ private:
         merge_hosted_billing(journal_, reply);
         if (route_.hosted && get_json_member(reply, "_billing").is_object()) save();
 
-        std::vector<std::string> references
-            = extract_output_refs(reply, get_json_str(journal_, "mediaKind"), route_.base);
+        auto task_id = extract_upstream_task_id(route_, reply);
+        std::vector<std::string> references;
+        if (!task_id || !is_upstream_task_running(reply))
+            references = extract_output_refs(reply, get_json_str(journal_, "mediaKind"), route_.base);
         if (!references.empty()) {
             const std::size_t known = journal_["outputs"].size();
             note_results(state_, journal_, std::move(references), index);
@@ -224,7 +227,7 @@ private:
             note_failure(index, *reason, true);
             return !is_content_refusal(reply) || has_results();
         }
-        if (auto task_id = extract_upstream_task_id(route_, reply)) {
+        if (task_id) {
             Json& task = add_task(index, std::move(*task_id));
             if (find_provider_protocol(route_.protocol).gives_polling_url)
                 task["pollingUrl"] = get_json_member(reply, "polling_url");

@@ -25,7 +25,6 @@
 
 namespace {
 
-constexpr const char* default_voice = "Chinese (Mandarin)_Warm_Bestie";
 constexpr std::size_t longest_spoken_text = 7'000;
 constexpr std::uint64_t max_sent_bytes = 25 * 1024 * 1024;
 
@@ -74,9 +73,8 @@ Order prepare_speech(const Job& job)
                 + " 字");
     }
     const Json& settings = get_json_member(*node, "data");
-    const std::string* const voice = find_json_text(settings, {"/voiceId"});
     const Speech speech{
-        .text = text, .voice_id = voice ? *voice : default_voice, .speed = read_speed(settings)};
+        .text = text, .voice_id = get_json_str(settings, "voiceId"), .speed = read_speed(settings)};
     return [&state = job.state, route, speech] { return Delivery{.sound = speak(state, route, speech)}; };
 }
 

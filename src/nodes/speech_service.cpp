@@ -1,5 +1,7 @@
 #include "nodes/speech_service.h"
 
+#include <algorithm>
+
 #include "base/error.h"
 #include "base/hash.h"
 #include "base/text.h"
@@ -12,6 +14,34 @@
 namespace {
 
 constexpr std::size_t max_sound_bytes = 100 * 1024 * 1024;
+
+constexpr const char* usual_voice = "Chinese (Mandarin)_Warm_Bestie";
+
+/// Models that don't know MiniMax's voices.
+struct OtherVoices {
+    std::string_view model; // a part of its name
+    std::string_view voices; // the usual one first
+};
+
+constexpr OtherVoices other_voices[] = {
+    {"tts-1", "alloy、ash、coral、echo、fable、nova、onyx、sage、shimmer"},
+    {"gpt-4o-mini-tts",
+        "alloy、ash、ballad、cedar、coral、echo、fable、marin、nova、onyx、sage、shimmer、verse"},
+};
+
+const OtherVoices* find_other_voices(const UpstreamRoute& route)
+{
+    const auto row = std::ranges::find_if(other_voices,
+        [&](const OtherVoices& row) { return route.upstream_model_id.find(row.model) != std::string::npos; });
+    return row == std::end(other_voices) ? nullptr : &*row;
+}
+
+/// The page shows the usual voice as chosen, whether or not the user has done so.
+std::string choose_voice(const Speech& speech, const OtherVoices* others)
+{
+    if (!speech.voice_id.empty() && speech.voice_id != usual_voice) return speech.voice_id;
+    return others ? std::string(others->voices.substr(0, others->voices.find("、"))) : usual_voice;
+}
 
 ApiError unanswered_error()
 {
@@ -45,7 +75,8 @@ std::string speak_as_minimax(const UpstreamRoute& route, const Speech& speech)
         {"text", speech.text},
         {"stream", false},
         {"output_format", "hex"},
-        {"voice_setting", {{"voice_id", speech.voice_id}, {"speed", speech.speed}, {"vol", 1}, {"pitch", 0}}},
+        {"voice_setting",
+            {{"voice_id", choose_voice(speech, nullptr)}, {"speed", speech.speed}, {"vol", 1}, {"pitch", 0}}},
         {"audio_setting", {{"sample_rate", 32000}, {"bitrate", 128000}, {"format", "mp3"}, {"channel", 1}}},
     };
     return read_minimax_sound(send_order(route, "/v1/t2a_v2", order), route);
@@ -60,7 +91,9 @@ bool is_text(const std::string& bytes)
 /// The answer is the sound itself, or says where it lies.
 std::string speak_as_relay(const UpstreamRoute& route, const Speech& speech)
 {
-    const Json order{{"model", route.upstream_model_id}, {"input", speech.text}, {"voice", speech.voice_id},
+    const OtherVoices* const others = find_other_voices(route);
+    const std::string voice = choose_voice(speech, others);
+    const Json order{{"model", route.upstream_model_id}, {"input", speech.text}, {"voice", voice},
         {"speed", speech.speed}};
     http::Answer answer = send_order(route, "/v1/audio/speech", order);
     if (answer.status == 302 && !has_moved(answer)) {
@@ -69,7 +102,14 @@ std::string speak_as_relay(const UpstreamRoute& route, const Speech& speech)
         answer.status = 200;
     }
     if (answer.status == 200 && !is_text(answer.body)) return std::move(answer.body);
-    return read_minimax_sound(std::move(answer), route);
+    try {
+        return read_minimax_sound(std::move(answer), route);
+    } catch (const ApiError& error) {
+        const bool is_known = !others || contains_any(others->voices, {voice});
+        if (is_known || error.code() != error_code::upstream_rejected) throw;
+        throw upstream_rejected_error("该模型没有音色“" + voice + "”，请在“手填 ID”中填写："
+            + std::string(others->voices) + "。" + error.message());
+    }
 }
 
 }
@@ -81,10 +121,12 @@ std::string speak(AppState& state, const UpstreamRoute& route, const Speech& spe
         try {
             return speak_as_minimax(route, speech);
         } catch (const MissingPath&) {
-            forms.keep(route, {.is_needed = true});
+            // A relay. Once it has spoken, it is known.
         }
     }
-    return speak_as_relay(route, speech);
+    std::string sound = speak_as_relay(route, speech);
+    forms.keep(route, {.is_needed = true});
+    return sound;
 }
 
 std::string transcribe(const UpstreamRoute& route, http::FormField recording)

@@ -10,7 +10,7 @@
 
 struct Speech {
     std::string text;
-    std::string voice_id;
+    std::string voice_id; // empty: the usual one
     double speed = 1;
 };
 

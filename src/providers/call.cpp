@@ -176,8 +176,7 @@ http::Answer ask(http::Call question)
     const std::string* const text = find_failure_text(reply);
     const char* const wordless = status == 413 ? "服务不接受这么大的文件" : "服务暂不可用";
     message += text ? show_upstream_text(*text, route) : wordless;
-    const bool is_refused = (status >= 400 && status <= 499) || is_free_failure(status, reply);
-    if (!is_refused) throw UnclearFailure(502, message, error_code::upstream_uncertain);
+    if (!is_free_failure(status, reply)) throw UnclearFailure(502, message, error_code::upstream_uncertain);
     if (is_content) throw ContentRefusal(400, message, error_code::upstream_rejected);
     if (status == 413) throw TooLarge(400, message, error_code::upstream_rejected);
     // A maker's own 404, say for an unknown model, has other words.

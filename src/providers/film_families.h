@@ -45,6 +45,7 @@ struct FilmFamily {
     PicturePlaces references{"/image_urls/-/image_url"}; // all further pictures
     bool takes_plain_base64 = false; // in place of data URLs
     const char* mode_with_last_frame = nullptr;
+    bool is_told_quality = false; // "2K" in the place of a size, where the user chose one
 };
 
 /// The family of the route's model. One that nobody knows gets what most relays understand.

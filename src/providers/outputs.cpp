@@ -17,7 +17,7 @@ constexpr std::size_t enough_refs = 100;
 
 constexpr std::string_view address_keys[]
     = {"url", "image", "sample", "image_url", "video_url", "audio_url", "download_url", "output_image_url"};
-/// Those in which relays name results as they see them themselves.
+/// Those in which relays may name a result by its path alone.
 constexpr std::string_view own_address_keys[] = {"url", "image_url", "video_url"};
 /// What the user sent, what was only thought of, and addresses that hold no result.
 constexpr std::string_view skipped_keys[]
@@ -108,7 +108,7 @@ public:
         } else if (value.is_object() && !is_draft(value) && !take_inline_result(value)) {
             for (auto& [key, member] : value.get_ref<Json::object_t&>()) {
                 if (contains(skipped_keys, key)) continue;
-                if (contains(own_address_keys, key)) complete_address(member);
+                if (contains(own_address_keys, key)) complete_path(member);
                 if (contains(address_keys, key) && take_address(member)) continue;
                 collect(member, depth + 1);
             }
@@ -124,17 +124,29 @@ private:
         return get_json_flag(object, "thought") || get_json_str(object, "type").ends_with("partial_image");
     }
 
-    void complete_address(Json& member) const
+    void complete_path(Json& member) const
     {
         if (!connection_ || !member.is_string()) return;
         std::string& text = member.get_ref<std::string&>();
-        if (text.starts_with('/')) {
-            text.insert(0, connection_->origin());
-        } else if (is_web_address(text) && !is_loopback_host(connection_->host)) {
-            const auto url = parse_http_url(text);
-            if (url && url->username.empty() && is_loopback_host(url->host))
-                text = connection_->origin() + url->text().substr(url->origin().size());
-        }
+        if (text.starts_with('/')) text.insert(0, connection_->origin());
+    }
+
+    /// A relay may name its own files as it sees them itself: at an inner address, or without the TLS that a
+    /// server before it adds.
+    bool is_seen_from_inside(const Url& url) const
+    {
+        const bool is_inner = is_loopback_host(url.host) || url.host == "0.0.0.0";
+        if (is_inner && !is_loopback_host(connection_->host)) return true;
+        return url.host == connection_->host && url.port == 0 && url.scheme == "http"
+            && connection_->scheme == "https";
+    }
+
+    void add(std::string address)
+    {
+        const auto url = connection_ && is_web_address(address) ? parse_http_url(address) : std::nullopt;
+        if (url && url->username.empty() && is_seen_from_inside(*url))
+            address = connection_->origin() + url->text().substr(url->origin().size());
+        refs.push_back(std::move(address));
     }
 
     /// Base64, or a whole address where a provider puts one in its place.
@@ -142,7 +154,7 @@ private:
     {
         std::string& text = data.get_ref<std::string&>();
         const bool whole = text.starts_with("data:") || is_web_address(text);
-        refs.push_back(whole ? std::move(text) : "data:" + media_type + ";base64," + std::move(text));
+        add(whole ? std::move(text) : "data:" + media_type + ";base64," + std::move(text));
     }
 
     bool take_inline_result(Json& object)
@@ -183,7 +195,7 @@ private:
         if (!member.is_string()) return false;
         std::string& text = member.get_ref<std::string&>();
         if (!is_web_address(text) && !text.starts_with("data:")) return false;
-        refs.push_back(std::move(text));
+        add(std::move(text));
         return true;
     }
 
@@ -201,12 +213,14 @@ private:
             const std::string_view rest = text.substr(at);
             if (std::ranges::none_of(beginnings, [&](auto beginning) { return rest.starts_with(beginning); }))
                 continue;
-            const Display display = read_display(text.substr(last_end, at - last_end));
+            const std::string_view before = text.substr(last_end, at - last_end);
+            Display display = read_display(before);
+            // Base64 may come in lines.
+            if (before.ends_with("](") && rest.starts_with("data:")) display.end = ')';
             const std::string_view address
                 = display.end ? rest.substr(0, rest.find(display.end)) : take_bare_address(rest);
             if (!is_web_address(address) || display.is_shown || names_result(address)) {
-                refs.emplace_back(address);
-                if (display.end) refs.back() = replace_all(std::move(refs.back()), "&amp;", "&");
+                add(display.end ? replace_all(std::string(address), "&amp;", "&") : std::string(address));
             }
             at = last_end = at + address.size();
         }

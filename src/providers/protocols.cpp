@@ -70,7 +70,7 @@ constexpr ProviderProtocol protocols[] = {
     {.id = "apimart-v1-async-image", .order = order_apimart, .ask = ask_apimart},
     {.id = "adai-v3-async-image", .order = order_adai, .ask = ask_adai, .is_told_task_id = true},
 
-    {.id = "minimax-v2-video-generation", .ask = ask_minimax_video},
+    {.id = "minimax-v2-video-generation", .ask = ask_minimax_video, .is_missing = lacks_minimax_videos},
     {.id = "seedance2-openai-video-stream", .ask = ask_videos_api},
     {.id = "openai-chat-completions-video-stream", .ask = ask_videos_api},
 

@@ -33,6 +33,10 @@ struct ProviderProtocol {
     /// as relays hand it on. Null for all others.
     Json (*order_by_relay)(Submission& submission) = nullptr;
 
+    /// Some relays answer an order to a missing path with their web page, and nobody knows whether it was
+    /// paid. This asks before whether the connection lacks the path. Null where it says so itself.
+    bool (*is_missing)(const UpstreamRoute& route) = nullptr;
+
     const char* key_header = nullptr; // where the key does not travel as a bearer token
     const char* key_prefix = "";
     const char* own_domain

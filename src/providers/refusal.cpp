@@ -27,6 +27,11 @@ constexpr std::string_view held_back[]
     = {"IMAGE_SAFETY", "IMAGE_PROHIBITED_CONTENT", "IMAGE_RECITATION", "IMAGE_OTHER", "NO_IMAGE", "SAFETY",
         "RECITATION", "PROHIBITED_CONTENT", "SPII", "BLOCKLIST", "LANGUAGE", "OTHER", "MAX_TOKENS"};
 
+/// What services and relays answer before any work begins. Others of this kind, such as 408 and 499, also
+/// come from proxies that gave up waiting for it.
+constexpr int refusals[]
+    = {400, 401, 402, 403, 404, 405, 406, 407, 410, 411, 413, 414, 415, 422, 429, 431, 451};
+
 /// Codes of relays that said no themselves, or give the money back since no maker took the order.
 constexpr std::string_view free_codes[] = {"convert_request_failed", "build_request_failed",
     "sensitive_words_detected", "model_price_error", "invalid_request", "get_channel_failed"};
@@ -106,6 +111,7 @@ std::optional<std::string> explain_held_back(const Json& reply)
 
 bool is_free_failure(int status, const Json& reply)
 {
+    if (std::ranges::find(refusals, status) != std::end(refusals)) return true;
     const std::string* const code = find_json_text(reply, {"/error/code", "/code"});
     if (code && std::ranges::find(free_codes, *code) != std::end(free_codes)) return true;
     const std::string& google_status = get_json_str(get_json_member(reply, "error"), "status");

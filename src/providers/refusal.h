@@ -41,7 +41,7 @@ bool has_upstream_error(const Json& reply);
 /// Why Google gives no picture, though its answer has arrived; nothing for every other answer.
 std::optional<std::string> explain_held_back(const Json& reply);
 
-/// Whether an answer with that status, 500 or above, certainly means that nothing is charged.
+/// Whether an answer with that status, which is no success, certainly means that nothing is charged.
 bool is_free_failure(int status, const Json& reply);
 
 /// Whether an answer refuses the words or pictures of an order, as a ContentRefusal does.

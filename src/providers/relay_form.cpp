@@ -5,8 +5,9 @@
 
 bool needs_relay_form(AppState& state, const UpstreamRoute& route)
 {
-    return find_provider_protocol(route.protocol).order_by_relay
-        && state.shared<Learned<RelayForm>>().find(route).is_needed;
+    const ProviderProtocol& protocol = find_provider_protocol(route.protocol);
+    if (protocol.is_missing) return protocol.is_missing(route);
+    return protocol.order_by_relay && state.shared<Learned<RelayForm>>().find(route).is_needed;
 }
 
 void remember_relay_form(AppState& state, const UpstreamRoute& route)
@@ -17,7 +18,8 @@ void remember_relay_form(AppState& state, const UpstreamRoute& route)
 void change_to_relay_form(AppState& state, UpstreamRoute& route, Json& snapshot)
 {
     Json wanted = snapshot;
-    wanted["protocol"] = "openai-v1-images-generations";
+    const bool is_film = get_json_str(route.extra, "mediaKind") == "video";
+    wanted["protocol"] = is_film ? "openai-chat-completions-video-stream" : "openai-v1-images-generations";
     wanted["upstreamPath"] = ""; // the model's own is that of its maker
     UpstreamRoute changed = resolve_stored_route(state, wanted); // the key may travel in another header
     changed.extra["makerProtocol"] = route.protocol;

@@ -7,10 +7,11 @@
 /// Relays lack the paths of some makers, and sell their models in OpenAI's form instead
 /// (ProviderProtocol::order_by_relay).
 
-/// Whether the route's connection is known to be such a relay.
+/// Whether the route's connection is known to be such a relay. Asks it, where its answer to an order wouldn't
+/// tell.
 bool needs_relay_form(AppState& state, const UpstreamRoute& route);
 
-/// To be called once the relay has taken an order in that form.
+/// To be called once the relay has taken an order in that form, with the route as it led before.
 void remember_relay_form(AppState& state, const UpstreamRoute& route);
 
 /// Leads the route there, and its snapshot (build_route_snapshot), by which the work is asked for. The

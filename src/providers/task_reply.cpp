@@ -81,6 +81,13 @@ bool is_upstream_task_failed(const Json& reply)
     return code.is_number_integer() && code != 0;
 }
 
+bool is_upstream_task_running(const Json& reply)
+{
+    constexpr std::string_view states[]
+        = {"queued", "pending", "submitted", "not_start", "in_progress", "processing", "running"};
+    return is_status_in(states, reply);
+}
+
 bool is_upstream_task_done(const Json& reply)
 {
     constexpr std::string_view ends[] = {"completed", "complete", "succeeded", "succeed", "success"};

@@ -21,6 +21,10 @@ std::string extract_upstream_task_status(const Json& reply);
 /// False as well for a reply without a status: the task may still run.
 bool is_upstream_task_failed(const Json& reply);
 
+/// True while the task certainly waits or runs. What the reply names by then is no result yet, but perhaps a
+/// preview, or what was sent.
+bool is_upstream_task_running(const Json& reply);
+
 /// True when the task has ended well, whether or not the reply names its result.
 bool is_upstream_task_done(const Json& reply);
 

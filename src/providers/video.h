@@ -25,3 +25,6 @@ std::optional<std::string> order_minimax_2k_video(
 /// Ask for a task below the path that took its order; the videos API's own way serves most protocols.
 Json ask_videos_api(const AppState& state, const UpstreamRoute& route, const Json& task);
 Json ask_minimax_video(const AppState& state, const UpstreamRoute& route, const Json& task);
+
+/// Whether the connection is a relay without MiniMax's path for films.
+bool lacks_minimax_videos(const UpstreamRoute& route);

@@ -1,7 +1,9 @@
 #include <algorithm>
 
+#include "base/text.h"
 #include "base/url.h"
 #include "providers/call.h"
+#include "providers/refusal.h"
 #include "providers/task_reply.h"
 #include "providers/video.h"
 #include "providers/video_order.h"
@@ -47,6 +49,18 @@ Json build_content(const VideoOrder& order, bool as_references, JsonBody& body)
         }
     }
     return content;
+}
+
+std::string task_url(const UpstreamRoute& route, const std::string& id)
+{
+    std::string path = route_upstream_path_or(route, minimax_video_path);
+    if (path.ends_with(minimax_video_path)) {
+        path.resize(path.size() - minimax_video_path.size());
+        path += "/v2/query/video_generation/";
+    } else {
+        path += "/query/";
+    }
+    return join_api_url(route.base, path + form_encode(id));
 }
 
 }
@@ -95,20 +109,24 @@ std::optional<std::string> order_minimax_2k_video(
 
     const std::string message = "2K 再生成失败（" + std::to_string(answer.status) + "）："
         + extract_upstream_error_text(reply, route);
-    constexpr int refusals[] = {400, 401, 402, 403, 404, 422, 429};
-    const bool refused = !task_id && std::ranges::find(refusals, answer.status) != std::end(refusals);
-    throw refused ? upstream_rejected_error(message) : upstream_uncertain_error(message);
+    throw !task_id && is_free_failure(answer.status, reply) ? upstream_rejected_error(message)
+                                                            : upstream_uncertain_error(message);
 }
 
 Json ask_minimax_video(const AppState&, const UpstreamRoute& route, const Json& task)
 {
-    std::string path = route_upstream_path_or(route, minimax_video_path);
-    if (path.ends_with(minimax_video_path)) {
-        path.resize(path.size() - minimax_video_path.size());
-        path += "/v2/query/video_generation/";
-    } else {
-        path += "/query/";
+    return get_upstream_json(task_url(route, get_json_str(task, "taskId")), route);
+}
+
+bool lacks_minimax_videos(const UpstreamRoute& route)
+{
+    http::Call question{.url = task_url(route, "0"), .timeout = std::chrono::seconds(20)};
+    apply_route_headers(question, route);
+    try {
+        const http::Answer answer = send_upstream(std::move(question), ApiError(502, ""));
+        return (answer.status == 200 && is_web_page(answer.headers))
+            || (answer.status == 404 && contains_any(answer.body, {"Invalid URL"}));
+    } catch (const ApiError&) {
+        return false; // whoever orders is told of it
     }
-    return get_upstream_json(
-        join_api_url(route.base, path + form_encode(get_json_str(task, "taskId"))), route);
 }

@@ -63,11 +63,18 @@ void put_picture(JsonBody& body, const FilmFamily& family, const FormFilePart& i
         = family.takes_plain_base64 ? body.base64(image) : body.data_url(image);
 }
 
+std::string name_size(const VideoOrder& order, const FilmFamily& family)
+{
+    if (family.sizes.empty()) return guess_size(order);
+    if (family.is_told_quality && !order.quality.empty()) return order.quality;
+    return choose_size(family.sizes, wanted_shape(order));
+}
+
 /// All that an order says besides its pictures.
 Json describe_film(const VideoOrder& order, const FilmFamily& family)
 {
     Json fields{{"model", order.route.upstream_model_id}, {"prompt", order.prompt},
-        {"size", family.sizes.empty() ? guess_size(order) : choose_size(family.sizes, wanted_shape(order))}};
+        {"size", name_size(order, family)}};
     if (const std::uint32_t seconds = order.seconds.value_or(family.usual_seconds)) {
         fields["seconds"] = std::to_string(seconds);
         if (family.reads_duration) fields["duration"] = seconds;
@@ -160,6 +167,10 @@ bool is_behind_key(std::string_view address)
 
 Json send_videos_api(const VideoOrder& order)
 {
+    // Relays would take them for the first and the last frame, or drop them.
+    const bool has_files = !order.images.empty() || !order.files.form_files.empty();
+    if (order.input_mode == "references" && has_files)
+        throw upstream_rejected_error("该中转站只接受首帧和尾帧，此次未发送收费请求；请将输入方式改为首尾帧");
     const FilmFamily& family = find_film_family(order.route);
     const bool is_form = family.body == FilmFamily::Body::as_set
         ? get_json_flag(order.route.extra, "videoV1Multipart")
@@ -170,20 +181,24 @@ Json send_videos_api(const VideoOrder& order)
 
 Json ask_videos_api(const AppState&, const UpstreamRoute& route, const Json& task)
 {
-    const std::string path = route_upstream_path_or(route, "/v1/videos");
-    const std::string url = join_api_url(
-        route.base, std::string(trim_end(path, '/')) + "/" + form_encode(get_json_str(task, "taskId")));
-    Json reply = get_upstream_json(url, route);
+    const std::string stored_path = route_upstream_path_or(route, "/v1/videos");
+    const std::string_view path = trim_end(stored_path, '/');
+    const auto url_below = [&, id = form_encode(get_json_str(task, "taskId"))](std::string_view folder) {
+        return join_api_url(route.base, std::string(folder) + "/" + id);
+    };
+    Json reply = get_upstream_json(url_below(path), route);
     const bool is_film = get_json_str(route.extra, "mediaKind") == "video";
     if (!is_film || !is_upstream_task_done(reply)) return reply;
 
     const std::string* const told = find_film_address(reply);
     std::vector<std::string> addresses
         = told ? std::vector{*told} : extract_output_refs(reply, "video", route.base);
-    if (addresses.empty()) addresses = {url + "/content"};
+    // Tasks may be asked for elsewhere, as at "/v1/video/generations". The films lie here.
+    const std::string content = url_below(path.ends_with("/videos") ? path : "/v1/videos") + "/content";
+    if (addresses.empty()) addresses = {content};
     Json film{{"status", "completed"}, {"_billing", get_json_member(reply, "_billing")}};
     for (std::string& address : addresses) {
-        if (is_behind_key(address)) address = url + "/content";
+        if (is_behind_key(address)) address = content;
         film["data"].push_back({{"url", std::move(address)}});
     }
     return film;

@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "image/decode.h"
+#include "media/avif.h"
 #include "providers/fetch.h"
 #include "providers/outputs.h"
 #include "records/journals.h"
@@ -120,14 +121,20 @@ Json read_message(std::string_view beginning)
     }
 }
 
-/// Refuses what is certainly no film, such as the message of an expired address. What nobody knows passes.
+/// Refuses what stands in the place of a result, such as the message of an expired address.
+void refuse_words(std::string_view beginning, const std::string& wanted)
+{
+    if (trim(beginning.substr(0, 100)).starts_with('<')) throw InternalError("收到的是网页，不是" + wanted);
+    if (!read_message(beginning).is_null()) throw InternalError("收到的是文字消息，不是" + wanted);
+}
+
+/// Refuses what is certainly no film. What nobody knows passes.
 void check_film(Json& output, std::string_view beginning)
 {
     const bool is_picture = !image_media_type(beginning).empty();
     output["isCover"] = is_picture;
     if (is_picture) throw InternalError(no_film_but_picture);
-    if (trim(beginning.substr(0, 100)).starts_with('<')) throw InternalError("收到的是网页，不是视频");
-    if (!read_message(beginning).is_null()) throw InternalError("收到的是文字消息，不是视频");
+    refuse_words(beginning, "视频");
 }
 
 void store_film(const AppState& state, const Fetcher& fetcher, Json& output, const std::string& path)
@@ -155,7 +162,9 @@ std::string fetch_result(AppState& state, Json& journal, Json& output, const Fet
         if (get_json_str(journal, "mediaKind") == "video") {
             store_film(state, fetcher, output, path);
         } else {
-            const std::string bytes = fetcher.fetch_picture(get_json_str(output, "pendingImageUrl"));
+            std::string bytes = fetcher.fetch_picture(get_json_str(output, "pendingImageUrl"));
+            refuse_words(bytes, "图片");
+            if (is_avif(bytes)) bytes = convert_avif(state, bytes);
             try {
                 check_image_decodes(bytes, large_pixel_cap);
             } catch (const InternalError& error) {

@@ -83,7 +83,8 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
     merge_hosted_billing(journal, reply);
     if (is_upstream_task_failed(reply)) return failed(extract_upstream_error_text(reply, route));
 
-    auto results = extract_output_refs(reply, kind, route.base);
+    auto results = is_upstream_task_running(reply) ? std::vector<std::string>()
+                                                   : extract_output_refs(reply, kind, route.base);
     if (!results.empty()) return {.results = std::move(results)};
     if (const auto reason = explain_failed_task(route, reply)) return failed(*reason);
     if (auto reason = explain_missing_output(route, reply)) return leave_in_doubt(task, std::move(*reason));

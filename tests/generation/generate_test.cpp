@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "image/decode.h"
 #include "support/generation.h"
 #include "support/slow_download.h"
 
@@ -326,6 +327,29 @@ TEST(Generate, WaitsForATaskThatIsOrderedOnce)
     for (const Json& request : studio.services.requests()) targets.push_back(request["target"]);
     EXPECT_EQ(
         targets, (std::vector<std::string>{order, "/api/v1/tasks/t1", "/api/v1/tasks/t1", "/result.png"}));
+}
+
+/// A relay may repeat what it got, and show a preview.
+TEST(Generate, TakesNothingForTheResultWhileTheTaskRuns)
+{
+    Studio studio;
+    const std::string task = "/v1/videos/t1", other = encode_png(Image(8, 8, 0xFF));
+    const Json sent{
+        {"id", "t1"}, {"status", "queued"}, {"image", "data:image/png;base64," + base64_encode(other)}};
+    studio.services.answer({{"path", "/v1/images/generations"}, {"json", sent}});
+    studio.services.answer({{"path", task},
+        {"json", {{"status", "in_progress"}, {"url", studio.services.origin() + "/preview.png"}}}});
+    const Json texts{{"clientRequestId", "r1"}};
+    EXPECT_EQ(body(studio.generate(texts), 202)["outcomeUnknown"], false);
+
+    Json done = picture_answer(picture);
+    done["path"] = task;
+    done["json"]["status"] = "completed";
+    studio.services.answer(done);
+    EXPECT_EQ(
+        decode_image_limited(support::result_of(*studio.server, studio.generate(texts)), 10'000).width(),
+        40u);
+    EXPECT_EQ(studio.services.orders().size(), 1u);
 }
 
 /// A relay that lacks the path of the model's maker.

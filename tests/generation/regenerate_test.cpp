@@ -87,7 +87,8 @@ TEST_F(Regeneration, IsOfferedForSevenDaysAfterA768pVideo)
     const Json sound = source;
     for (const Json& change : {Json{{"state", "ready"}}, Json{{"regeneration", true}}, Json{{"userId", "x"}},
              Json{{"nativeOptions", {{"videoQuality", "768P "}}}}, Json{{"outputs", Json::array()}},
-             Json{{"tasks", Json::array()}}, Json{{"legacyOutputTaskIds", {""}}}}) {
+             Json{{"tasks", Json::array()}}, Json{{"legacyOutputTaskIds", {""}}},
+             Json{{"nativeProvider", {{"protocol", "openai-chat-completions-video-stream"}}}}}) {
         source = sound;
         source.update(change);
         EXPECT_FALSE(find_task()) << change;

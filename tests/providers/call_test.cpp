@@ -70,6 +70,10 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
         {{{"status", 403}, {"json", {{"detail", "no credit"}}}},
             "400 UPSTREAM_REJECTED AI 接口 HTTP 403：no credit"},
         {{{"status", 503}, {"text", "<html>"}}, "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 503：服务暂不可用"},
+        // From a proxy that gave up waiting
+        {{{"status", 408}, {"text", "<html>"}}, "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 408：服务暂不可用"},
+        {{{"status", 499}, {"json", {{"error", "closed"}}}},
+            "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 499：closed"},
         {{{"status", 307}, {"headers", {{"Location", "https://a.b/v1"}}}},
             "400 UPSTREAM_REJECTED AI 接口 HTTP 307：接口地址已变更，请在设置中改为 https://a.b/v1"},
         {{{"status", 302}, {"headers", {{"Location", "/elsewhere"}}}},

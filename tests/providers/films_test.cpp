@@ -91,6 +91,35 @@ TEST(Films, ArriveFromEachWayToOrderThemAndBeginWithTheirPicture)
     for (std::future<void>& done : orders) done.get();
 }
 
+/// It would answer the order with its web page, and nobody would know whether it was paid.
+TEST(Films, GoToARelayWithoutTheMakersPathInItsOwnForm)
+{
+    support::AiServices services;
+    const TemporaryFolder folder;
+    put_settings(folder, services);
+    const support::Server server(folder / "profile");
+    const std::string photo = support::make_photo(1280, 720);
+    const auto order = [&](const char* mode) {
+        services.answer({{"path", "/v2/query/video_generation/0"}, {"text", "<!doctype html>"},
+            {"headers", {{"Content-Type", "text/html"}}}});
+        return server.send({.method = "POST",
+            .url = "/api/generate",
+            .body = std::vector<http::FormField>{{"clientRequestId", mode}, {"modelId", "MiniMax-H3"},
+                {"prompt", "镜头慢慢推近"}, {"resolution", "4s"}, {"videoQuality", "2K"},
+                {"videoInputMode", mode}, {"referenceFiles", photo, "first.jpg", "image/jpeg"}}});
+    };
+    services.answer({{"path", "/v1/videos"}, {"json", {{"id", "t1"}, {"status", "queued"}}}});
+    services.answer({{"path", "/v1/videos/t1"}, {"json", {{"id", "t1"}, {"status", "completed"}}}});
+    services.answer({{"path", "/v1/videos/t1/content"}, {"text", "a film"}});
+    EXPECT_EQ(support::result_of(server, order("frames")), "a film");
+    const Json film = services.last_order()["json"];
+    EXPECT_EQ(film["size"], "2K");
+    EXPECT_TRUE(film["metadata"]["first_frame_image"].contains("picture")) << film;
+
+    EXPECT_NE(order("references").body.find("该中转站只接受首帧和尾帧"), std::string::npos);
+    EXPECT_EQ(services.orders().size(), 1u);
+}
+
 /// The words may also mean that the film is still being made.
 TEST(Films, ThatAreOnlySpokenOfAreAnUnknownOutcome)
 {

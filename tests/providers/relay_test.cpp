@@ -231,16 +231,21 @@ struct Relay : testing::Test {
 
     void order_speech(const Json& model)
     {
-        const bool is_openai = !get_json_str(model, "upstreamModelId").starts_with("speech-");
-        const Json voice
-            = is_openai ? Json{{"voiceId", "alloy"}} : Json::object(); // typed, as none is offered
-        const Json node{
-            {"id", "n"}, {"kind", "ai-tts"}, {"modelId", model["id"]}, {"prompt", prompt}, {"data", voice}};
-        Json state = canvas["state"];
-        state["dataflow"]["nodes"] = {node};
-        send("PATCH", canvas_path(), {{"revision", canvas["revision"]}, {"state", state}});
-        const Json answer = act({{"action", "speech"}, {"nodeId", "n"}});
-        check(answer.contains("asset") ? "a sound" : "", true, 0);
+        const auto speak = [&](const Json& voice) {
+            const Json node{{"id", "n"}, {"kind", "ai-tts"}, {"modelId", model["id"]}, {"prompt", prompt},
+                {"data", voice}};
+            Json state = canvas["state"];
+            state["dataflow"]["nodes"] = {node};
+            canvas = send(
+                "PATCH", canvas_path(), {{"revision", canvas["revision"]}, {"state", state}})["canvas"];
+            return act({{"action", "speech"}, {"nodeId", "n"}});
+        };
+        check(speak(Json::object()).contains("asset") ? "a sound" : "", true, 0);
+        if (get_json_str(model, "upstreamModelId").starts_with("speech-")) return;
+        const Json refusal = speak({{"voiceId", "male-qn-badao"}});
+        EXPECT_NE(get_json_str(refusal, "error").find("请在“手填 ID”中填写：alloy、"), std::string::npos)
+            << refusal;
+        EXPECT_EQ(services.paid().size(), 0u);
     }
 
     void order_transcript()

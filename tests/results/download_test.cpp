@@ -6,9 +6,11 @@
 
 #include "base/hash.h"
 #include "base/time.h"
+#include "image/decode.h"
 #include "image/encode.h"
 #include "records/journals.h"
 #include "results/progress.h"
+#include "support/media.h"
 #include "support/refusal.h"
 #include "support/server.h"
 #include "support/slow_download.h"
@@ -108,6 +110,21 @@ TEST_F(Downloads, RefuseWhatIsNoPictureUnlessItIsAVideo)
 
     journal["outputs"] = nullptr;
     EXPECT_EQ(refusal_of([&] { download(reference); }), "400  恢复记录输出无效");
+}
+
+TEST_F(Downloads, OfAPictureInAvifBecomeOneThatTheProgramReads)
+{
+    support::install_media_tools(state);
+    const std::string avif = support::make_media(
+        "-f lavfi -i color=c=red:s=64x48 -frames:v 1 -c:v libaom-av1 -still-picture 1", "a.avif");
+    download("data:image/png;base64," + base64_encode(avif));
+    EXPECT_TRUE(unusable.empty());
+    const std::string stored_png
+        = file_text(state.data_root / get_json_str(stored()["outputs"][0], "provisionalPath"));
+    const Image red = decode_image_limited(stored_png, 10'000);
+    EXPECT_EQ(red.width(), 64u);
+    EXPECT_GT(red.at(9, 9)[0], 240);
+    EXPECT_LT(red.at(9, 9)[1], 20);
 }
 
 TEST_F(Downloads, ShowHowFarTheyAre)

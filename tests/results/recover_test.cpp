@@ -266,6 +266,14 @@ TEST_F(Recovery, FetchesAFilmWithoutAnAddressFromItsTask)
     EXPECT_EQ(deliver(told)["deliveredCount"], 1);
     EXPECT_EQ(services.requests().back()["headers"]["authorization"], "Bearer sk-secret");
 
+    // Its tasks are asked for elsewhere.
+    Json provider = build_route_snapshot(resolve_upstream_route(state, "film"), "film");
+    provider["upstreamPath"] = "/v1/video/generations";
+    put_tasks(1, {{"modelId", "film"}, {"mediaKind", "video"}, {"nativeProvider", provider}});
+    send("/v1/video/generations/t0", {{"json", told}});
+    send("/v1/videos/t0/content", {{"text", "a film"}});
+    EXPECT_EQ(recover()["deliveredCount"], 1);
+
     // An older relay has the address in the place of a reason.
     send("/film", {{"text", "a film"}});
     EXPECT_EQ(deliver({{"code", "success"},
