@@ -19,6 +19,7 @@ import {
 import { moveLayerTo, shownLayers, stepLayer } from './layers'
 import { annotateOrder, annotationPrompt, cutoutPrompt, eraseOrder, expandPrompt } from './prompts'
 import { isStrokeKept } from './selection'
+import { sentPart } from './sent-part'
 
 const photo = { width: 3000, height: 2000 }
 type Sides = [left: number, right: number, top: number, bottom: number]
@@ -33,6 +34,21 @@ const sidesOf = ({ margins: { left, right, top, bottom } }: ExpandLayout): Sides
   top,
   bottom,
 ]
+
+test.each([
+  ['an upright person', [0.6, 0.4, 0.1, 0.4], '1K', [3100, 1200, 1600, 2400]],
+  [
+    'a speck in a corner: no fewer pixels than are painted',
+    [0, 0, 0.01, 0.015],
+    '2K',
+    [0, 0, 2048, 2048],
+  ],
+  ['half of the picture', [0, 0, 1, 0.5], '1K', undefined],
+  ['all that a model paints is as large as the photo', [0.5, 0.5, 0.1, 0.1], '4K', undefined],
+] as const)('of a photo goes out with %s', (_, [x, y, width, height], resolution, part) => {
+  const sent = sentPart({ width: 6000, height: 4000 }, { x, y, width, height }, resolution)
+  expect(sent && [sent.x, sent.y, sent.width, sent.height]).toEqual(part)
+})
 
 describe('a frame around a picture', () => {
   test.each<[string, Sides, [number, number], [number, number], Sides, string?]>([
