@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { cropHandles } from '../geometry/crop'
 import { keepInView } from '../geometry/view'
-import { maxPixels } from '../limits'
+import { maxExpandedPixels } from '../limits'
 import { node } from '../sample-graph'
 import type { ImageLayer } from '../types'
 import {
@@ -94,7 +94,7 @@ describe('a frame around a picture', () => {
         const by = { x: 9999 * handle.x, y: 9999 * handle.y }
         const grown = resizeExpansion(layout, handle, by, { width: 1000, height: 900 })
         const { width, height } = targetSize({ width: 1000, height: 900 }, grown.margins)
-        expect(width * height).toBeLessThanOrEqual(maxPixels)
+        expect(width * height).toBeLessThanOrEqual(maxExpandedPixels)
         expect(Math.abs(height - width / ratio)).toBeLessThanOrEqual(0.5)
         expect(sidesOf(grown).every(side => side >= 0 && side <= maxMargin)).toBe(true)
       }
@@ -113,7 +113,7 @@ describe('a frame around a picture', () => {
   })
 
   test('is refused when it would be too large', () => {
-    const wide = { width: 6000, height: 3000 }
+    const wide = { width: 9000, height: 5000 }
     expect(() => choosePreset(closedLayout, wide, '1:1')).toThrow('这个比例超出可扩展范围')
   })
 

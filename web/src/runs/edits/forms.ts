@@ -137,7 +137,13 @@ async function expandForm({ assetUrl, pixels }: EditTools, task: ExpandTask): Pr
   if (!outpaint) throw new Error('当前模型不支持扩图，请选择其他模型')
   const { margins } = task.layout
   const address = assetUrl(task.assetId)
-  const frame = await pixels.buildOutpaintFrame(address, margins, true, task.featherPercent)
+  const { defaultResolution } = task.model
+  const frame = await pixels.buildOutpaintFrame(
+    address,
+    margins,
+    defaultResolution,
+    task.featherPercent,
+  )
   const form = formOf(task, {
     prompt: expandPrompt(frame.instruction, outpaint === 'mask', task.description),
     aspectRatio: frame.aspectRatio,
