@@ -23,8 +23,6 @@ namespace fs = std::filesystem;
 constexpr std::uint64_t max_decoded_bytes = 512u << 20;
 constexpr std::size_t max_kept_bytes = 128u << 20; // a canvas full of pictures takes some 80 MB
 
-/// A picture that takes long to decode has a small copy on disk, from which all smaller ones are made.
-constexpr std::uint32_t small_copy_side = 512;
 constexpr std::uintmax_t least_bytes_for_copy = 1u << 20;
 constexpr std::uintmax_t least_room_for_copy = 1u << 30;
 
@@ -164,6 +162,12 @@ std::string take_small_copy(const AppState& state, const fs::path& file, const f
     }
 }
 
+}
+
+void keep_small_copy(const AppState& state, const fs::path& file, const Image& small_copy)
+{
+    const fs::path path = small_copy_path(file);
+    if (!path.empty()) try_to_keep(state, path, encode_webp_lossless(small_copy));
 }
 
 Thumbnail make_image_thumbnail(const AppState& state, const fs::path& file, std::uint32_t size)

@@ -5,6 +5,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "canvas/handlers.h"
+#include "canvas/thumbnail.h"
 #include "canvas/upload_form.h"
 #include "media/recording.h"
 #include "records/canvas_assets.h"
@@ -39,9 +40,9 @@ void add_text(Json& answer, std::string_view bytes)
 http::Response add_picture(AppState& state, const Json& canvas, std::string_view bytes, std::string id = {})
 {
     const PngPicture picture = convert_image_to_png(bytes);
-    return http::json(201,
-        {{"asset", add_canvas_asset(state, canvas, picture.png, "image/png", std::move(id))},
-            {"width", picture.width}, {"height", picture.height}});
+    const Json asset = add_canvas_asset(state, canvas, picture.png, "image/png", std::move(id));
+    keep_small_copy(state, canvas_asset_path(state, asset), picture.small_copy);
+    return http::json(201, {{"asset", asset}, {"width", picture.width}, {"height", picture.height}});
 }
 
 http::Response add_file(

@@ -2,10 +2,12 @@
 
 #include "base/error.h"
 #include "base/text.h"
+#include "canvas/thumbnail.h"
 #include "http/form_errors.h"
 #include "image/decode.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
+#include "image/thumbnail.h"
 
 namespace {
 
@@ -65,7 +67,7 @@ PngPicture convert_image_to_png(std::string_view bytes)
     const PictureSlot slot({bytes});
     try {
         const Image image = decode_image_limited(bytes, large_pixel_cap);
-        return {encode_png(image), image.width(), image.height()};
+        return {encode_png(image), image.width(), image.height(), draw_thumbnail(image, small_copy_side)};
     } catch (const InternalError&) {
         throw bad_request_error("图片无法读取或尺寸过大");
     }

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "http/forms.h"
+#include "image/image.h"
 
 struct UploadedFile {
     std::string file_name; // as sent
@@ -30,6 +31,7 @@ struct PngPicture {
     std::string png;
     std::uint32_t width;
     std::uint32_t height;
+    Image small_copy; // for keep_small_copy
 };
 
 /// Any picture as an upright PNG. Throws ApiError 400 "图片无法读取或尺寸过大".

@@ -1,6 +1,7 @@
 #include "results/cutout.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "image/decode.h"
 #include "image/picture_slot.h"
@@ -12,6 +13,8 @@ namespace {
 
 constexpr double smallest_ratio = 0.95;
 constexpr double largest_ratio = 1.05;
+constexpr std::uint32_t compared_side = 256;
+constexpr double largest_drift = 16, largest_misfit = 10; // in levels
 constexpr const char* no_mask = "模型没有返回有效的黑白蒙版，请换用支持透明背景的模型";
 
 CutoutRejected failed(const std::string& reason)
@@ -59,20 +62,66 @@ void read_mask(Image& image)
         throw failed(no_mask);
 }
 
-/// The source, visible where the mask is white.
+bool has_same_shape(const Image& one, const Image& other)
+{
+    const double ratio = double(one.height()) * other.width() / (double(one.width()) * other.height());
+    return ratio >= smallest_ratio && ratio <= largest_ratio;
+}
+
+/// The source, visible where the mask, grey in all four channels, is white.
 Image cut_out(Image source, Image mask)
 {
-    const double ratio = double(source.height()) * mask.width() / (double(source.width()) * mask.height());
-    if (ratio < smallest_ratio || ratio > largest_ratio) {
-        throw failed("蒙版比例与原图不符，请换用支持透明背景的模型");
-    }
-    read_mask(mask);
     const double scale = double(source.width()) / mask.width();
     if (mask.width() != source.width() || mask.height() != source.height()) {
         mask = resample(mask, source.width(), source.height(), Filter::triangle);
     }
     cut_out_subject(source, mask, scale);
     return source;
+}
+
+/// Whether a cut-out shows its subject where the source has it. Seen from afar grain and a model's own
+/// details do not count, nor colours that are a little off throughout.
+bool lies_on(const Image& source, const Image& picture)
+{
+    const auto [width, height] = fit_within(picture.width(), picture.height(), compared_side, compared_side);
+    const Image seen = resample(picture, width, height, Filter::area);
+    const Image known = resample(source, width, height, Filter::area);
+    double differences[3] = {}, count = 0;
+    const auto for_visible = [&](const auto& compare) {
+        for (std::size_t i = 0; i < seen.bytes().size(); i += 4) {
+            if (seen.bytes()[i + 3] < 250) continue;
+            for (std::size_t c = 0; c < 3; ++c) compare(c, seen.bytes()[i + c] - known.bytes()[i + c]);
+        }
+    };
+    for_visible([&](std::size_t c, int difference) { differences[c] += difference, ++count; });
+    double misfit = 0;
+    for_visible([&](std::size_t c, int difference) {
+        misfit
+            += std::abs(difference - std::clamp(differences[c] * 3 / count, -largest_drift, largest_drift));
+    });
+    return count > 0 && misfit <= largest_misfit * count;
+}
+
+/// Models that make transparent pictures paint the subject anew, and much smaller than a photo has it. Then
+/// they only tell what belongs to it.
+void take_subject_from_source(AppState& state, const Json& journal, Image& image)
+{
+    const Json& inputs = get_json_array(journal, "inputAssets");
+    if (inputs.size() != 1) return;
+    try {
+        const std::string bytes = read_source(state, journal);
+        const PictureSlot slot({bytes});
+        Image source = decode_image_limited(bytes, large_pixel_cap);
+        if (source.pixel_count() <= image.pixel_count() || !has_same_shape(source, image)
+            || !lies_on(source, image))
+            return;
+        const auto pixels = image.bytes();
+        for (std::size_t i = 0; i < pixels.size(); i += 4) std::fill_n(&pixels[i], 3, pixels[i + 3]);
+        for (std::size_t i = 3; i < pixels.size(); i += 4) pixels[i] = 255;
+        image = cut_out(std::move(source), std::move(image));
+    } catch (const InternalError&) {
+        return; // what the model made is good as well
+    }
 }
 
 void check_alpha(const Image& image)
@@ -97,9 +146,13 @@ void apply_cutout(AppState& state, const Json& journal, Image& image)
     if (is_mask) {
         const std::string source = read_source(state, journal);
         const PictureSlot slot({source});
-        image = cut_out(decode_source(source), std::move(image));
+        Image photo = decode_source(source);
+        if (!has_same_shape(photo, image)) throw failed("蒙版比例与原图不符，请换用支持透明背景的模型");
+        read_mask(image);
+        image = cut_out(std::move(photo), std::move(image));
     }
     if (is_mask || operation == "remove-bg" || get_json_str(options, "imageBackground") == "transparent") {
         check_alpha(image);
     }
+    if (operation == "remove-bg") take_subject_from_source(state, journal, image);
 }

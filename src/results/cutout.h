@@ -12,5 +12,6 @@ public:
 };
 
 /// Makes a cut-out of a picture whose journal asks for one: a model that returned a mask gets it applied to
-/// the source. Other pictures stay as they are. Throws CutoutRejected.
+/// the source, and so is the transparency of a cut-out that is smaller than its photo. Other pictures stay as
+/// they are. Throws CutoutRejected.
 void apply_cutout(AppState& state, const Json& journal, Image& image);

@@ -49,6 +49,31 @@ TEST_F(Cutouts, ApplyTheMaskOfTheModelToTheSource)
     EXPECT_EQ(result.at(90, 10)[1], 0x66);
 }
 
+TEST_F(Cutouts, KeepThePixelsOfALargerPhoto)
+{
+    Image photo(400, 200, 0x204060FF);
+    for (std::uint32_t y = 50; y < 150; ++y) {
+        for (std::uint32_t x = 100; x < 200; ++x) std::copy_n("\xC0\x90\x60", 3, photo.at(x, y));
+    }
+    save_generation_asset(state, source, encode_png(photo));
+    const auto paint_subject = [](std::uint32_t left) {
+        Image answer(100, 50, 0x00000000);
+        for (std::uint32_t y = 13; y < 37; ++y) {
+            for (std::uint32_t x = left; x < left + 24; ++x)
+                std::copy_n("\xC4\x92\x5E\xFF", 4, answer.at(x, y));
+        }
+        return answer;
+    };
+    ASSERT_EQ(apply("remove-bg", paint_subject(25)), "");
+    ASSERT_EQ(result.width(), 400u);
+    EXPECT_EQ(std::string(result.at(150, 100), result.at(150, 100) + 4), "\xC0\x90\x60\xFF");
+    EXPECT_EQ(result.at(300, 100)[3], 0);
+
+    // A subject that the model has moved is not in the photo's place.
+    ASSERT_EQ(apply("remove-bg", paint_subject(50)), "");
+    EXPECT_EQ(result.width(), 100u);
+}
+
 TEST_F(Cutouts, AreRefusedWithTheirReason)
 {
     EXPECT_EQ(apply("cutout-mask", make_mask(210, 100)), "");

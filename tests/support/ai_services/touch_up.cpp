@@ -205,14 +205,21 @@ void show_marks(Image& picture, const GreyImage& marked)
 
 void repaint(Image& picture)
 {
-    const auto bytes = picture.bytes();
+    const Image source = picture.copy();
     std::uint32_t random = 1;
-    for (std::size_t i = 0; i < bytes.size(); i += 4) {
-        random = random * 1664525 + 1013904223;
-        const int grain = int(random >> 30) - 2;
-        const auto change = [&](std::size_t at, int by) {
-            bytes[at] = std::uint8_t(std::clamp(bytes[at] + by + grain, 0, 255));
-        };
-        change(i, 5), change(i + 1, 1), change(i + 2, -3);
+    for (std::uint32_t y = 0; y < picture.height(); ++y) {
+        const std::uint8_t* const from = source.row(std::max(y, 1u) - 1);
+        for (std::uint32_t x = 0; x < picture.width(); ++x) {
+            const std::uint8_t *const left = from + std::size_t(std::max(x, 2u) - 2) * 4,
+                                      *const right = from + std::size_t(std::max(x, 1u) - 1) * 4;
+            std::uint8_t* const pixel = picture.at(x, y);
+            random = random * 1664525 + 1013904223;
+            const int grain = int(random >> 30) - 2;
+            constexpr int tint[] = {5, 1, -3, 0};
+            for (int c = 0; c < 4; ++c) {
+                const int mean = (left[c] + right[c] + 1) / 2;
+                pixel[c] = std::uint8_t(c == 3 ? mean : std::clamp(mean + tint[c] + grain, 0, 255));
+            }
+        }
     }
 }

@@ -38,5 +38,6 @@ void cut_out(Image& picture, const GreyImage& marked);
 /// Only the marks: white on black.
 void show_marks(Image& picture, const GreyImage& marked);
 
-/// Shifts the colours a little and lays grain over them, as a model that paints the whole picture anew.
+/// Paints everything one and a half pixels beside its place, a little off in colour and with other grain, as
+/// a model does that makes the whole picture anew.
 void repaint(Image& picture);

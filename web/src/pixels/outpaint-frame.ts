@@ -1,6 +1,6 @@
 import { type Margins, maxMargin, targetSize } from '../model/edits/expand-layout'
 import type { Size } from '../model/geometry/box'
-import { clamp, maxPixels } from '../model/limits'
+import { clamp, maxExpandedPixels } from '../model/limits'
 import type { Box } from '../model/types'
 
 export interface OutpaintFrame extends Size {
@@ -24,14 +24,20 @@ export function featherWidth({ width, height }: Size, percent?: number): number 
   return clamp(Math.floor((side * clamp(percent, 0, 25)) / 100), 0, 128)
 }
 
+/** How many times as wide and high as a preset the frame is: no model makes more of 4K. */
+function detailOf(resolution: string): number {
+  const wanted = Number.parseFloat(resolution)
+  return wanted > 0 ? clamp(wanted, 1, 2.5) : 1
+}
+
 /**
- * The frame of an enlarged picture. With `fitToPreset` it is scaled into the nearest size that the models make,
- * with soft edges around the picture.
+ * The frame of an enlarged picture. With a resolution it is scaled into the nearest shape that the models make, as fine as
+ * they paint at it, with soft edges around the picture.
  */
 export function outpaintFrame(
   image: Size,
   margins: Margins,
-  fitToPreset = false,
+  resolution?: string,
   featherPercent?: number,
 ): OutpaintFrame {
   const { left, right, top, bottom } = margins
@@ -39,14 +45,21 @@ export function outpaintFrame(
   const isValid = sides.every(side => Number.isInteger(side) && side >= 0 && side <= maxMargin)
   if (!isValid || sides.every(side => side === 0)) throw new Error('扩图范围应在 0–4096 像素之间')
   const { width, height } = targetSize(image, margins)
-  if (width * height > maxPixels) throw new Error('扩图后画面过大，请缩小扩展范围')
-  if (!fitToPreset) {
+  if (width * height > maxExpandedPixels) throw new Error('扩图后画面过大，请缩小扩展范围')
+  if (resolution === undefined) {
     const placed = { x: left, y: top, width: image.width, height: image.height }
     return { width, height, image: placed, kept: placed }
   }
 
   const distance = (size: Size) => Math.abs(Math.log(size.width / size.height / (width / height)))
-  const frame = presets.reduce((best, size) => (distance(size) < distance(best) ? size : best))
+  const preset = presets.reduce((best, size) => (distance(size) < distance(best) ? size : best))
+  const presetScale = Math.min(preset.width / width, preset.height / height)
+  // A small picture gains nothing in a large frame.
+  const detail = Math.min(detailOf(resolution), Math.max(1, 1 / presetScale))
+  const frame = {
+    width: Math.round(preset.width * detail),
+    height: Math.round(preset.height * detail),
+  }
   const scale = Math.min(frame.width / width, frame.height / height)
   const scaled = (length: number) => Math.max(1, Math.round(length * scale))
   const placed = {

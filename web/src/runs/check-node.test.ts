@@ -136,7 +136,7 @@ describe('form', () => {
         return { image, mask: image, aspectRatio: '1:1' as const, instruction: '扩展' }
       },
     }
-    const form = await buildGenerationForm(media, graph, graph.nodes[0], model, 'id')
+    const form = await buildGenerationForm(media, graph, graph.nodes[0], model, { requestId: 'id' })
     return [...form].map(([name, value]) => [
       name,
       value instanceof File ? `${value.name} ${value.type}` : value,

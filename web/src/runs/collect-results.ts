@@ -86,7 +86,7 @@ async function putIntoSource(
   const [size, painted] = await Promise.all(
     [selected.assetId, paintedId].map(id => tools.measure(tools.assetUrl(id))),
   )
-  if (!size || !painted || !hasSameShape(size, painted)) return paintedId
+  if (!size || !painted || !hasSameShape(selected.part ?? size, painted)) return paintedId
   const part = { ...selected, size, featherPercent: defaultFeather }
   return keepUnselected(tools, canvasId, part, paintedId, signal)
 }

@@ -7,7 +7,7 @@ import type { ModelEntry } from '../model/models/catalog'
 import { nodeResolution } from '../model/models/traits'
 import { isVideoKind } from '../model/nodes/kinds'
 import { dataNumber, dataText } from '../model/nodes/node-data'
-import type { Dataflow, DataflowNode, Id } from '../model/types'
+import type { Box, Dataflow, DataflowNode, Id } from '../model/types'
 import { isOutpaint, sentImages, takesVideoModes, videoModeOf } from './check-node'
 import { type MaskTools, selectionOrder } from './masks'
 import type { buildOutpaintFrame } from './outpaint'
@@ -30,13 +30,13 @@ export function outpaintMargins(node: DataflowNode): Margins {
   }
 }
 
-/** The order for one run of an image or video node. Reads everything that is wired into it. */
+/** The order for one run of an image or video node. Reads everything that is wired into it. `part`: see OrderFrame. */
 export async function buildGenerationForm(
   media: FormMedia,
   graph: Dataflow,
   node: DataflowNode,
   model: ModelEntry,
-  requestId: Id,
+  { requestId, part }: { requestId: Id; part?: Box },
   signal?: AbortSignal,
 ): Promise<FormData> {
   const form = new FormData()
@@ -86,12 +86,15 @@ export async function buildGenerationForm(
   if (mask && source) {
     const size = await media.measure(media.assetUrl(source))
     if (!size) throw new Error('接入图像无法读取，请重新关联')
-    form.set('aspectRatio', `${size.width}:${size.height}`)
+    const shown = part ?? size
+    const show = async (file: Blob) =>
+      part ? media.workOnPicture('cutPart', [file, size, part], signal) : file
+    form.set('aspectRatio', `${shown.width}:${shown.height}`)
     const selected = {
       model,
       way: selectionWay(model, imageOptionsOf(node).editMode),
-      source: { file: files[0], size },
-      mask: await read(mask, '蒙版无法读取'),
+      source: { file: pictureFile(await show(files[0]), source), size: shown },
+      mask: await show(await read(mask, '蒙版无法读取')),
       prompt,
     }
     const order = await selectionOrder(media, selected, signal)

@@ -1,6 +1,6 @@
 import { uploadMade } from '../api/assets'
 import type { Size } from '../model/geometry/box'
-import type { Id } from '../model/types'
+import type { Box, Id } from '../model/types'
 import { pngFile, readFile } from './picture-files'
 import type { workOnPicture } from './picture-work'
 
@@ -14,6 +14,8 @@ export interface SelectedPart {
   assetId: Id
   maskAssetId: Id
   size: Size
+  /** What the model was shown of a large picture. */
+  part?: Box
   featherPercent: number
 }
 
@@ -21,7 +23,7 @@ export interface SelectedPart {
 export async function keepUnselected(
   { request, assetUrl, workOnPicture }: Tools,
   canvasId: Id,
-  { assetId, maskAssetId, size, featherPercent }: SelectedPart,
+  { assetId, maskAssetId, size, part, featherPercent }: SelectedPart,
   editedId: Id,
   signal: AbortSignal,
 ): Promise<Id> {
@@ -32,7 +34,7 @@ export async function keepUnselected(
   ])
   const composed = await workOnPicture(
     'composeErase',
-    [source, edited, mask, size, featherPercent],
+    [source, edited, mask, size, featherPercent, part],
     signal,
   )
   const file = pngFile(composed, 'erase.png')

@@ -1,8 +1,9 @@
 import { selectionPrompt } from '../model/edits/prompts'
+import { sentPart } from '../model/edits/sent-part'
 import type { Size } from '../model/geometry/box'
 import type { ModelEntry } from '../model/models/catalog'
-import type { Box } from '../model/types'
-import { pictureFile, pngFile } from './picture-files'
+import type { Box, Id } from '../model/types'
+import { pictureFile, pngFile, readFile } from './picture-files'
 import type { workOnPicture } from './picture-work'
 
 /** How models are told which part of a picture they may change. Stored masks are white there and black elsewhere. */
@@ -25,6 +26,23 @@ export async function maskFile(
   const isWanx = providerProtocol?.startsWith('dashscope-image-')
   const drawn = isWanx ? mask : await tools.workOnPicture('makeNativeMask', [mask, size], signal)
   return pngFile(drawn, 'mask.png')
+}
+
+interface Reading extends MaskWork {
+  request: typeof fetch
+  assetUrl(assetId: Id): string
+}
+
+/** What of a picture goes out with what its mask selects; nothing when all of it does. */
+export async function findSentPart(
+  { request, assetUrl, measure, findSelected }: Reading,
+  { assetId, maskAssetId }: { assetId: Id; maskAssetId: Id },
+  resolution: string,
+  signal: AbortSignal,
+): Promise<Box | undefined> {
+  const size = await measure(assetUrl(assetId))
+  const mask = await readFile(request, assetUrl(maskAssetId), '蒙版无法读取', signal)
+  return size && sentPart(size, await findSelected(mask), resolution)
 }
 
 interface Selected {

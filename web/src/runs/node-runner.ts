@@ -18,6 +18,7 @@ import {
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
 import { serviceModelId } from '../model/models/services'
+import { nodeResolution } from '../model/models/traits'
 import { newId } from '../model/new-id'
 import { withPlacedResults } from '../model/nodes/local-edit'
 import { dataText } from '../model/nodes/node-data'
@@ -28,7 +29,7 @@ import { checkNodeRunnable } from './check-node'
 import { collectResults } from './collect-results'
 import { findSelected, measurePicture } from './draw'
 import { buildGenerationForm } from './generation-form'
-import type { MaskTools } from './masks'
+import { findSentPart, type MaskTools } from './masks'
 import { notedFrame, type OrderFrame, orderFrame } from './order-frame'
 import { buildOutpaintFrame } from './outpaint'
 import { workOnPicture } from './picture-work'
@@ -139,20 +140,26 @@ export function createNodeRunner(options: Options): NodeRunner {
     const { model } = nodeModel(node, models, kind && modelDefaults[kind])
 
     const isOrdered = dataText(node, 'requestId') !== ''
-    const frame = isOrdered ? notedFrame(graph, node) : orderFrame(graph, node)
+    let frame = isOrdered ? notedFrame(graph, node) : orderFrame(graph, node)
     let submit: (() => Promise<GenerationAnswer>) | undefined
     if (isOrdered) {
       await begin(node.id, run, {})
     } else {
       if (!model) throw new Error('请在“模型与服务”中启用该系列模型并绑定 API')
       checkNodeRunnable(graph, node, model)
+      const { selected } = frame
+      if (selected) {
+        const part = await findSentPart(tools, selected, nodeResolution(node, model), signal)
+        frame = { ...frame, selected: { ...selected, part } }
+      }
       await begin(node.id, run, {
         modelId: model.id,
         modelSeries: modelSeries(model),
         requestFrame: JSON.stringify(frame),
       })
       submit = async () => {
-        const form = await buildGenerationForm(tools, graph, node, model, run.requestId, signal)
+        const order = { requestId: run.requestId, part: frame.selected?.part }
+        const form = await buildGenerationForm(tools, graph, node, model, order, signal)
         signal.throwIfAborted()
         run.isSent = true
         return postGeneration(request, form, signal)

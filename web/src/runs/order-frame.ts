@@ -4,7 +4,7 @@ import { type ImageRunInputs, imageRunInputs, runPrompt } from '../model/flow/ru
 import { isImageKind } from '../model/nodes/kinds'
 import type { LocalEditRegion } from '../model/nodes/local-edit'
 import { dataText } from '../model/nodes/node-data'
-import type { Dataflow, DataflowNode, Id } from '../model/types'
+import type { Box, Dataflow, DataflowNode, Id } from '../model/types'
 import { isOutpaint, sentImages } from './check-node'
 import { outpaintMargins } from './generation-form'
 
@@ -17,8 +17,8 @@ export interface OrderFrame {
   prompt: string
   /** The results are the picture with more around it. */
   outpaint?: OutpaintDescriptor
-  /** Only what a mask selects of the source may change. */
-  selected?: { assetId: Id; maskAssetId: Id }
+  /** Only what a mask selects of the source may change. Of a large one no more than a part goes out. */
+  selected?: { assetId: Id; maskAssetId: Id; part?: Box }
   /** The results are a part of a picture, and become that picture again. */
   localEdit?: LocalEditRegion
   /** The same, but a local-edit node puts them back. */

@@ -15,13 +15,13 @@ export interface DrawnFrame {
 export async function buildOutpaintFrame(
   imageAddress: string,
   margins: Margins,
-  fitToPreset = false,
+  resolution?: string,
   featherPercent?: number,
 ): Promise<DrawnFrame> {
   const unreadable = '扩图画面无法读取'
   const image = await loadImage(imageAddress, '扩图原图无法读取')
   const size = { width: image.naturalWidth, height: image.naturalHeight }
-  const frame = outpaintFrame(size, margins, fitToPreset, featherPercent)
+  const frame = outpaintFrame(size, margins, resolution, featherPercent)
   const [picture, mask] = await Promise.all([
     drawPng(
       frame,

@@ -70,6 +70,7 @@ export async function orderExpansion(
   assetId: Id,
   picture: Size,
   model: ModelEntry,
+  resolution: string,
 ): Promise<void> {
   const { session, edits } = editor
   const canvasId = await session.ensureCanvas()
@@ -89,7 +90,7 @@ export async function orderExpansion(
     featherPercent: defaultFeather,
     description: '',
     startedAt: Date.now(),
-    model: taskModel(model, model.defaultResolution),
+    model: taskModel(model, resolution),
   })
   if (!isStored) throw new Error('扩图任务尚未保存，请重试')
   editor.close(nodeId)

@@ -13,11 +13,11 @@ import {
   targetSize,
 } from '../../model/edits/expand-layout'
 import type { Size } from '../../model/geometry/box'
-import { maxPixels } from '../../model/limits'
+import { maxExpandedPixels } from '../../model/limits'
 import { canOutpaint } from '../../model/models/capabilities'
 import type { ModelEntry } from '../../model/models/catalog'
 import { classifyImageSeries, imageSeriesName } from '../../model/models/series'
-import { modelOnCanvas } from '../../model/models/traits'
+import { modelOnCanvas, pickResolution } from '../../model/models/traits'
 import { expectedPrice } from '../../model/price'
 import type { DataflowNode, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
@@ -25,6 +25,7 @@ import { ErrorLine } from '../../ui/Field'
 import { Select } from '../../ui/Select'
 import type { Actions } from '../../ui/use-actions'
 import { Order } from '../room/Order'
+import { SizeChoice } from '../room/SizeChoice'
 
 const free = 'free'
 const presetOptions = [
@@ -56,10 +57,10 @@ export function ExpandOrder(props: Props) {
   const preset = presetOptions.find(({ value }) => value === layout.preset) ?? presetOptions[0]
   const isOrdering = actions.busy.size > 0
 
-  const isTooLarge = width * height > maxPixels
+  const isTooLarge = width * height > maxExpandedPixels
   const refusal = !model
     ? '请选择支持扩图的图片模型'
-    : picture.width * picture.height >= maxPixels
+    : picture.width * picture.height >= maxExpandedPixels
       ? '图片过大，没有可扩展的范围，请先缩小图片'
       : isTooLarge
         ? '目标尺寸过大，请缩小范围'
@@ -74,10 +75,10 @@ export function ExpandOrder(props: Props) {
   }
   const order = () => {
     if (!model) return
-    const place = () => orderExpansion(editor, node.id, assetId, picture, model)
+    const place = () => orderExpansion(editor, node.id, assetId, picture, model, choice.size)
     actions.run('order', place, '提交失败')
   }
-  const price = expectedPrice(model, model?.defaultResolution ?? '')
+  const price = expectedPrice(model, choice.size)
   const heading = (
     <>
       <span className="num">
@@ -127,18 +128,22 @@ export function ExpandOrder(props: Props) {
 interface ExpandModel {
   models: ModelEntry[]
   model?: ModelEntry
+  size: string
+  chooseSize(size: string): void
 }
 
 /** The models that can enlarge a picture, and the one that is asked. */
 function useExpandModel({ modelId }: DataflowNode): ExpandModel {
   const catalog = useStore(useEditor().catalog.state)
+  const [wantedSize, chooseSize] = useState<string>()
   const models = catalog.models.filter(model => canOutpaint(model) && modelOnCanvas(model))
   const wanted = modelId || catalog.modelDefaults.image
   const model = models.find(({ id }) => id === wanted) ?? (modelId ? undefined : models[0])
-  return { models, model }
+  return { models, model, size: pickResolution(model, wantedSize), chooseSize }
 }
 
-function ModelChoice({ node, models, model }: ExpandModel & { node: DataflowNode }) {
+function ModelChoice(props: ExpandModel & { node: DataflowNode }) {
+  const { node, models, model, size, chooseSize } = props
   const editor = useEditor()
   const series = model && seriesOf(model)
   const inSeries = models.filter(item => seriesOf(item) === series)
@@ -167,6 +172,7 @@ function ModelChoice({ node, models, model }: ExpandModel & { node: DataflowNode
           onChange={choose}
         />
       )}
+      {model && <SizeChoice sizes={model.resolutions} size={size} onChoose={chooseSize} />}
     </>
   )
 }

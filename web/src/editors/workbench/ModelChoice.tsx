@@ -1,5 +1,6 @@
 import type { EditMode } from '../../model/edits/tasks'
 import { Select } from '../../ui/Select'
+import { SizeChoice } from '../room/SizeChoice'
 import type { EditModel } from './use-edit-model'
 
 const labels: Readonly<Record<EditMode, string>> = {
@@ -18,7 +19,6 @@ interface Props {
 /** Who makes an edit, and how large where that can be chosen. */
 export function ModelChoice({ mode, choice, disabled }: Props) {
   const { models, model, sizes, size, choose, chooseSize } = choice
-  const hasSize = mode !== 'remove-bg' && sizes.length > 1
   if (!model) return null
   return (
     <>
@@ -32,17 +32,8 @@ export function ModelChoice({ mode, choice, disabled }: Props) {
         disabled={disabled}
         onChange={choose}
       />
-      {hasSize && (
-        <Select
-          className="num"
-          look="plain"
-          label="生成尺寸"
-          preferAbove
-          options={sizes.map(value => ({ value, label: value }))}
-          value={size}
-          disabled={disabled}
-          onChange={chooseSize}
-        />
+      {mode !== 'remove-bg' && (
+        <SizeChoice sizes={sizes} size={size} disabled={disabled} onChoose={chooseSize} />
       )}
     </>
   )

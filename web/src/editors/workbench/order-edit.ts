@@ -3,6 +3,7 @@ import type { Editor } from '../../canvas/editor'
 import type { EditDraft } from '../../model/edits/drafts'
 import { annotationPrompt } from '../../model/edits/prompts'
 import { compactSelection, longestSelection } from '../../model/edits/selection'
+import { sentPart } from '../../model/edits/sent-part'
 import {
   type EditMode,
   type ImageEditTask,
@@ -13,6 +14,7 @@ import type { Size } from '../../model/geometry/box'
 import { newId } from '../../model/new-id'
 import { characterCount } from '../../model/text'
 import type { Id } from '../../model/types'
+import { findSelected } from '../../runs/draw'
 import { pngFile } from '../../runs/picture-files'
 import { workOnPicture } from '../../runs/picture-work'
 
@@ -43,10 +45,12 @@ export async function newTask(
   }
 }
 
-async function uploadSelection(editor: Editor, draft: EditDraft): Promise<Id> {
+/** Stores the selection as a picture. Tells what is selected, in parts of the picture's sides. */
+async function storeSelection(editor: Editor, draft: EditDraft) {
   const { width, height, selection, annotations } = draft
   const mask = await workOnPicture('drawSelection', [{ width, height }, selection, annotations])
-  return (await uploadFile(editor, pngFile(mask, 'selection.png'))).assetId
+  const { assetId } = await uploadFile(editor, pngFile(mask, 'selection.png'))
+  return { assetId, selected: await findSelected(mask) }
 }
 
 /** The order for what was drawn. Its result is shown first, or goes to a card of its own. */
@@ -71,9 +75,11 @@ export async function taskOfDraft(
   }
   const task = await newTask(editor, mode, draft.sourceAssetId, draft, model)
   const isSelected = mode === 'erase'
+  const mask = isSelected || isPreview ? await storeSelection(editor, draft) : undefined
   return {
     ...task,
-    maskAssetId: isSelected || isPreview ? await uploadSelection(editor, draft) : '',
+    maskAssetId: mask?.assetId ?? '',
+    part: isSelected && mask ? sentPart(draft, mask.selected, model.defaultResolution) : undefined,
     description,
     selection: isSelected ? selection : nothingSelected,
     annotations,

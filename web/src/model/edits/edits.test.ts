@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { cropHandles } from '../geometry/crop'
 import { keepInView } from '../geometry/view'
-import { maxPixels } from '../limits'
+import { maxExpandedPixels } from '../limits'
 import { node } from '../sample-graph'
 import type { ImageLayer } from '../types'
 import {
@@ -19,6 +19,7 @@ import {
 import { moveLayerTo, shownLayers, stepLayer } from './layers'
 import { annotateOrder, annotationPrompt, cutoutPrompt, eraseOrder, expandPrompt } from './prompts'
 import { isStrokeKept } from './selection'
+import { sentPart } from './sent-part'
 
 const photo = { width: 3000, height: 2000 }
 type Sides = [left: number, right: number, top: number, bottom: number]
@@ -33,6 +34,21 @@ const sidesOf = ({ margins: { left, right, top, bottom } }: ExpandLayout): Sides
   top,
   bottom,
 ]
+
+test.each([
+  ['an upright person', [0.6, 0.4, 0.1, 0.4], '1K', [3100, 1200, 1600, 2400]],
+  [
+    'a speck in a corner: no fewer pixels than are painted',
+    [0, 0, 0.01, 0.015],
+    '2K',
+    [0, 0, 2048, 2048],
+  ],
+  ['half of the picture', [0, 0, 1, 0.5], '1K', undefined],
+  ['all that a model paints is as large as the photo', [0.5, 0.5, 0.1, 0.1], '4K', undefined],
+] as const)('of a photo goes out with %s', (_, [x, y, width, height], resolution, part) => {
+  const sent = sentPart({ width: 6000, height: 4000 }, { x, y, width, height }, resolution)
+  expect(sent && [sent.x, sent.y, sent.width, sent.height]).toEqual(part)
+})
 
 describe('a frame around a picture', () => {
   test.each<[string, Sides, [number, number], [number, number], Sides, string?]>([
@@ -78,7 +94,7 @@ describe('a frame around a picture', () => {
         const by = { x: 9999 * handle.x, y: 9999 * handle.y }
         const grown = resizeExpansion(layout, handle, by, { width: 1000, height: 900 })
         const { width, height } = targetSize({ width: 1000, height: 900 }, grown.margins)
-        expect(width * height).toBeLessThanOrEqual(maxPixels)
+        expect(width * height).toBeLessThanOrEqual(maxExpandedPixels)
         expect(Math.abs(height - width / ratio)).toBeLessThanOrEqual(0.5)
         expect(sidesOf(grown).every(side => side >= 0 && side <= maxMargin)).toBe(true)
       }
@@ -97,7 +113,7 @@ describe('a frame around a picture', () => {
   })
 
   test('is refused when it would be too large', () => {
-    const wide = { width: 6000, height: 3000 }
+    const wide = { width: 9000, height: 5000 }
     expect(() => choosePreset(closedLayout, wide, '1:1')).toThrow('这个比例超出可扩展范围')
   })
 

@@ -8,9 +8,11 @@ export const pixel = v.pipe(finite, v.minValue(0))
 const point = v.object({ x: pixel, y: pixel })
 export const percent = v.pipe(finite, v.minValue(0), v.maxValue(25))
 
+export const box = v.object({ x: pixel, y: pixel, width: pixel, height: pixel })
+
 export const selection = v.object({
   tool: v.picklist(['rectangle', 'brush']),
-  rect: v.nullable(v.object({ x: pixel, y: pixel, width: pixel, height: pixel })),
+  rect: v.nullable(box),
   strokes: list(
     v.pipe(
       v.object({

@@ -6,11 +6,11 @@ import type { ModelEntry } from '../models/catalog'
 import { pickResolution } from '../models/traits'
 import { dataText } from '../nodes/node-data'
 import { characterCount } from '../text'
-import type { DataflowNode, Id } from '../types'
+import type { Box, DataflowNode, Id } from '../types'
 import type { ExpandLayout } from './expand-layout'
 import { longestDescription } from './prompts'
 import type { EditAnnotation, ImageSelection } from './selection'
-import { annotations, name, percent, pixel, selection } from './stored-parts'
+import { annotations, box, name, percent, pixel, selection } from './stored-parts'
 
 /**
  * Paid edits of one picture. Each is stored as JSON in the node that takes its result before anything is ordered, so
@@ -51,6 +51,8 @@ export interface ImageEditTask extends Task, Size {
   /** The selection as a stored picture, white where it is selected; empty when there is none. */
   maskAssetId: Id | ''
   selection: ImageSelection
+  /** What is sent of a large picture, with the selection in it. */
+  part?: Box
   annotations: EditAnnotation[]
   /** From 0 to 25. */
   featherPercent: number
@@ -103,6 +105,7 @@ const imageEditTask = v.pipe(
     width: whole(1),
     height: whole(1),
     selection,
+    part: v.optional(box),
     annotations,
     featherPercent: percent,
     layerMaxImages: v.optional(whole(2, 100)),

@@ -53,7 +53,16 @@ function formOf(task: EditTask, fields: Record<string, string | undefined>): For
   return form
 }
 
-const shapeOf = ({ width, height }: ImageEditTask) => `${width}:${height}`
+const shapeOf = ({ width, height }: Size) => `${width}:${height}`
+
+/** The task as if the part that goes out was all of the picture. */
+function shownPart(task: ImageEditTask): ImageEditTask {
+  const { part, annotations } = task
+  if (!part) return task
+  const { x, y, width, height } = part
+  const moved = annotations.map(mark => ({ ...mark, x: mark.x - x, y: mark.y - y }))
+  return { ...task, width, height, annotations: moved }
+}
 
 /** For edits of marked or selected places. */
 async function localEditForm(
@@ -61,16 +70,21 @@ async function localEditForm(
   task: ImageEditTask,
   signal: AbortSignal,
 ): Promise<FormData> {
-  const { width, height, annotations } = task
-  const size = { width, height }
+  const shown = shownPart(task)
+  const { annotations } = shown
+  const size = { width: shown.width, height: shown.height }
   const isErase = task.mode === 'erase'
   const order = isErase
-    ? eraseOrder(task, capabilityProfile(task.model).nativeMask)
-    : annotateOrder(task, limitOf(task.model))
+    ? eraseOrder(shown, capabilityProfile(task.model).nativeMask)
+    : annotateOrder(shown, limitOf(task.model))
   const unreadable = isErase ? '无法读取原图' : '原图无法读取'
+  const read = async (assetId: Id, failure: string) => {
+    const file = await readFile(request, assetUrl(assetId), failure, signal)
+    return task.part ? workOnPicture('cutPart', [file, task, task.part], signal) : file
+  }
   const [source, mask] = await Promise.all([
-    readFile(request, assetUrl(task.assetId), unreadable, signal),
-    isErase ? readFile(request, assetUrl(task.maskAssetId), '蒙版无法读取', signal) : undefined,
+    read(task.assetId, unreadable),
+    isErase ? read(task.maskAssetId, '蒙版无法读取') : undefined,
   ])
 
   const draw = async ({ hasMarks, hasVeil }: EditReference): Promise<Blob> => {
@@ -79,7 +93,7 @@ async function localEditForm(
       : source
     return hasVeil && mask ? workOnPicture('drawVeil', [marked, mask, size], signal) : marked
   }
-  const form = formOf(task, { aspectRatio: shapeOf(task), prompt: order.prompt })
+  const form = formOf(task, { aspectRatio: shapeOf(size), prompt: order.prompt })
   for (const reference of order.references) {
     form.append('referenceFiles', pictureFile(await draw(reference), reference.name))
   }
@@ -123,7 +137,13 @@ async function expandForm({ assetUrl, pixels }: EditTools, task: ExpandTask): Pr
   if (!outpaint) throw new Error('当前模型不支持扩图，请选择其他模型')
   const { margins } = task.layout
   const address = assetUrl(task.assetId)
-  const frame = await pixels.buildOutpaintFrame(address, margins, true, task.featherPercent)
+  const { defaultResolution } = task.model
+  const frame = await pixels.buildOutpaintFrame(
+    address,
+    margins,
+    defaultResolution,
+    task.featherPercent,
+  )
   const form = formOf(task, {
     prompt: expandPrompt(frame.instruction, outpaint === 'mask', task.description),
     aspectRatio: frame.aspectRatio,

@@ -81,12 +81,12 @@ export async function takeEdited(
   )
   if (assets.length === 0) throw new Error(emptyResults(task))
   if (task.mode === 'erase') {
-    const { canvasId, featherPercent } = task
+    const { canvasId, assetId, maskAssetId, part, featherPercent } = task
     const size = sizeOf(task)
-    const part = { assetId: task.assetId, maskAssetId: task.maskAssetId, size, featherPercent }
+    const selected = { assetId, maskAssetId, size, part, featherPercent }
     const pixels = { request, assetUrl: tools.assetUrl, workOnPicture: tools.pixels.workOnPicture }
     return [
-      { assetId: await keepUnselected(pixels, canvasId, part, assets[0].id, signal), ...size },
+      { assetId: await keepUnselected(pixels, canvasId, selected, assets[0].id, signal), ...size },
     ]
   }
   return Promise.all(

@@ -7,7 +7,7 @@ import { removeDrift } from '../../pixels/drift'
 import { fadeInwards, featherMask, featherPreview } from '../../pixels/feather'
 import { greyPixels, type Mask, readMask, resizeMask, tint } from '../../pixels/mask'
 import { findShift, moveBack } from '../../pixels/shift'
-import { decode, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
+import { decode, drawPart, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
 
 /** What the worker can do. Pictures come and go as files, so nothing of them stays behind. */
 
@@ -66,6 +66,11 @@ export async function previewFeather(
   return createImageBitmap(new ImageData(pixels, size.width, size.height))
 }
 
+/** A part of a picture of that size, or of its mask. */
+export async function cutPart(picture: Blob, size: Size, part: Box): Promise<Blob> {
+  return toPng(drawPart(await decode(picture), size, part))
+}
+
 /** A mask as a black-and-white picture of another size. */
 export async function exportMask(mask: Mask, size: Size): Promise<Blob> {
   return pixelsToPng(greyPixels(resizeMask(mask, size)), size)
@@ -90,30 +95,39 @@ export async function drawVeil(source: Blob, mask: Blob, size: Size): Promise<Bl
   return toPng(context)
 }
 
-/** The source with the part from the edited picture that a mask selects, softly joined. */
+/**
+ * The source with what a mask selects of the edited picture, softly joined. `part` is what the edited picture shows of the
+ * source.
+ */
 export async function composeErase(
   source: Blob,
   edited: Blob,
   mask: Blob,
   size: Size,
   featherPercent: number,
+  part: Box = { x: 0, y: 0, ...size },
 ): Promise<Blob> {
   const [original, result] = await Promise.all([decode(source), decode(edited)])
   if (original.width !== size.width || original.height !== size.height) {
     throw new Error('原图尺寸已变化，请重新编辑')
   }
-  if (!hasSameShape(result, size)) {
+  if (!hasSameShape(result, part)) {
     throw new Error('模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成')
   }
-  const selected = await storedMask(mask, size)
-  const modelPixel = size.width / result.width
-  const pixels = readPixels(original, size)
-  const painted = readPixels(result, size)
-  const shift = findShift(pixels, painted, selected, modelPixel)
-  if (shift) moveBack(painted, size.width, { x: 0, y: 0, ...size }, shift)
-  removeDrift(pixels, painted, selected)
-  blendThroughMask(pixels, painted, featherMask(selected, featherPercent))
-  return pixelsToPng(pixels, size)
+  const context = makeSurface(size)
+  fill(context, original)
+  const { width, height } = part
+  const pixels = context.getImageData(part.x, part.y, width, height)
+  const maskPart = drawPart(await decode(mask), size, part).getImageData(0, 0, width, height)
+  const selected = readMask(maskPart.data, part, 'red')
+  const modelPixel = width / result.width
+  const painted = readPixels(result, part)
+  const shift = findShift(pixels.data, painted, selected, modelPixel)
+  if (shift) moveBack(painted, width, { x: 0, y: 0, width, height }, shift)
+  removeDrift(pixels.data, painted, selected)
+  blendThroughMask(pixels.data, painted, featherMask(selected, featherPercent))
+  context.putImageData(pixels, part.x, part.y)
+  return toPng(context)
 }
 
 /** Puts an edited region back into the picture it was cut from, with soft edges. */
