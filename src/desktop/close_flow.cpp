@@ -17,7 +17,7 @@ constexpr std::chrono::seconds patience{4};
 const Question unsaved_work{
     .title = "确认退出",
     .text
-    = "画布还有未保存内容或未完成任务，或暂时无法确认任务状态。中断可能丢失内容或结果，供应商仍可能计费。",
+    = "画布还有未保存内容或未完成任务，或暂时无法确认任务状态。中断可能丢失内容或结果，服务商仍可能计费。",
     .yes = "中断并退出",
     .no = "继续等待",
 };

@@ -109,7 +109,7 @@ Json open_provider_key(NativeState& native, const Json& address)
     const Json presets = parse_json(resource_text("models/presets.json"));
     const auto is_key_page
         = [&](const Json& preset) { return address.is_string() && preset["keyPage"] == address; };
-    if (std::ranges::none_of(presets, is_key_page)) throw InternalError("无效的供应商密钥页");
+    if (std::ranges::none_of(presets, is_key_page)) throw InternalError("无效的服务商密钥页");
     if (!native.shell.open_in_browser(address)) throw InternalError("无法打开默认浏览器");
     return nullptr;
 }

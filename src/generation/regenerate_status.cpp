@@ -31,7 +31,7 @@ Json load_result(AppState& state, const Json& journal, const Json& generation)
     if (!get_json_flag(journal, "historySaved") || !id.is_string()) return nullptr;
     Json result = load_user_generation_with_assets(state, id.get_ref<const std::string&>());
     if (!json_equal(get_json_member(result, "userId"), get_json_member(generation, "userId"))) {
-        throw ApiError(404, "生成历史不存在");
+        throw ApiError(404, "这条历史记录不存在");
     }
     return result;
 }

@@ -97,7 +97,7 @@ Json make_download_journal(AppState& state, const Json& generation)
     if (identify_file(path)) return read_json_guarded(path); // another request has just made it
 
     if (find_local_user_id(*load_app_data(lock)) != user_id || !load_works(lock)->find(id, user_id)) {
-        throw ApiError(404, "生成历史已删除");
+        throw ApiError(404, "这条历史记录已删除");
     }
     Json journal = build_download_journal(generation, request_id, build_outputs(generation, urls));
     write_new_journal(lock, path, journal);

@@ -134,7 +134,7 @@ void check_history_takes(const DataLock& lock, const Json& journal)
         throw ApiError(404, "生成任务无权访问");
     if (get_json_flag(journal, "historySaved")
         && !load_works(lock)->find(require_str_field(journal, "generationId")))
-        throw ApiError(404, "生成历史已删除，不会重新创建");
+        throw ApiError(404, "这条历史记录已删除，不会重新创建");
 }
 
 Json save_generation_history(

@@ -44,6 +44,6 @@ void check_history_takes(const DataLock& lock, const Json& journal);
 
 /// Makes or renews the record of a generation and adds the files that the history does not have yet.
 /// `still_expected`: more may arrive. Returns the record with its `assets`. Takes the data lock. Throws
-/// ApiError: 404 "生成任务无权访问", 404 "生成历史已删除，不会重新创建" and others.
+/// ApiError: 404 "生成任务无权访问", 404 "这条历史记录已删除，不会重新创建" and others.
 Json save_generation_history(
     AppState& state, const Json& journal, const HistoryFiles& files, bool still_expected);

@@ -8,7 +8,7 @@
 
 std::filesystem::path resolve_pending_downloads_path(const AppState& state, std::string_view generation_id)
 {
-    if (!parse_uuid(generation_id)) throw ApiError(404, "生成历史不存在");
+    if (!parse_uuid(generation_id)) throw ApiError(404, "这条历史记录不存在");
     return data_path(state, data_names::pending_download(generation_id));
 }
 

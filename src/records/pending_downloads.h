@@ -10,7 +10,7 @@
 
 /// Addresses of results that an older work still waits for: "pending-image-downloads/{generationId}.json".
 
-/// Throws ApiError 404 "生成历史不存在" when the id is no UUID.
+/// Throws ApiError 404 "这条历史记录不存在" when the id is no UUID.
 std::filesystem::path resolve_pending_downloads_path(const AppState& state, std::string_view generation_id);
 
 /// Empty when there is no record. Throws ApiError 400 for a damaged one.

@@ -86,7 +86,7 @@ void check_shape(const Image& patch, const EditRect& context, bool is_fixed)
     const std::uint64_t wide = std::uint64_t(context.height) * patch.width();
     const std::uint64_t high = std::uint64_t(context.width) * patch.height();
     const bool fits = is_fixed ? wide == high : std::abs(std::log(double(wide) / double(high))) <= 0.005;
-    if (!fits) throw ResultShapeError("模型返回图与原裁剪图比例不一致，局部图仍保留在历史中");
+    if (!fits) throw ResultShapeError("模型返回图与原裁剪图比例不一致，局部图仍保留在“历史记录”中");
 }
 
 double read_feather(const Json& settings, bool is_soft_mask)

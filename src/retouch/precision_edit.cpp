@@ -58,7 +58,7 @@ Image draw_answer(const Image& source, Image answer, const Json& frame)
     const double ratio = double(answer.width()) / answer.height();
     if (area(sent_width, sent_height) == 0 || area(sent_width, sent_height) > large_pixel_cap
         || std::abs(ratio / (double(sent_width) / sent_height) - 1) > largest_ratio_difference) {
-        throw ResultShapeError("模型回图比例不一致，已保留生成结果，请在历史中查看");
+        throw ResultShapeError("模型回图比例不一致，已保留生成结果，请在“历史记录”中查看");
     }
     const std::uint32_t width = require_u32_field(frame, "width");
     const std::uint32_t height = require_u32_field(frame, "height");

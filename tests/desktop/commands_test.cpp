@@ -52,8 +52,8 @@ TEST_F(CommandsTest, WrongValuesAreRefusedWithTheirText)
         {"setNoteTypography", {{"fontFamily", nullptr}}, "无效的注释格式"},
         {"setNoteTypography", {{"fontFamily", "a\u0085"}}, "无效的注释格式"},
         {"setNoteTypography", {{"fontFamily", repeated("宋", 267)}}, "无效的注释格式"},
-        {"openProviderKey", "https://adai.invalid/", "无效的供应商密钥页"},
-        {"openProviderKey", 1, "无效的供应商密钥页"},
+        {"openProviderKey", "https://adai.invalid/", "无效的服务商密钥页"},
+        {"openProviderKey", 1, "无效的服务商密钥页"},
         {"setAutoDownload", 1, "无效的自动下载设置"},
     };
     for (const auto& [action, value, message] : cases) EXPECT_EQ(refusal(action, value), message) << value;

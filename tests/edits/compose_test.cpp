@@ -271,7 +271,7 @@ TEST_F(Composing, RefusalsStoreNothing)
         {single(other({}, {{"isPublished", true}})), 409, "已发布图片请作为新原图继续编辑"},
         {single(other({{"status", "failed"}})), 409, "局部生成尚未成功，请重新生成"},
         {single(twice), 409, "局部编辑输出记录已变化，请刷新后重试"},
-        {single(wide), 422, "模型返回图与原裁剪图比例不一致，局部图仍保留在历史中"},
+        {single(wide), 422, "模型返回图与原裁剪图比例不一致，局部图仍保留在“历史记录”中"},
         {{{"generationId", base}}, 400, "柔化比例必须介于 0 和 25"},
         {several({}), 400, "请选择 1–20 个已生成的区域"},
         {several(many), 400, "请选择 1–20 个已生成的区域"},

@@ -88,7 +88,7 @@ TEST_F(Saving, AgainAddsOnlyWhatIsNew)
 
     state.put_history(Json::array(), Json::array());
     state.add_result(journal, 2, picture);
-    EXPECT_EQ(refusal(journal), "404  生成历史已删除，不会重新创建");
+    EXPECT_EQ(refusal(journal), "404  这条历史记录已删除，不会重新创建");
     const std::filesystem::directory_iterator stored(state.data_root / "generated");
     EXPECT_EQ(std::distance(begin(stored), end(stored)), 2) << "nobody would find the third";
     journal["userId"] = "somebody";
@@ -204,7 +204,8 @@ TEST_F(Saving, AnEditWhoseSourceIsGoneStaysAsItCame)
             {"localSourcePath", "uploads/gone.png"}});
     state.add_result(journal, 0, picture);
     const SavedResults saved = save_recovered_outputs(state, journal, false);
-    EXPECT_TRUE(saved.refusal.starts_with("原图无法读取，已保留生成结果，请在历史中查看")) << saved.refusal;
+    EXPECT_TRUE(saved.refusal.starts_with("原图无法读取，已保留生成结果，请在“历史记录”中查看"))
+        << saved.refusal;
     EXPECT_EQ(saved.generation["assets"].size(), 1u);
 }
 
@@ -230,7 +231,7 @@ TEST_F(Saving, PutsTheAnswerToAPrecisionEditIntoItsSource)
     misshapen["generationId"] = new_uuid();
     state.add_result(misshapen, 0, encode_png(Image(40, 40, 0x00FF00FF)));
     const SavedResults kept = save_recovered_outputs(state, misshapen, false);
-    EXPECT_EQ(kept.refusal, "模型回图比例不一致，已保留生成结果，请在历史中查看");
+    EXPECT_EQ(kept.refusal, "模型回图比例不一致，已保留生成结果，请在“历史记录”中查看");
     EXPECT_EQ(kept.generation["errorMessage"], kept.refusal);
     EXPECT_EQ(kept.generation["assets"][0]["precisionComposite"], false);
 }
@@ -263,7 +264,7 @@ TEST_F(Saving, PutsThePatchOfALocalEditIntoItsSource)
     journal["localEdit"].update({{"maskInpaint", true}});
     state.add_result(journal, 0, encode_png(Image(64, 32, 0x00FF00FF)));
     const SavedResults kept = save_recovered_outputs(state, journal, false);
-    EXPECT_EQ(kept.refusal, "模型返回图与原裁剪图比例不一致，局部图仍保留在历史中");
+    EXPECT_EQ(kept.refusal, "模型返回图与原裁剪图比例不一致，局部图仍保留在“历史记录”中");
     EXPECT_EQ(journal["outputs"][0]["savedAsset"]["width"], 64);
 }
 

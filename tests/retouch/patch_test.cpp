@@ -134,7 +134,7 @@ TEST(LocalEdit, PlacesThePatchLikeAPhotoInAFrame)
 TEST(LocalEdit, RefusesInOrder)
 {
     const std::string inconsistent = "原图尺寸、选区或上下文不一致，请重新加载图片";
-    const std::string wrong_shape = "模型返回图与原裁剪图比例不一致，局部图仍保留在历史中";
+    const std::string wrong_shape = "模型返回图与原裁剪图比例不一致，局部图仍保留在“历史记录”中";
     const auto with = [](const char* key, Json value) {
         Json record = middle();
         record[key] = std::move(value);

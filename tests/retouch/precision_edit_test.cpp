@@ -80,7 +80,7 @@ TEST(PrecisionEdit, RefusesWhatDoesNotFit)
     const auto paste = [&](const Json& value, const std::string& answer) {
         return error_of([&] { paste_back_precision_edit(reader(assets), value, answer); });
     };
-    EXPECT_EQ(paste(job(), high), "模型回图比例不一致，已保留生成结果，请在历史中查看");
+    EXPECT_EQ(paste(job(), high), "模型回图比例不一致，已保留生成结果，请在“历史记录”中查看");
     EXPECT_THROW(paste_back_precision_edit(reader(assets), job(), high), ResultShapeError);
     Json empty = job(), native = job(), nameless = job();
     empty["precisionFrame"]["width"] = 0;
