@@ -135,7 +135,7 @@ public:
             return has_results();
         } catch (const TooLarge& error) {
             const char* const help
-                = files_.references.empty() ? "" : "，请在设置中调低该连接的“单图压缩阈值”";
+                = files_.references.empty() ? "" : "，请在“模型与服务”中调低该连接的“单图压缩阈值”";
             note_failure(index, error.message() + help, true);
             return false;
         } catch (const UnclearFailure& error) {

@@ -169,7 +169,7 @@ http::Answer ask(http::Call question)
     if (has_moved(answer)) {
         const std::string target(answer.headers.get("location").value_or(""));
         throw upstream_rejected_error(
-            message + "接口地址已变更，请在设置中改为 " + show_upstream_text(target, route));
+            message + "接口地址已变更，请在“模型与服务”中改为 " + show_upstream_text(target, route));
     }
     const bool is_content = is_content_refusal(reply);
     if (is_content) message += "内容未通过审核：";
@@ -296,7 +296,7 @@ Json read_upstream_response(http::Answer answer, const UpstreamRoute& route, std
     if (!success) throw_refusal(answer, reply.value_or(nullptr), route, refused_by);
     if (!reply) {
         throw upstream_uncertain_error(is_web_page(answer.headers)
-                ? "上游返回的是网页：接口地址可能有误，请在设置中核对，再恢复原任务"
+                ? "上游返回的是网页：接口地址可能有误，请在“模型与服务”中核对，再恢复原任务"
                 : "上游未返回有效 JSON 或流式结果，请恢复原任务");
     }
 

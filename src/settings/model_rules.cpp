@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "models/effective.h"
 #include "models/protocols.h"
+#include "providers/protocols.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ Json parse_route(const std::set<std::string>& connections, std::string_view kind
 
     const std::string protocol = get_trimmed_str(value, "protocol");
     if (!protocol.empty()) {
-        if (!is_protocol_of_kind(kind, protocol)) {
+        if (!is_known_protocol(kind, protocol)) {
             throw bad_request_error("协议 " + protocol + " 不适用于当前模型分类");
         }
         route["protocol"] = protocol;
@@ -52,6 +53,13 @@ Json parse_route(const std::set<std::string>& connections, std::string_view kind
     return route;
 }
 
+}
+
+bool is_known_protocol(std::string_view kind, std::string_view id)
+{
+    if (is_protocol_of_kind(kind, id)) return true;
+    const ProviderProtocol& protocol = find_provider_protocol(id);
+    return kind == "image" && (protocol.order || !protocol.canvas_tool.empty());
 }
 
 Json parse_model_routes(const Json& settings, std::string_view kind, const Json& value)

@@ -7,6 +7,10 @@
 
 /// What every edit of models holds to.
 
+/// Also the protocols that nobody chooses in the settings: stored models may have those of the canvas's tools
+/// and of older versions.
+bool is_known_protocol(std::string_view kind, std::string_view id);
+
 /// The routes of a model of this kind as they are stored, made from those of a request. Throws ApiError 400.
 Json parse_model_routes(const Json& settings, std::string_view kind, const Json& value);
 

@@ -177,12 +177,14 @@ void change_model(Json& settings, Json& model, const Json& body)
     }
 }
 
-/// Changes the model that has the id of the draft, or adds one. What it throws names the model.
+/// Changes the model that has the id of the draft, or adds one. What it throws names the model, and leaves
+/// the settings as they were.
 void save_model(Json& settings, const Json& draft)
 {
     const std::string id = get_trimmed_str(draft, "id");
     Json* const known = find_by_id(settings["models"], id);
-    const std::string name = get_trimmed_str(known ? *known : draft, "label", id);
+    const Json before = known ? *known : Json();
+    const Json routes = get_json_array(settings["routes"], id);
     try {
         if (known) {
             change_model(settings, *known, draft);
@@ -190,6 +192,11 @@ void save_model(Json& settings, const Json& draft)
             add_model(settings, draft, read_new_model(draft));
         }
     } catch (const ApiError& error) {
+        if (known) {
+            *known = before;
+            store_routes(settings, id, routes);
+        }
+        const std::string name = get_trimmed_str(known ? before : draft, "label", id);
         throw ApiError(error.status(), "模型「" + name + "」：" + error.message());
     }
 }
@@ -223,8 +230,15 @@ http::Response save_models(AppState& state, const http::Request& request)
     const Json& drafts = get_json_array(body, "models");
     if (drafts.empty()) throw bad_request_error("请选择要保存的模型");
     return edit_model_settings(state, [&](const DataLock&, Json& settings) -> Json {
-        for (const Json& draft : drafts) save_model(settings, draft);
-        return {{"savedCount", drafts.size()}};
+        Json refused = Json::array();
+        for (std::size_t i = 0; i < drafts.size(); ++i) {
+            try {
+                save_model(settings, drafts[i]);
+            } catch (const ApiError& error) {
+                refused.push_back({{"index", i}, {"error", error.message()}});
+            }
+        }
+        return {{"savedCount", drafts.size() - refused.size()}, {"refused", refused}};
     });
 }
 

@@ -8,8 +8,8 @@
 #include "models/protocols.h"
 #include "models/series.h"
 #include "models/settings.h"
-#include "providers/protocols.h"
 #include "settings/connection_auth.h"
+#include "settings/model_rules.h"
 #include "settings/transfer_fields.h"
 
 namespace {
@@ -115,15 +115,6 @@ bool is_retired(const Json& model, const std::string& id)
 {
     return is_retired_tool_model_id(id)
         || (get_json_flag(model, "builtin") && get_trimmed_str(model, "series") == "image-tools");
-}
-
-/// Also the protocols that nobody chooses in the settings: stored models may have those of the canvas's tools
-/// and of older versions.
-bool is_known_protocol(std::string_view kind, std::string_view id)
-{
-    if (is_protocol_of_kind(kind, id)) return true;
-    const ProviderProtocol& protocol = find_provider_protocol(id);
-    return kind == "image" && (protocol.order || !protocol.canvas_tool.empty());
 }
 
 Json parse_model(const Json& given, const std::string& id)

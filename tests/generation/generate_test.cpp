@@ -283,7 +283,7 @@ TEST(Generate, StopsWhenTheFirstPictureIsHeldBackOrTooLarge)
         {{{"status", 400}, {"json", {{"error", {{"message", "不行"}, {"code", "moderation_blocked"}}}}}},
             "AI 接口 HTTP 400：内容未通过审核：不行"},
         {{{"status", 413}, {"text", "<html>"}},
-            "AI 接口 HTTP 413：服务不接受这么大的文件，请在设置中调低该连接的“单图压缩阈值”"},
+            "AI 接口 HTTP 413：服务不接受这么大的文件，请在“模型与服务”中调低该连接的“单图压缩阈值”"},
     };
     for (const auto& [refusal, told] : cases) {
         Studio studio;

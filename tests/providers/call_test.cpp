@@ -53,7 +53,8 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
         {{{"text", R"(data: {"a":"\ud83d"})"}}, R"({"events":[{"a":"�"}],"streamContent":""})"},
         {{{"text", ""}}, "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
         {{{"text", "<!doctype html>"}, {"headers", {{"Content-Type", "text/html; charset=utf-8"}}}},
-            "502 UPSTREAM_UNCERTAIN 上游返回的是网页：接口地址可能有误，请在设置中核对，再恢复原任务"},
+            "502 UPSTREAM_UNCERTAIN "
+            "上游返回的是网页：接口地址可能有误，请在“模型与服务”中核对，再恢复原任务"},
         {{{"text", std::string(200, '[') + std::string(200, ']')}},
             "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
         {{{"text", "[" + replace_all(std::string(1'000'000, ' '), " ", "{},") + "0]"}},
@@ -75,7 +76,7 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
         {{{"status", 499}, {"json", {{"error", "closed"}}}},
             "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 499：closed"},
         {{{"status", 307}, {"headers", {{"Location", "https://a.b/v1"}}}},
-            "400 UPSTREAM_REJECTED AI 接口 HTTP 307：接口地址已变更，请在设置中改为 https://a.b/v1"},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 307：接口地址已变更，请在“模型与服务”中改为 https://a.b/v1"},
         {{{"status", 302}, {"headers", {{"Location", "/elsewhere"}}}},
             "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 302：服务暂不可用"},
         {{{"text", ": PING\n\n: PING\r\n{\"a\":1}"}}, R"({"a":1})"},

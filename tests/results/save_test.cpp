@@ -204,7 +204,8 @@ TEST_F(Saving, AnEditWhoseSourceIsGoneStaysAsItCame)
             {"localSourcePath", "uploads/gone.png"}});
     state.add_result(journal, 0, picture);
     const SavedResults saved = save_recovered_outputs(state, journal, false);
-    EXPECT_TRUE(saved.refusal.starts_with("原图无法读取，已保留生成结果，请在历史中查看")) << saved.refusal;
+    EXPECT_TRUE(saved.refusal.starts_with("原图无法读取，已保留生成结果，请在“历史记录”中查看"))
+        << saved.refusal;
     EXPECT_EQ(saved.work["assets"].size(), 1u);
 }
 

@@ -142,25 +142,41 @@ TEST_F(Models, OfTheProgramAreOnlyRoutedAndSwitched)
     EXPECT_EQ(refusal("DELETE", path + "/gpt-image-2"), "400 内置模型不可删除，可直接关闭启用开关");
 }
 
-TEST_F(Models, AreSavedTogetherOrNotAtAll)
+TEST_F(Models, AreSavedTogetherWithoutThoseThatAreWrong)
 {
-    send("POST", path, draft({{"id", "own"}}));
-    const Json changed = {{"id", "own"}, {"routes", routes_to({"a"})}, {"enabled", true}};
+    send("POST", path, draft({{"id", "own"}, {"routes", routes_to({"a"})}}));
+    const Json own = stored("own"), routes = settings()["routes"];
+    const auto save
+        = [&](const Json& models) { return send("POST", path + "/batch-save", {{"models", models}}); };
+    const auto refused
+        = [](int index, const char* error) { return Json{{"index", index}, {"error", error}}; };
     const Json added = draft({{"label", "二"}, {"routes", routes_to({"a"})}});
-    const auto saved = [](const Json& models) { return Json{{"models", models}}; };
-    EXPECT_EQ(refusal("POST", path + "/batch-save",
-                  saved({changed, added, draft({{"label", "三"}, {"protocol", "x"}})})),
-        "400 模型「三」：所选请求协议不适用于该模型分类");
-    EXPECT_EQ(refusal("POST", path + "/batch-save", saved({added, {{"id", "own"}, {"label", ""}}})),
-        "400 模型「我的」：模型名称不能为空");
-    EXPECT_EQ(refusal("POST", path + "/batch-save", Json::object()), "400 请选择要保存的模型");
-
     const std::size_t count = settings()["models"].size();
-    const Json answer = send("POST", path + "/batch-save", saved({changed, added, added}));
+    Json answer = save({{{"id", "own"}, {"routes", Json::array()}, {"label", ""}}, added,
+        draft({{"label", "三"}, {"protocol", "x"}})});
+    EXPECT_EQ(answer["savedCount"], 1);
+    EXPECT_EQ(answer["refused"],
+        Json({refused(0, "模型「我的」：模型名称不能为空"),
+            refused(2, "模型「三」：所选请求协议不适用于该模型分类")}));
+    EXPECT_EQ(stored("own"), own);
+    EXPECT_EQ(settings()["routes"]["own"], routes["own"]);
+    EXPECT_EQ(settings()["models"].size(), count + 1);
+
+    const Json changed = {{"id", "own"}, {"routes", routes_to({"a"})}, {"enabled", true}};
+    answer = save({changed, added, added});
     EXPECT_EQ(answer["savedCount"], 3);
+    EXPECT_EQ(answer["refused"], Json::array());
     EXPECT_EQ(stored("own")["enabled"], true);
-    EXPECT_EQ(settings()["models"].size(), count + 2);
-    EXPECT_EQ(settings()["routes"].size(), 3u);
+    EXPECT_EQ(settings()["models"].size(), count + 3);
+    EXPECT_EQ(refusal("POST", path + "/batch-save", Json::object()), "400 请选择要保存的模型");
+}
+
+TEST_F(Models, OfTheCanvassToolsKeepTheirProtocolOnEveryRoute)
+{
+    const Json route{{"connectionId", "a"}, {"protocol", "dashscope-image-inpaint"}};
+    send("POST", path, draft({{"id", "own"}}));
+    send("PATCH", path + "/own", {{"routes", {route}}});
+    EXPECT_EQ(settings()["routes"]["own"][0]["protocol"], route["protocol"]);
 }
 
 }

@@ -34,8 +34,9 @@ export function listHistory(
   request: typeof fetch,
   offset: number,
   signal: AbortSignal,
+  limit = historyPageSize,
 ): Promise<HistoryEntry[]> {
-  const address = `/api/history?limit=${historyPageSize}&offset=${offset}`
+  const address = `/api/history?limit=${limit}&offset=${offset}`
   return requestJson(request, address, { signal }, '历史记录读取失败')
 }
 

@@ -2,21 +2,20 @@ import { cropPicture } from '../api/media'
 import { focusNodes } from '../canvas/view-commands'
 import { type AppliedWorkflow, type ApplyOptions, applyWorkflow } from '../model/assistant/apply'
 import { isBusy } from '../model/assistant/apply-nodes'
+import { closing } from '../model/assistant/closing'
 import { changePlanStep, hasSamePictures } from '../model/assistant/conversation'
 import { comparisonPair, cropForWorkflow, withCrops } from '../model/assistant/crops'
 import { graphKey } from '../model/assistant/graph-key'
 import { type PlanStep, runStepId } from '../model/assistant/plan'
-import { nodeImages } from '../model/assistant/references'
 import { runSequence } from '../model/assistant/run-sequence'
 import { indexOf } from '../model/flow/graph-index'
-import { inputAssets, unique } from '../model/flow/values'
+import { inputAssets } from '../model/flow/values'
 import { findFreeSpot } from '../model/geometry/free-spot'
 import { toGraph } from '../model/geometry/view'
 import type { ModelDefaults } from '../model/models/catalog'
 import { nodeTitle } from '../model/models/choices'
 import { newId } from '../model/new-id'
-import { isDisplayKind } from '../model/nodes/kinds'
-import type { AssistantMessage, Dataflow, Id, Point } from '../model/types'
+import type { Dataflow, Id, Point } from '../model/types'
 import { markedPicture } from './marking'
 import { say } from './say'
 import type { Approval, Assistant } from './state'
@@ -164,43 +163,5 @@ export async function carryOut(
     const isOpen = signal.aborted || (hasOrdered && ordered !== undefined && isBusy(ordered))
     mark(isOpen ? 'stopped' : 'failed', ({ status }) => status === 'running')
     throw signal.aborted && hasOrdered ? new NodeStopped() : error
-  }
-}
-
-/** The last word of a turn, with the way to what was made. */
-function closing(
-  graph: Dataflow,
-  { run, created }: AppliedWorkflow,
-  cropIds: readonly Id[],
-  hasCompared: boolean,
-): AssistantMessage {
-  const index = indexOf(graph)
-  const results = unique(
-    graph.links
-      .filter(({ from }) => run.includes(from.nodeId))
-      .map(({ to }) => to.nodeId)
-      .filter(id => isDisplayKind(index.nodes.get(id)?.kind ?? '')),
-  )
-  const shown = results.length > 0 ? results : [...cropIds]
-  const pictures = unique(
-    shown.flatMap(id => {
-      const node = index.nodes.get(id)
-      return node ? nodeImages(graph, node) : []
-    }),
-  )
-  const content =
-    run.length > 0
-      ? `已完成 ${run.length} 个任务，结果已放入画布。`
-      : cropIds.length > 0
-        ? `已完成 ${cropIds.length} 次裁切，结果已放入画布。`
-        : hasCompared
-          ? '已打开图像对比。'
-          : '画布已更新。'
-  return {
-    id: newId(),
-    role: 'assistant',
-    content,
-    references: { selectedNodeIds: shown, activeOnly: false, assetIds: pictures.slice(0, 8) },
-    nodeIds: unique([...shown, ...run, ...created]).slice(0, 32),
   }
 }

@@ -5,11 +5,11 @@ import { canvasAssetUrl } from '../api/assets'
 import { itemOf, keptSelection } from '../model/flow/selection'
 import type { Item } from '../model/geometry/box'
 import { layoutItems } from '../model/geometry/items'
-import type { PanelSize } from '../model/geometry/view'
+import type { PanelPlace } from '../model/geometry/view'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import { type Busy, busyState } from '../model/nodes/run-state'
-import type { Dataflow, DataflowNode, Id, Point } from '../model/types'
+import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { type BoardJobs, createBoardJobs } from '../runs/board-jobs'
 import { createPictureEdits, type PictureEdits } from '../runs/edits/picture-edits'
 import { createNodeRunner, type NodeRunner } from '../runs/node-runner'
@@ -37,7 +37,7 @@ export interface EditorState {
   open: Open | null
   isImporting: boolean
   /** What the assistant covers of the stage. */
-  panel?: PanelSize & Point
+  panel?: PanelPlace
   question: { text: string; answer: (yes: boolean) => void } | null
 }
 

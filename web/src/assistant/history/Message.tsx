@@ -1,12 +1,16 @@
+import { Play, Volume2 } from 'lucide-react'
 import { memo, useEffect, useState } from 'react'
 import { focusNodes } from '../../canvas/view-commands'
+import { madeOf } from '../../model/assistant/closing'
 import { conversationOf, questionBefore } from '../../model/assistant/conversation'
 import { readableWish } from '../../model/assistant/marked-edit'
 import { nodeImages } from '../../model/assistant/references'
 import { indexOf } from '../../model/flow/graph-index'
 import { characterCount } from '../../model/text'
 import type { AssistantMessage, Id } from '../../model/types'
+import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
+import { Icon } from '../../ui/Icon'
 import { Menu } from '../../ui/Menu'
 import { Reply } from '../../ui/Reply'
 import { referToPicture, showOnTop } from '../references'
@@ -78,21 +82,18 @@ function Results({ message }: { message: AssistantMessage }) {
   const assistant = useAssistant()
   const { editor } = assistant
   const { id, nodeIds = [], references } = message
-  const assetIds = references?.assetIds ?? []
+  const { pictures, media } = useGraph(editor.session, graph => madeOf(graph, message))
   if (nodeIds.length === 0) return null
 
-  const focus = (assetId?: Id) => {
+  const focus = (ids: readonly Id[]) => {
     const { nodes } = indexOf(editor.session.state.getState().graph)
-    const shown = references?.selectedNodeIds ?? []
-    const card = assetId && cardOf(assistant, nodeIds, assetId)
-    const present = (card ? [card] : shown.length > 0 ? shown : nodeIds).filter(item =>
-      nodes.has(item),
-    )
+    const present = ids.filter(item => nodes.has(item))
     if (present.length === 0) return editor.notify('结果已不在画布中')
-    if (card && assetId) showOnTop(assistant, card, assetId)
     editor.select(present)
     focusNodes(editor, present)
   }
+  const shown = references?.selectedNodeIds ?? []
+  const focusAll = () => focus(shown.length > 0 ? shown : nodeIds)
   const act = (assetId: Id, use: (card: Id) => void) => {
     const card = cardOf(assistant, nodeIds, assetId)
     if (card) use(card)
@@ -116,12 +117,19 @@ function Results({ message }: { message: AssistantMessage }) {
       ...(original && original !== assetId
         ? [{ label: '与原图对比', onChoose: () => act(assetId, compare) }]
         : []),
-      { label: '在画布中查看', onChoose: () => focus(assetId) },
+      {
+        label: '在画布中查看',
+        onChoose: () =>
+          act(assetId, card => {
+            showOnTop(assistant, card, assetId)
+            focus([card])
+          }),
+      },
     ]
   }
   return (
     <div className="made">
-      {assetIds.map((assetId, at) => (
+      {pictures.map((assetId, at) => (
         <Menu key={assetId} label={`结果 ${at + 1}`} entries={entriesOf(assetId)}>
           {trigger => (
             <button type="button" {...trigger} aria-label={`结果 ${at + 1}`}>
@@ -130,7 +138,20 @@ function Results({ message }: { message: AssistantMessage }) {
           )}
         </Menu>
       ))}
-      <Button onClick={() => focus()}>查看结果</Button>
+      {media.map(({ assetId, nodeId, isFilm }) => (
+        <button
+          key={nodeId}
+          type="button"
+          className="made-medium"
+          aria-label={isFilm ? '查看视频' : '查看音频'}
+          title={isFilm ? '查看视频' : '查看音频'}
+          onClick={() => focus([nodeId])}
+        >
+          {isFilm && <img src={editor.assetUrl(assetId, { cover: true })} alt="" loading="lazy" />}
+          <Icon of={isFilm ? Play : Volume2} />
+        </button>
+      ))}
+      <Button onClick={focusAll}>查看结果</Button>
     </div>
   )
 }

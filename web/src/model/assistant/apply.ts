@@ -6,6 +6,7 @@ import { connect, removeLinks } from '../graph/links'
 import { isWithinCanvas } from '../graph/move'
 import { removeItems } from '../graph/remove'
 import { dataText, withData } from '../nodes/node-data'
+import { reuseEqual } from '../reuse'
 import type { Dataflow, DataflowLink, Id, Point, PortRef } from '../types'
 import { applyGroups, applyNotes } from './apply-items'
 import { applyNodes, isBusy } from './apply-nodes'
@@ -15,7 +16,7 @@ import { pretendToCrop, withCrops } from './crops'
 import { fitWire, type Wire, wireThroughDisplay } from './fit-links'
 import type { OfferedModels } from './offered-models'
 import { placeNewItems } from './placement'
-import type { WorkflowLink, WorkflowReply } from './reply'
+import type { WorkflowLink, WorkflowNode, WorkflowReply } from './reply'
 
 export interface ApplyOptions {
   offered: OfferedModels
@@ -30,8 +31,16 @@ export interface AppliedWorkflow {
   /** The nodes to run, one after another. */
   run: Id[]
   created: Id[]
+  changes: Changes
   /** A wire got other ends than the reply names. */
   isRewired: boolean
+}
+
+/** How many cards and wires get something new, but for the cards of results and what is deleted with a card. */
+interface Changes {
+  nodes: number
+  addedLinks: number
+  removedLinks: number
 }
 
 const areUnique = (ids: readonly Id[]) => new Set(ids).size === ids.length
@@ -107,6 +116,28 @@ function applyLinks(
   return { graph, isOther }
 }
 
+function changesOf(
+  before: Dataflow,
+  after: Dataflow,
+  named: readonly WorkflowNode[],
+  ids: ReadonlyMap<string, Id>,
+): Changes {
+  const [old, now] = [indexOf(before), indexOf(after)]
+  // Models like to repeat the cards that they were told of, too.
+  const isSame = ({ id }: WorkflowNode) => {
+    const present = old.nodes.get(id)
+    const node = present && withData(present, {})
+    return node !== undefined && reuseEqual(node, now.nodes.get(ids.get(id) ?? id)) === node
+  }
+  const isGone = ({ id, from, to }: DataflowLink) =>
+    !now.linkIds.has(id) && now.nodes.has(from.nodeId) && now.nodes.has(to.nodeId)
+  return {
+    nodes: named.filter(entry => !isSame(entry)).length,
+    addedLinks: after.links.filter(({ id }) => !old.linkIds.has(id)).length,
+    removedLinks: before.links.filter(isGone).length,
+  }
+}
+
 function checkRoom(before: Dataflow, after: Dataflow): void {
   const more = (part: 'nodes' | 'links' | 'notes' | 'groups') =>
     Math.max(0, (after[part]?.length ?? 0) - (before[part]?.length ?? 0))
@@ -164,5 +195,6 @@ export function applyWorkflow(
   const finished = mapNodes(prepared, node =>
     node.status === 'stale' && !present.has(node.id) ? { ...node, status: 'idle' } : node,
   )
-  return { graph: finished, run, created, isRewired: wired.isOther }
+  const changes = changesOf(graph, heeded, nodes, ids)
+  return { graph: finished, run, created, changes, isRewired: wired.isOther }
 }

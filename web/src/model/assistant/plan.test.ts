@@ -58,6 +58,22 @@ test.each<[string, string | object, string[]]>([
       '设置 1 个节点，删除 1 个节点，更新备注，更新分组，删除 1 条备注，删除 1 个分组，调整连线样式',
     ],
   ],
+  [
+    'words that go into the prompts',
+    {
+      nodes: [
+        { id: 'style', kind: 'text-display', prompt: '水墨' },
+        { id: 'a', kind: 'ai-image-openai', prompt: '山' },
+        { id: photoId, kind: 'image-display' },
+      ],
+      links: [
+        { from: { nodeId: 'style', portId: 'output' }, to: { nodeId: 'a', portId: 'prompt' } },
+        { from: { nodeId: photoId, portId: 'output' }, to: { nodeId: 'a', portId: 'reference' } },
+      ],
+      run: ['a'],
+    },
+    ['设置 2 个节点，连接 1 条线', '生成 · 任务 1 · 1 张\n山\n水墨'],
+  ],
   ['a node as it stands', { run: [madeId] }, ['生成 · 封面 · 3 张 · 16:9 · 2K\n山']],
   [
     'a node without a name',
@@ -69,6 +85,16 @@ test.each<[string, string | object, string[]]>([
   const steps = stepsOf(answer)
   expect(steps.map(({ label }) => label)).toEqual(labels)
   expect(steps.every(({ status }) => status === 'waiting')).toBe(true)
+})
+
+test('a wire that makes room for new words is told', () => {
+  const words = node(otherId, 'text-display', { prompt: '白天' })
+  const before = graphOf([words, made()], [[`${otherId}.output`, `${madeId}.prompt`]])
+  const answer = {
+    nodes: [{ id: madeId, kind: 'ai-image-openai', prompt: '夜景', modelId: 'gpt-image-2' }],
+  }
+  const [{ label }] = planSteps(parse(answer), apply(answer, free, before))
+  expect(label).toBe('设置 1 个节点，移除 1 条连线')
 })
 
 test('a long label is cut', () => {

@@ -20,8 +20,8 @@ const longestLabel = 160
 
 const counted = (count: number, text: (count: number) => string) => (count > 0 ? [text(count)] : [])
 
-function preparations(reply: WorkflowReply): string[] {
-  const { nodes, links, deleteNodes, deleteLinks, notes, groups, wireStyle } = reply
+function preparations(reply: WorkflowReply, { changes }: AppliedWorkflow): string[] {
+  const { deleteNodes, notes, groups, wireStyle } = reply
   const split = (entries: { action: string }[]) => {
     const removed = entries.filter(({ action }) => action === 'delete').length
     return [entries.length - removed, removed]
@@ -29,10 +29,10 @@ function preparations(reply: WorkflowReply): string[] {
   const [writtenNotes, removedNotes] = split(notes)
   const [changedGroups, removedGroups] = split(groups)
   return [
-    ...counted(nodes.length, n => `设置 ${n} 个节点`),
-    ...counted(links.length, n => `连接 ${n} 条线`),
+    ...counted(changes.nodes, n => `设置 ${n} 个节点`),
+    ...counted(changes.addedLinks, n => `连接 ${n} 条线`),
     ...counted(deleteNodes.length, n => `删除 ${n} 个节点`),
-    ...counted(deleteLinks.length, n => `移除 ${n} 条连线`),
+    ...counted(changes.removedLinks, n => `移除 ${n} 条连线`),
     ...counted(writtenNotes, () => '更新备注'),
     ...counted(changedGroups, () => '更新分组'),
     ...counted(removedNotes, n => `删除 ${n} 条备注`),
@@ -72,9 +72,9 @@ export const runStepId = (index: number): string => `run-${index + 1}`
 export const isRunStep = (id: string): boolean => id.startsWith('run-')
 
 /** What a reply does on the canvas, step by step; empty when it only talks. */
-export function planSteps(reply: WorkflowReply, tried: Tried): PlanStep[] {
+export function planSteps(reply: WorkflowReply, tried: AppliedWorkflow): PlanStep[] {
   const { crops, comparisons } = reply
-  const prepared = preparations(reply)
+  const prepared = preparations(reply, tried)
   const step = (id: string, label: string): PlanStep => ({ id, label, status: 'waiting' })
   return [
     ...(crops.length > 0 ? [step('crop', `裁切 ${crops.length} 份素材`)] : []),

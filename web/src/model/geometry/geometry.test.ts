@@ -4,6 +4,7 @@ import { alignSelection, distributeSelection, tidyCanvas } from '../graph/layout
 import { findStackTarget } from '../graph/stacks'
 import { graphOf, link, node } from '../sample-graph'
 import type { Box, Dataflow } from '../types'
+import { overlap } from './box'
 import { estimatedHeight } from './cards'
 import { findFreeSpot } from './free-spot'
 import { itemsInMarquee, pointsNearWire, resizeTextBox, tracePoints } from './gestures'
@@ -12,6 +13,7 @@ import { passesThrough } from './polyline'
 import { portPoints, shownPorts } from './ports'
 import {
   backgroundPattern,
+  boxOnScreen,
   fitAll,
   fitBox,
   fitReadable,
@@ -265,9 +267,21 @@ describe('view', () => {
   })
 
   test('fitting leaves room for the bars and the panel', () => {
-    expect(fitBox(box(0, 0, 1288, 100), stage, 2)).toEqual({ x: 88, y: 402, scale: 1 })
-    const panel = { width: 384, height: 800, widened: true }
-    expect(fitBox(box(0, 0, 888, 100), stage, 2, panel)?.scale).toBe(1)
+    expect(fitBox(box(0, 0, 1288, 100), stage, 2)).toEqual({ x: 88, y: 387, scale: 1 })
+    const panel = (x: number, y: number, widened = false) => {
+      return { ...box(x, y, widened ? 384 : 600, stage.height - y - 12), widened }
+    }
+    expect(fitBox(box(0, 0, 888, 100), stage, 2, panel(1016, 0, true))?.scale).toBe(1)
+    // Below a card stands what can be done with it.
+    for (const top of [808, 500, 100]) {
+      const bar = panel(400, top)
+      const card = box(0, 0, 500, 400)
+      const view = fitBox(card, stage, 1.2, bar)
+      if (!view) throw new Error('nothing is shown')
+      const shown = boxOnScreen(card, view)
+      expect(shown.width).toBeGreaterThan(250)
+      expect(overlap({ ...shown, height: shown.height + 50 }, bar)).toBe(false)
+    }
     expect(fitBox(box(0, 0, 10, 10), { width: 100, height: 900 }, 1)).toBeUndefined()
     // What would be too small to read only fits in its width; a view that is small already stays so.
     expect(fitReadable(box(0, 0, 1288, 4000), stage, 1)).toEqual({ x: 88, y: 80, scale: 1 })

@@ -3,7 +3,7 @@ import type { Background, Box, Point, View } from '../types'
 import { overlap, type Size } from './box'
 
 /** The assistant panel that lies over the stage; it is tall and narrow when widened. */
-export interface PanelSize extends Size {
+export interface PanelPlace extends Box {
   widened: boolean
 }
 
@@ -53,22 +53,37 @@ function centred(box: Box, scale: number, area: Box): View {
   }
 }
 
-const noPanel: PanelSize = { width: 0, height: 0, widened: false }
+const noPanel: PanelPlace = { x: 0, y: 0, width: 0, height: 0, widened: false }
 
-/** The part of the stage that no bar covers. */
-const freeArea = (stage: Size, panel = noPanel): Box => ({
-  x: 88,
-  y: 80,
-  width: stage.width - 112 - (panel.widened ? panel.width + 16 : 0),
-  height: stage.height - 96 - (panel.widened ? 60 : Math.max(60, panel.height + 28)),
-})
+/** Between the bars and the edge of the stage. */
+const edge = 12
+const barHeight = 38
+/** What can be done with a selected card stands below it, and is no part of its box. */
+const actionsRoom = 56
+
+/** Above a panel that leaves less than this nothing could be seen. */
+const leastHeight = 200
+
+/** The part of the stage that no bar covers: above the panel, or beside it where it is tall. */
+function freeArea({ width, height }: Size, panel = noPanel): Box {
+  const left = 88
+  const right = width - 24
+  const above = (covered: number) => height - 80 - actionsRoom - edge - covered
+  const beside = { x: left, y: 80, width: right - left, height: above(barHeight) }
+  if (panel.widened) return { ...beside, width: beside.width - panel.width - 16 }
+  const over = { ...beside, height: above(Math.max(barHeight, panel.height)) }
+  if (over.height >= Math.min(leastHeight, beside.height)) return over
+  const end = panel.x + panel.width + edge
+  const [before, after] = [panel.x - edge - left, right - end]
+  return before > after ? { ...beside, width: before } : { ...beside, x: end, width: after }
+}
 
 /** Shows a box in the part of the stage that no bar covers; undefined when there is no such part. */
 export function fitBox(
   box: Box,
   stage: Size,
   maxScale: number,
-  panel?: PanelSize,
+  panel?: PanelPlace,
 ): View | undefined {
   const area = freeArea(stage, panel)
   const scale = Math.min(maxScale, area.width / box.width, area.height / box.height)
@@ -80,7 +95,7 @@ export function fitReadable(
   box: Box,
   stage: Size,
   maxScale: number,
-  panel?: PanelSize,
+  panel?: PanelPlace,
 ): View | undefined {
   const whole = fitBox(box, stage, maxScale, panel)
   if (!whole || whole.scale >= Math.min(readableScale, maxScale)) return whole
@@ -94,7 +109,7 @@ export function fitAll(
   bounds: Box,
   stage: Size,
   hasPictures: boolean,
-  panel?: PanelSize,
+  panel?: PanelPlace,
 ): View | undefined {
   if (hasPictures || panel) return fitBox(bounds, stage, 1.2, panel)
   const scale = Math.min(
@@ -110,7 +125,7 @@ export function revealCard(
   card: Box,
   view: View,
   stage: Size,
-  panel?: PanelSize & Point,
+  panel?: PanelPlace,
 ): View | undefined {
   const shown = boxOnScreen(card, view)
   const isInside =
@@ -124,7 +139,7 @@ export function revealCard(
 }
 
 /** Moves the view just far enough to show a box, and keeps its scale; of what is too large the upper left counts. */
-export function panTo(box: Box, view: View, stage: Size, panel?: PanelSize): View {
+export function panTo(box: Box, view: View, stage: Size, panel?: PanelPlace): View {
   const area = freeArea(stage, panel)
   const shown = boxOnScreen(box, view)
   return {

@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useRef } from 'react'
 import { type HistoryEntry, historyFileUrl } from '../../api/history'
 import { canvasAddress } from '../../host/addresses'
 import { CachedImage } from '../../ui/CachedImage'
@@ -7,6 +7,7 @@ import { Icon } from '../../ui/Icon'
 import { Link } from '../../ui/Link'
 import { RegisterMark } from '../../ui/RegisterMark'
 import { TrimMarks } from '../../ui/TrimMarks'
+import { useNearby } from '../../ui/use-nearby'
 import { CanvasCover } from '../library/CanvasCover'
 import { brieflyUpdatedAt } from '../library/updated-at'
 import { coverOf, isVideo, statusLabels, timeOf, titleOf } from './entries'
@@ -38,13 +39,15 @@ export const WorkCard = memo(function WorkCard({ entry, onOpen }: Props) {
 })
 
 function Cover({ entry }: { entry: HistoryEntry }) {
+  const place = useRef<HTMLDivElement>(null)
+  const isNearby = useNearby(place)
   const cover = coverOf(entry)
   return (
-    <div className="cover is-small">
+    <div ref={place} className="cover is-small">
       {cover && !isVideo(cover) ? (
         <div className="prints">
           <div>
-            <CachedImage src={historyFileUrl(cover.id, { width: 512 })} alt="" />
+            {isNearby && <CachedImage src={historyFileUrl(cover.id, { width: 512 })} alt="" />}
           </div>
         </div>
       ) : (

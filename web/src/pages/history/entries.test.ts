@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { HistoryEntry, HistoryFile } from '../../api/history'
-import { coverOf, mergeEntries, outputsOf } from './entries'
+import { coverOf, mergeEntries, outputsOf, readOn } from './entries'
 
 const entry = (id: string, change: Partial<HistoryEntry> = {}): HistoryEntry => ({
   ...{ id, status: 'success', modelId: 'm', assets: [] },
@@ -10,6 +10,22 @@ const entry = (id: string, change: Partial<HistoryEntry> = {}): HistoryEntry => 
 test('an entry that comes again keeps its place and takes the new content', () => {
   const merged = mergeEntries([entry('a'), entry('b')], [entry('a', { prompt: 'new' }), entry('c')])
   expect(merged).toEqual([entry('a', { prompt: 'new' }), entry('b'), entry('c')])
+})
+
+test('reading on leaves nothing out, whatever is deleted or made meanwhile', async () => {
+  const all = Array.from({ length: 200 }, (_, at) => entry(`${at}`))
+  let works = all
+  let known = all.slice(0, 48)
+  const read = async (offset: number, limit: number) => works.slice(offset, offset + limit)
+  const further = async () => {
+    const part = await readOn(read, new Set(known.map(({ id }) => id)))
+    known = mergeEntries(known, part.entries)
+    return part.hasMore
+  }
+  expect([await further(), known.length]).toEqual([true, 72])
+  works = [entry('new'), ...all.slice(0, 10), ...all.slice(50)]
+  while (await further());
+  expect(known.map(({ id }) => id)).toEqual(all.map(({ id }) => id))
 })
 
 test('the first picture of the results is the cover, and a film only without one', () => {

@@ -1,10 +1,36 @@
-import type { HistoryEntry, HistoryFile } from '../../api/history'
+import { type HistoryEntry, type HistoryFile, historyPageSize } from '../../api/history'
+import type { Id } from '../../model/types'
 
 /** An entry that comes again, since newer works have moved it down, keeps its place and takes the new content. */
 export function mergeEntries(known: HistoryEntry[], more: HistoryEntry[]): HistoryEntry[] {
   const byId = new Map(known.map(entry => [entry.id, entry]))
   for (const entry of more) byId.set(entry.id, entry)
   return [...byId.values()]
+}
+
+export interface HistoryPart {
+  entries: HistoryEntry[]
+  hasMore: boolean
+}
+
+/**
+ * Reads on behind the known works. Those that were deleted since, here or elsewhere, have moved all others up: what is
+ * read has to begin with a known one, or something was left out before it.
+ */
+export async function readOn(
+  read: (offset: number, limit: number) => Promise<HistoryEntry[]>,
+  known: ReadonlySet<Id>,
+): Promise<HistoryPart> {
+  let offset = Math.max(0, known.size - 1)
+  const limit = historyPageSize + (known.size > 0 ? 1 : 0)
+  let entries = await read(offset, limit)
+  const hasMore = entries.length === limit
+  while (offset > 0 && !known.has(entries[0]?.id)) {
+    // New works move them down again, so both parts overlap.
+    offset = Math.max(0, offset - historyPageSize / 2)
+    entries = mergeEntries(await read(offset, historyPageSize), entries)
+  }
+  return { entries, hasMore }
 }
 
 export const isVideo = ({ mimeType }: HistoryFile) => mimeType.startsWith('video/')

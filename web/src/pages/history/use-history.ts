@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { type HistoryEntry, historyPageSize, listHistory } from '../../api/history'
+import { type HistoryEntry, listHistory } from '../../api/history'
 import { messageOf } from '../../api/request'
 import type { Id } from '../../model/types'
-import { mergeEntries } from './entries'
+import { mergeEntries, readOn } from './entries'
 
 interface History {
   entries: HistoryEntry[]
@@ -23,44 +23,52 @@ export function useHistory(request: typeof fetch): History {
   const [isLoading, setLoading] = useState(true)
   const [error, setError] = useState('')
   const [hasMore, setMore] = useState(false)
-  const offset = useRef(0)
+  const shown = useRef(entries)
+  /** An answer that was on its way may still tell of them. */
+  const deleted = useRef(new Set<Id>())
   const running = useRef<AbortController>(undefined)
 
+  const show = useCallback((list: HistoryEntry[]) => {
+    shown.current = list.filter(({ id }) => !deleted.current.has(id))
+    setEntries(shown.current)
+  }, [])
+
   const load = useCallback(
-    async (from: number) => {
+    async (isAnew: boolean) => {
       running.current?.abort()
       const control = new AbortController()
+      const { signal } = control
       running.current = control
       setLoading(true)
       setError('')
       try {
-        const page = await listHistory(request, from, control.signal)
-        if (control.signal.aborted) return
-        offset.current = from + page.length
-        setEntries(known => mergeEntries(from ? known : [], page))
-        setMore(page.length === historyPageSize)
+        const known = new Set(isAnew ? [] : shown.current.map(({ id }) => id))
+        const read = (offset: number, limit: number) => listHistory(request, offset, signal, limit)
+        const part = await readOn(read, known)
+        if (signal.aborted) return
+        show(mergeEntries(isAnew ? [] : shown.current, part.entries))
+        setMore(part.hasMore)
       } catch (failure) {
-        if (control.signal.aborted) return
+        if (signal.aborted) return
         setError(messageOf(failure, '历史记录读取失败'))
       }
       setLoading(false)
     },
-    [request],
+    [request, show],
   )
   useEffect(() => {
-    load(0)
+    load(true)
     return () => running.current?.abort()
   }, [load])
 
   return {
     ...{ entries, isLoading, error, hasMore },
-    refresh: () => load(0),
-    loadMore: () => load(offset.current),
-    replace: entry => setEntries(known => mergeEntries(known, [entry])),
+    refresh: () => load(true),
+    loadMore: () => load(false),
+    replace: entry => show(mergeEntries(shown.current, [entry])),
     remove(id) {
-      // All that follow have moved up.
-      offset.current -= 1
-      setEntries(known => known.filter(entry => entry.id !== id))
+      deleted.current.add(id)
+      show(shown.current)
     },
   }
 }

@@ -121,24 +121,41 @@ function changeFor(
   return { id: existing.id, ...mended, routes: [...routes, route], ...(enabled && { enabled }) }
 }
 
-/**
- * Turns chosen models of a gateway into models of the program. Answers how many were new to the connection, and how
- * many others got the lengths that they lacked.
- */
+/** What came of the chosen models. */
+export interface AddedModels {
+  /** How many are new to the connection. */
+  added: number
+  /** How many others got the lengths that they lacked. */
+  mended: number
+  refused: { name: string; error: string }[]
+}
+
+/** Turns chosen models of a gateway into models of the program. One that cannot be added stops none of the others. */
 export async function addModels(
   settings: Settings,
   { id }: ApiConnection,
   chosen: string[],
   videoSeries: GatewayModels['videoSeries'],
-): Promise<{ added: number; mended: number }> {
+): Promise<AddedModels> {
   const view = await settings.load()
-  const models = chosen
+  const changes = chosen
     .filter((name, place) => chosen.findIndex(other => sameName(other, name)) === place)
-    .map(name => changeFor(view, id, name, videoSeries))
-    .filter(change => change !== null)
-  if (models.length > 0) {
-    await settings.change('POST', settingsPath.saveModels, { models }, '添加模型失败')
+    .flatMap(name => {
+      const model = changeFor(view, id, name, videoSeries)
+      return model ? [{ name, model }] : []
+    })
+  if (changes.length === 0) return { added: 0, mended: 0, refused: [] }
+  const { refused = [] } = await settings.change<{ refused?: { index: number; error: string }[] }>(
+    'POST',
+    settingsPath.saveModels,
+    { models: changes.map(({ model }) => model) },
+    '添加模型失败',
+  )
+  const saved = changes.filter((_, at) => !refused.some(({ index }) => index === at))
+  const added = saved.filter(({ model }) => 'routes' in model).length
+  return {
+    added,
+    mended: saved.length - added,
+    refused: refused.map(({ index, error }) => ({ name: changes[index].name, error })),
   }
-  const added = models.filter(change => 'routes' in change).length
-  return { added, mended: models.length - added }
 }

@@ -170,9 +170,9 @@ describe('models of a gateway', () => {
     const add = (...ids: string[]) =>
       addModels(createSettings(request), view.connections[0], ids, { clip: 'unknown-series' })
 
-    expect(await add('bound')).toEqual({ added: 0, mended: 0 })
+    expect(await add('bound')).toEqual({ added: 0, mended: 0, refused: [] })
     const names = ['old', 'clip', 'bound', 'Clip', 'gpt-5.5', 'speech-3']
-    expect(await add(...names)).toEqual({ added: 4, mended: 0 })
+    expect(await add(...names)).toEqual({ added: 4, mended: 0, refused: [] })
     const sent = calls.filter(({ method }) => method !== 'GET')
     expect(sent.map(({ method, url }) => [method, url])).toEqual([
       ['POST', '/api/admin/v2/models/batch-save'],
@@ -186,6 +186,17 @@ describe('models of a gateway', () => {
         expect.objectContaining({ kind: 'audio', enabled: true }),
       ],
     })
+  })
+
+  test('that cannot be added are named, and stop none of the others', async () => {
+    const view = settingsView({ connections: [connection('a')], models: [model('bound')] })
+    const refused = [{ index: 1, error: '模型「two」：名称过长' }]
+    const { request } = scriptedFetch(({ method }) =>
+      method === 'GET' ? view : { settings: view, refused },
+    )
+    const names = ['one', 'two', 'three']
+    const answer = await addModels(createSettings(request), view.connections[0], names, {})
+    expect(answer).toMatchObject({ added: 2, refused: [{ name: 'two', error: refused[0].error }] })
   })
 
   test('take their place anew when they are chosen again', async () => {
@@ -206,7 +217,7 @@ describe('models of a gateway', () => {
     const chosen = ['veo-4', 'claude-opus-4-6', 'sora-2', 'text-embedding-3']
     const series = { 'veo-4': 'video-veo', 'sora-2': 'video-sora' }
     const answer = await addModels(createSettings(request), view.connections[0], chosen, series)
-    expect(answer).toEqual({ added: 3, mended: 1 })
+    expect(answer).toEqual({ added: 3, mended: 1, refused: [] })
     const route = { connectionId: 'a', upstreamModelId: 'text-embedding-3', protocol: 'p' }
     expect(calls.at(-1)?.body).toEqual({
       models: [

@@ -1,7 +1,7 @@
 import { Search } from 'lucide-react'
 import { useState } from 'react'
 import type { ApiConnection, GatewayModels } from '../../../api/settings'
-import { addModels } from '../../../store/settings/add-models'
+import { type AddedModels, addModels } from '../../../store/settings/add-models'
 import type { Settings } from '../../../store/settings/settings'
 import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
@@ -17,6 +17,15 @@ interface Props {
   settings: Settings
   actions: Actions
   onClose: () => void
+}
+
+const longestRefusals = 3
+
+/** Names the models that could not be added; all of them stay chosen. */
+function refusalText({ added, refused }: AddedModels): string {
+  const reasons = refused.slice(0, longestRefusals).map(({ error }) => error)
+  const rest = refused.length > longestRefusals ? '…' : ''
+  return `已添加 ${added} 个模型，${refused.length} 个未能添加。${reasons.join('；')}${rest}`
 }
 
 /** Lets the user choose among the models that a gateway offers. */
@@ -40,7 +49,12 @@ export function ModelPicker({ open, connection, list, settings, actions, onClose
   const add = async () => {
     const isDone = await actions.run('pick', async () => {
       const ids = offered.filter(id => chosen.has(id))
-      const { added, mended } = await addModels(settings, connection, ids, list.videoSeries)
+      const answer = await addModels(settings, connection, ids, list.videoSeries)
+      const { added, mended, refused } = answer
+      if (refused.length > 0) {
+        setChosen(new Set(refused.map(({ name }) => name)))
+        throw new Error(refusalText(answer))
+      }
       if (added > 0) return `已从「${connection.name}」添加 ${added} 个模型`
       return mended > 0 ? `已补全 ${mended} 个视频模型的时长选项` : '所选模型已绑定，无需重复添加'
     })
