@@ -2,12 +2,10 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 import { playSettings, type SentChange, sampleSettings } from './played-settings'
 
 /** The settings page with a played API. */
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 let sent: SentChange[]
 let refusal: string | undefined
@@ -219,7 +217,6 @@ test.each(['亮色', '暗色'])('the tabs are readable and named in %s', async t
   await page.getByRole('tab', { name: '模型' }).click()
   await button(/^Nano Banana \d/).click()
   await button('Nano Banana Pro 主备 API').click()
-  await page.waitForTimeout(300)
   expect(await accessibilityFaults(page)).toEqual([])
   expect(page.problems).toEqual([])
 })
