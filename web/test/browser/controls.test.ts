@@ -137,7 +137,6 @@ describe('sortable rows', () => {
     await page.mouse.move(x, y)
     await page.mouse.down()
     await page.mouse.move(x, y + distance, { steps: 4 })
-    await page.waitForTimeout(50)
     if (release) await page.mouse.up()
   }
 

@@ -83,7 +83,6 @@ describe('providers', () => {
     await page.mouse.move(grip.x + 5, grip.y + 5)
     await page.mouse.down()
     await page.mouse.move(grip.x + 5, grip.y - 60, { steps: 4 })
-    await page.waitForTimeout(50)
     await page.mouse.up()
     await expect.poll(() => sent.at(-1)?.body?.ids).toEqual(['ark', 'suxi', 'token', 'minimax'])
 
