@@ -48,6 +48,8 @@ export function useSortable({ ids, onMove, disabled = false, axis = 'y' }: Optio
   const release = (keep: boolean) => {
     const { current } = drag
     if (!current) return
+    // The pointer may have moved since the last frame.
+    if (keep) moveRows(current)
     drag.current = null
     cancelAnimationFrame(current.frame)
     const { rows, from } = current
@@ -107,21 +109,26 @@ export function useSortable({ ids, onMove, disabled = false, axis = 'y' }: Optio
     }
   }
 
+  /** The dragged row follows the pointer, and the others make room. */
+  const moveRows = (current: Drag) => {
+    const { rows, from, pointer, scrolled } = current
+    const row = rows[from]
+    const travelled = pointer.now - pointer.from
+    if (Math.abs(travelled) >= 5) current.moved = true
+    if (!current.moved) return
+    const offset = travelled + scrollOffset(row.element, axis) - scrolled
+    row.element.style.transform = translate(axis, offset)
+    current.to = targetIndex(rows, from, offset)
+    displace(rows, from, current.to, axis)
+  }
+
   /** Runs on every frame of a drag, because the page may scroll under a resting pointer. */
   const follow = () => {
     const { current } = drag
     if (!current) return
     const { rows, from, pointer } = current
-    const row = rows[from]
-    const travelled = pointer.now - pointer.from
-    if (Math.abs(travelled) >= 5) current.moved = true
-    if (current.moved) {
-      scrollNearEdge(row.element, pointer.now, axis)
-      const offset = travelled + scrollOffset(row.element, axis) - current.scrolled
-      row.element.style.transform = translate(axis, offset)
-      current.to = targetIndex(rows, from, offset)
-      displace(rows, from, current.to, axis)
-    }
+    if (current.moved) scrollNearEdge(rows[from].element, pointer.now, axis)
+    moveRows(current)
     current.frame = requestAnimationFrame(follow)
   }
 

@@ -4,8 +4,17 @@ import type { Page } from 'playwright-core'
 
 const script = createRequire(import.meta.url).resolve('axe-core/axe.min.js')
 
-/** What axe finds on the page as it stands: each broken rule with the elements that break it. */
+/** What axe finds on the page once it rests: each broken rule with the elements that break it. */
 export async function accessibilityFaults(page: Page): Promise<string[]> {
+  // What is fading in has weaker colours. Signs of work never end.
+  await page.waitForFunction(() =>
+    document
+      .getAnimations()
+      .every(
+        ({ playState, effect }) =>
+          playState !== 'running' || effect?.getTiming().iterations === Infinity,
+      ),
+  )
   await page.addScriptTag({ path: script })
   const { violations } = await page.evaluate(() =>
     (window as unknown as { axe: typeof axe }).axe.run(document, {

@@ -1,12 +1,10 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 import { type BillingCall, playAccount, signedIn } from './played-account'
 
 /** The hosted account with a played gateway. */
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 let answers: Record<string, object>
 let sent: BillingCall[]

@@ -4,12 +4,10 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { AssistantMessage, DataflowNode } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 import { type Call, type PlayedCanvas, playCanvas } from './played-canvas'
 
 /** The assistant on the real canvas. The API is played here, so that every answer comes when the test wants it. */
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 let played: PlayedCanvas
 /** What the assistant was asked, and the generations that were ordered. */

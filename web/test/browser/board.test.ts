@@ -1,11 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 import { type Call, playCanvas, smallPicture } from './played-canvas'
 
 /** The older board: what stands for a canvas that did not open, and the pictures that are stored on it. */
-const addressOf = startDevServer()
 
 test('a canvas that does not open says why, and a picture put there begins a new one', async () => {
   const page = await openPage()

@@ -1,19 +1,17 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Locator, Page, Request } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { createCanvas, readCanvas, saveCanvas } from '../../src/api/canvases'
 import { link, node } from '../../src/model/sample-graph'
 import type { Box, Dataflow, DataflowNode, Id, NodeKind } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
+import { allStored, openPage } from './chromium'
 import { type Program, startProgram } from './program'
 
 /** What a user does on the stage, against the built program. */
 let program: Program
 let page: Page & { problems: string[] }
-/** Changes on their way to the server. */
-let sending: number
 
 beforeAll(async () => {
   program = await startProgram()
@@ -21,13 +19,6 @@ beforeAll(async () => {
 afterAll(() => program.stop())
 beforeEach(async () => {
   page = await openPage()
-  sending = 0
-  const count = (step: number) => (request: Request) => {
-    if (request.method() !== 'GET') sending += step
-  }
-  page.on('request', count(1))
-  page.on('requestfinished', count(-1))
-  page.on('requestfailed', count(-1))
   await page.goto(program.startAddress)
 })
 
@@ -52,14 +43,9 @@ async function open(dataflow: Dataflow): Promise<Id> {
   return canvas.id
 }
 
-async function allSent(): Promise<void> {
-  await page.waitForTimeout(50)
-  await expect.poll(() => sending).toBe(0)
-}
-
 /** The graph as the server holds it in the end. */
 async function stored(id: Id): Promise<Dataflow> {
-  await allSent()
+  await allStored(page)
   const { canvas } = await readCanvas(program.request, id)
   return canvas.state.dataflow as Dataflow
 }
@@ -98,7 +84,7 @@ test('the first thing added makes the canvas, which is there again after a reloa
   await page.getByRole('button', { name: '文本', exact: true }).click()
   await page.locator('.card').waitFor()
   await page.waitForURL(/\?id=/)
-  await allSent()
+  await allStored(page)
   const id = new URL(page.url()).searchParams.get('id') ?? ''
   expect(calls).toEqual(['POST /api/ai-canvases', `PATCH /api/ai-canvases/${id}`])
 

@@ -8,12 +8,10 @@ import { overlap } from '../../src/model/geometry/box'
 import { newNode } from '../../src/model/nodes/kinds'
 import type { DataflowNode, NodeKind } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 import { type PlayedCanvas, playCanvas, smallPicture } from './played-canvas'
 
 /** Work on the media of cards, against an API that is played here. */
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 let played: PlayedCanvas
 let mediaCalls: Record<string, unknown>[]

@@ -1,17 +1,12 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 
-beforeAll(async () => {
-  page = await openPage()
-})
-
 beforeEach(async () => {
+  page = await openPage()
   await page.goto(addressOf('/src/ui/gallery.html'))
   await page.locator('.gallery').waitFor()
 })
@@ -142,7 +137,6 @@ describe('sortable rows', () => {
     await page.mouse.move(x, y)
     await page.mouse.down()
     await page.mouse.move(x, y + distance, { steps: 4 })
-    await page.waitForTimeout(50)
     if (release) await page.mouse.up()
   }
 
@@ -200,7 +194,6 @@ test.each(['light', 'dark'])('is readable and named in the %s theme', async them
   await page.locator('.gallery').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
   await part('面板').getByRole('button', { name: '编辑面板' }).click()
-  await page.waitForTimeout(400)
   expect(await accessibilityFaults(page)).toEqual([])
   expect(page.problems).toEqual([])
 })

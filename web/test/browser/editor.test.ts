@@ -3,12 +3,10 @@ import { beforeEach, expect, test } from 'vitest'
 import { newNode } from '../../src/model/nodes/kinds'
 import { link } from '../../src/model/sample-graph'
 import type { Dataflow, DataflowNode, NodeKind } from '../../src/model/types'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 import { type PlayedCanvas, playCanvas } from './played-canvas'
 
 /** The page around the stage, and what it says about saves. */
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 let played: PlayedCanvas
 

@@ -1,11 +1,9 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 import { type Call, playCanvas } from './played-canvas'
 
 /** What somebody does who opens the first canvas, with mouse and keys. */
-const addressOf = startDevServer()
 
 const model = {
   id: 'gpt-image-2',

@@ -1,13 +1,12 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
+import { playSettings } from './played-settings'
 
 /**
  * What surrounds the pages, in a browser and in the desktop window. The API is played here; the window's side
  * of the command channel too.
  */
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 
 beforeEach(async () => {
@@ -83,28 +82,19 @@ describe('the theme', () => {
 })
 
 describe('settings tabs', () => {
-  beforeEach(async () => {
-    // Tabs come with their panels; two stand in for them here.
-    await page.route('**/pages/frame/navigation.ts*', route =>
-      route.fulfill({
-        contentType: 'text/javascript',
-        body: `export const navigation = []
-          export const settingsTabs = [{ key: 'a', label: '甲' }, { key: 'updates', label: '软件更新' }]`,
-      }),
-    )
-  })
+  beforeEach(() => playSettings(page))
   const current = () => page.getByRole('tab', { selected: true }).textContent()
 
   test('follow the address and the arrow keys', async () => {
     await page.goto(addressOf('/settings/?tab=nothing'))
-    expect(await current()).toBe('甲')
-    await page.getByRole('tab', { name: '甲' }).focus()
+    expect(await current()).toBe('服务商')
+    await page.getByRole('tab', { name: '服务商' }).focus()
     await page.keyboard.press('ArrowUp')
     expect(await current()).toBe('软件更新')
     expect(page.url()).toBe(addressOf('/settings?tab=updates'))
     expect(await page.evaluate(() => document.activeElement?.id)).toBe('settings-tab-updates')
     await page.keyboard.press('Home')
-    expect(await current()).toBe('甲')
+    expect(await current()).toBe('服务商')
   })
 
   test('the update button shows the progress and leads to its tab', async () => {
@@ -112,7 +102,7 @@ describe('settings tabs', () => {
     await playShell({
       answers: { updateInfo: idle, checkForUpdates: { ...idle, phase: 'checking' } },
     })
-    await page.goto(addressOf('/'))
+    await page.goto(addressOf('/settings?tab=models'))
     await page.getByRole('button', { name: '检查更新' }).click()
     expect(page.url()).toBe(addressOf('/settings?tab=updates'))
     await expect.poll(sent).toContainEqual(['desktop_command', { action: 'checkForUpdates' }])
@@ -122,7 +112,7 @@ describe('settings tabs', () => {
 
   test('the update button only leads to its tab where updates are not possible', async () => {
     await playShell({ answers: { updateInfo: { enabled: false, version: '1.2', phase: 'idle' } } })
-    await page.goto(addressOf('/settings?tab=a'))
+    await page.goto(addressOf('/settings?tab=models'))
     await page.getByRole('button', { name: '检查更新' }).click()
     await page.getByText('请在安装版中检查更新').waitFor()
     expect(await sent()).not.toContainEqual(['desktop_command', { action: 'checkForUpdates' }])

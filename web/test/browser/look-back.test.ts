@@ -101,7 +101,6 @@ test.each(['亮色', '暗色'])('the pages can be read by everybody: %s', async 
   }
   await page.locator('button.work').first().click()
   await page.getByRole('dialog').waitFor()
-  await page.waitForTimeout(300)
   expect(await accessibilityFaults(page)).toEqual([])
   expect(page.problems).toEqual([])
 })

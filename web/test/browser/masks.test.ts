@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { graphOf, link, node, nodeOf } from '../../src/model/sample-graph'
 import type { DataflowNode, Id } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
+import { allStored } from './chromium'
 import {
   addPicture,
   coloursOf as colours,
@@ -48,7 +49,7 @@ async function published(): Promise<DataflowNode> {
     .getByText(/^\d 个选区$/)
     .first()
     .waitFor()
-  await stored.page.waitForTimeout(300)
+  await allStored(stored.page)
   return nodeOf(await readGraph(stored), maskId)
 }
 

@@ -1,65 +1,19 @@
 import type { Page } from 'playwright-core'
-import { beforeAll, expect, test } from 'vitest'
-import type { workOnPicture } from '../../src/runs/picture-work'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { beforeEach, expect, test } from 'vitest'
+import { addressOf, openPage } from './chromium'
 
 /** Work on whole pictures, in the worker. */
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 
-interface Tools {
-  work: typeof workOnPicture
-  /** A picture with this left half and this right half. */
-  halves(width: number, height: number, left: string, right?: string): Promise<Blob>
-  /** RGBA of some places, and the size. */
-  read(picture: Blob | ImageBitmap, ...places: [number, number][]): Promise<(number[] | string)[]>
-}
-
-declare global {
-  /** In the page. */
-  var tools: Tools
-}
-
-beforeAll(async () => {
+beforeEach(async () => {
   page = await openPage()
   await page.goto(addressOf('/src/ui/gallery.html'))
-  // The test runner would rewrite an import inside of a function.
-  await page.addScriptTag({
-    type: 'module',
-    content: `import { workOnPicture } from '/src/runs/picture-work/index.ts'
-      globalThis.workOnPicture = workOnPicture`,
-  })
-  await page.waitForFunction(() => 'workOnPicture' in globalThis)
-  await page.evaluate(() => {
-    const { workOnPicture: work } = globalThis as unknown as { workOnPicture: Tools['work'] }
-    const made: Tools = {
-      work,
-      async halves(width, height, left, right = left) {
-        const canvas = new OffscreenCanvas(width, height)
-        const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D
-        context.fillStyle = left
-        context.fillRect(0, 0, width / 2, height)
-        context.fillStyle = right
-        context.fillRect(width / 2, 0, width / 2, height)
-        return canvas.convertToBlob()
-      },
-      async read(picture, ...places) {
-        const bitmap = await createImageBitmap(picture)
-        const { width, height } = bitmap
-        const context = new OffscreenCanvas(width, height).getContext('2d')
-        context?.drawImage(bitmap, 0, 0)
-        const pixels = places.map(([x, y]) => [...(context?.getImageData(x, y, 1, 1).data ?? [])])
-        return [`${width}×${height}`, ...pixels]
-      },
-    }
-    Object.assign(globalThis, { tools: made })
-  })
+  await page.addScriptTag({ type: 'module', url: '/picture-tools.js' })
 })
 
 test('an object is erased where it was selected, and the source stays as it is elsewhere', async () => {
   const answer = await page.evaluate(async () => {
-    const { work, halves, read } = globalThis.tools
+    const { work, halves, read } = window.tools
     const size = { width: 40, height: 20 }
     const source = await halves(40, 20, 'rgb(200, 0, 0)')
     const mask = await halves(40, 20, '#000', '#fff')
@@ -111,7 +65,7 @@ test('an answer for a part of a picture comes back to its place', async () => {
 
 test('selections go out in the form that a model takes', async () => {
   const answer = await page.evaluate(async () => {
-    const { work, halves, read } = globalThis.tools
+    const { work, halves, read } = window.tools
     const size = { width: 100, height: 60 }
     const rect = { x: 50, y: 0, width: 50, height: 60 }
     const selection = { tool: 'rectangle' as const, rect, strokes: [] }
@@ -149,7 +103,7 @@ test('selections go out in the form that a model takes', async () => {
 
 test('a region comes back into its picture, and layers lie over each other', async () => {
   const answer = await page.evaluate(async () => {
-    const { work, halves, read } = globalThis.tools
+    const { work, halves, read } = window.tools
     const source = await halves(40, 20, '#fff')
     const edited = await halves(100, 100, '#000')
     const rect = { x: 10, y: 5, width: 10, height: 10 }
@@ -205,7 +159,7 @@ test('a region comes back into its picture, and layers lie over each other', asy
 
 test('work that nobody waits for ends', async () => {
   const answer = await page.evaluate(async () => {
-    const { work } = globalThis.tools
+    const { work } = window.tools
     const controller = new AbortController()
     const waiting = work('flatten', [[], { width: 1, height: 1 }], controller.signal)
     controller.abort()

@@ -79,9 +79,13 @@ export async function playCanvas(
       const revision = played.canvas.revision + 1
       played.canvas = { ...played.canvas, revision, state: request.postDataJSON().state }
     }
+    // A canvas can be large: only calls that are about one get it.
     const { canvas } = played
-    const list = { canvases: [canvas], unreadable: [] }
-    return { canvas, ...list, editable: true, models: [], series: [] }
+    if (method === 'GET' && path === '/api/ai-canvases') {
+      return { canvases: [canvas], unreadable: [] }
+    }
+    const isAboutCanvas = method !== 'GET' || /^\/api\/ai-canvases\/[^/]+$/.test(path)
+    return { ...(isAboutCanvas && { canvas, editable: true }), models: [], series: [] }
   }
 
   await page.route(

@@ -1,13 +1,11 @@
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { DataflowNode } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 import { type Call, type PlayedCanvas, playCanvas } from './played-canvas'
 
 /** AI nodes on the real canvas. The API is played here, so that every answer comes when the test wants it. */
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 let played: PlayedCanvas
 /** Whatever costs money or changes the canvas, in order. */
@@ -68,9 +66,6 @@ beforeEach(async () => {
   reply = Promise.resolve({ reply: '**一盏**清茶' })
   played = await playCanvas(page, answerTo)
 })
-
-// What one page still waits for must not be counted with the calls of the next.
-afterEach(() => page.context().close())
 
 async function open(...nodes: DataflowNode[]) {
   played.graph = { nodes, links: [] }

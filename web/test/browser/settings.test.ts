@@ -2,12 +2,10 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
-import { startDevServer } from './dev-server'
+import { addressOf, openPage } from './chromium'
 import { playSettings, type SentChange, sampleSettings } from './played-settings'
 
 /** The settings page with a played API. */
-const addressOf = startDevServer()
 let page: Page & { problems: string[] }
 let sent: SentChange[]
 let refusal: string | undefined
@@ -85,7 +83,6 @@ describe('providers', () => {
     await page.mouse.move(grip.x + 5, grip.y + 5)
     await page.mouse.down()
     await page.mouse.move(grip.x + 5, grip.y - 60, { steps: 4 })
-    await page.waitForTimeout(50)
     await page.mouse.up()
     await expect.poll(() => sent.at(-1)?.body?.ids).toEqual(['ark', 'suxi', 'token', 'minimax'])
 
@@ -219,7 +216,6 @@ test.each(['亮色', '暗色'])('the tabs are readable and named in %s', async t
   await page.getByRole('tab', { name: '模型' }).click()
   await button(/^Nano Banana \d/).click()
   await button('Nano Banana Pro 主备 API').click()
-  await page.waitForTimeout(300)
   expect(await accessibilityFaults(page)).toEqual([])
   expect(page.problems).toEqual([])
 })

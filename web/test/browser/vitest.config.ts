@@ -9,10 +9,10 @@ export default defineConfig({
   test: {
     root: import.meta.dirname,
     include: ['*.test.ts'],
+    globalSetup: 'built-pages.ts',
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    // On a busy machine a browser can miss the moment that a test waits for.
-    retry: 2,
+    expect: { poll: { timeout: 30_000 } },
     // Side by side the browsers would take each other's frames.
     fileParallelism: false,
   },
