@@ -8,11 +8,12 @@ export default defineConfig({
   // Data that the server reads too.
   resolve: {
     alias: {
+      '@canvas': join(import.meta.dirname, '../src/canvas'),
       '@models': join(import.meta.dirname, '../src/models'),
       '@nodes': join(import.meta.dirname, '../src/nodes'),
     },
   },
-  server: { fs: { allow: ['.', '../src/models'] } },
+  server: { fs: { allow: ['.', '../src'] } },
   build: {
     // The program embeds one script and one style sheet.
     cssCodeSplit: false,

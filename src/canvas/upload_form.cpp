@@ -1,6 +1,8 @@
 #include "canvas/upload_form.h"
 
 #include "base/error.h"
+#include "base/json.h"
+#include "base/resources.h"
 #include "base/text.h"
 #include "canvas/thumbnail.h"
 #include "http/form_errors.h"
@@ -14,13 +16,13 @@ namespace {
 constexpr std::uint64_t mib = 1024 * 1024;
 constexpr std::uint64_t text_limit = 250'000;
 
+/// The page refuses the same files, so that nobody waits while a film is sent in vain. Finished edits come as
+/// PNG, and with a camera's grain 24 megapixels have up to 4 bytes each.
 std::uint64_t file_limit(std::string_view content_type)
 {
-    if (content_type.starts_with("video/")) return 200 * mib;
-    if (content_type.starts_with("audio/")) return 50 * mib;
-    // Finished edits come as PNG, and with a camera's grain 24 megapixels have up to 4 bytes each.
-    if (content_type.starts_with("image/")) return 128 * mib;
-    return 40 * mib;
+    static const Json limits = parse_json(resource_text("canvas/upload_limits.json"));
+    const std::string medium(content_type.substr(0, content_type.find('/')));
+    return limits.value(medium, limits["other"].get<std::uint64_t>()) * mib;
 }
 
 template <class Map>

@@ -1,3 +1,4 @@
+import largest from '@canvas/upload_limits.json'
 import { typeOfFile } from './file-type'
 
 /**
@@ -53,7 +54,12 @@ async function convertFile(
   const type = await typeOfFile(file)
   const { name, lastModified } = file
   const typed = type === file.type ? file : new File([file], name, { type, lastModified })
-  return type === 'image/avif' || type === 'image/svg+xml' ? toPng(typed, signal) : typed
+  if (type === 'image/avif' || type === 'image/svg+xml') return toPng(typed, signal)
+  const medium = type.split('/')[0]
+  const most = medium in largest ? largest[medium as keyof typeof largest] : largest.other
+  // The server would read all of a long film before it refuses it.
+  if (file.size > most * 1024 * 1024) throw new Error(`素材不能超过 ${most} MB`)
+  return typed
 }
 
 /** Logos often have a `viewBox` alone. It is their natural size; browsers make them 150 pixels high. */

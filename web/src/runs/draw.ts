@@ -41,6 +41,30 @@ function measureImage(address: string): Promise<Size | undefined> {
   })
 }
 
+const longestLook = 5000
+
+/** The size in which a film is shown; undefined when the browser cannot tell soon. */
+export function measureFilm(file: File): Promise<Size | undefined> {
+  const film = document.createElement('video')
+  const address = URL.createObjectURL(file)
+  const told = new Promise<Size | undefined>(resolve => {
+    film.onloadedmetadata = () => {
+      const { videoWidth: width, videoHeight: height } = film
+      resolve(width > 0 ? { width, height } : undefined)
+    }
+    film.onerror = () => resolve(undefined)
+    setTimeout(resolve, longestLook)
+    film.preload = 'metadata'
+    film.src = address
+  })
+  return told.finally(() => {
+    film.onerror = null
+    film.removeAttribute('src')
+    film.load()
+    URL.revokeObjectURL(address)
+  })
+}
+
 /** Lends an empty surface for as long as `work` draws on it. */
 export function onSurface<T>(
   { width, height }: Size,

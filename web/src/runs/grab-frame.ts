@@ -4,6 +4,7 @@ const unreadable = '无法读取当前帧'
 
 /** Waits for the frame to show: one may just have been sought, and a film never played has only loaded its head. */
 function frameReady(film: HTMLVideoElement): Promise<void> {
+  if (film.error) return Promise.reject(new Error(unreadable))
   const isReady = film.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA
   if (isReady && !film.seeking) return Promise.resolve()
   return new Promise((done, fail) => {

@@ -49,10 +49,11 @@ export function wireThroughDisplay(
   newId: () => Id,
 ): { graph: Dataflow; wire: Wire } | undefined {
   const gives = portsFor(graph, from.nodeId, 'output').some(({ type }) => type === 'Images')
-  const takes = portsFor(graph, to.nodeId, 'input').filter(
-    ({ id, type }) => type === 'Image' && !special.has(id),
-  )
-  if (!gives || takes.length !== 1) return undefined
+  const takes = portsFor(graph, to.nodeId, 'input').filter(({ type }) => type === 'Image')
+  const usual = takes.filter(({ id }) => !special.has(id))
+  const input =
+    takes.find(({ id }) => id === to.portId) ?? (usual.length === 1 ? usual[0] : undefined)
+  if (!gives || !input) return undefined
   const shown = withEmptyResult(graph, from.nodeId, { nodeId: newId(), linkId: newId() })
   const display = shown.links.find(
     link =>
@@ -62,7 +63,7 @@ export function wireThroughDisplay(
   if (!display) return undefined
   const wire = {
     from: { nodeId: display.to.nodeId, portId: 'output' },
-    to: { nodeId: to.nodeId, portId: takes[0].id },
+    to: { nodeId: to.nodeId, portId: input.id },
   }
   return { graph: shown, wire }
 }

@@ -84,6 +84,13 @@ test.each<[string, object[], object[], string[], string[]]>([
     throughCard,
   ],
   [
+    'pictures go straight into both ends of a film',
+    [picture, { ...picture, id: 'end' }, film],
+    [wire('picture.images', 'film.image'), wire('end.images', 'film.last-frame')],
+    ['picture', 'end', 'film'],
+    [...throughCard, throughCard[0], 'image-display.output>ai-video-minimax.last-frame'],
+  ],
+  [
     'all pictures of a card go into a film',
     [picture, shown, film],
     [wire('picture.images', 'shown.images'), wire('shown.outputs', 'film.image')],

@@ -103,8 +103,10 @@ function kindOfFile(mimeType: string): NodeKind {
 
 function sizeOfFile({ mimeType, width = 0, height = 0 }: ImportedFile) {
   const isImage = mediaPortType(mimeType) === 'Image'
-  if (isImage && isPictureSize(width, height)) return imageDisplaySize(width, height)
-  return { width: isImage ? 560 : 280, height: 180 }
+  const card = { width: isImage ? 560 : 280, height: 180 }
+  if (!isPictureSize(width, height)) return card
+  if (isImage) return imageDisplaySize(width, height)
+  return { ...card, height: Math.round((card.width * height) / width) }
 }
 
 function withFile(node: DataflowNode, file: ImportedFile): DataflowNode {
