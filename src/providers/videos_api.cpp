@@ -194,7 +194,7 @@ Json ask_videos_api(const AppState&, const UpstreamRoute& route, const Json& tas
     std::vector<std::string> addresses
         = told ? std::vector{*told} : extract_output_refs(reply, "video", route.base);
     // Tasks may be asked for elsewhere, as at "/v1/video/generations". The films lie here.
-    const std::string content = url_below(path.ends_with("/videos") ? path : "/v1/videos") + "/content";
+    const std::string content = url_below(path.ends_with("videos") ? path : "/v1/videos") + "/content";
     if (addresses.empty()) addresses = {content};
     Json film{{"status", "completed"}, {"_billing", get_json_member(reply, "_billing")}};
     for (std::string& address : addresses) {

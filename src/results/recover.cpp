@@ -74,7 +74,8 @@ public:
         const bool nothing_delivered = count(is_output_delivered) == 0;
         const std::size_t pending = count(is_output_undelivered);
         if (nothing_delivered && !task_running_ && !unusable.empty() && pending == unusable.size()) {
-            throw ApiError(400, unusable.begin()->second);
+            throw ApiError(
+                400, "结果已生成，但无法使用：" + unusable.begin()->second + "。重新生成会再次付费");
         }
         if (nothing_delivered && may_still_deliver()) {
             save_journal();

@@ -201,7 +201,8 @@ TEST_F(Recovery, AResultThatIsNoPictureDoesNotHoldUpTheOthers)
 
     put_tasks(1, {{"state", "running"}});
     deliver_task(0, "no picture");
-    EXPECT_TRUE(refusal_of([&] { recover(); }).starts_with("400  "));
+    EXPECT_EQ(
+        refusal_of([&] { recover(); }), "400  结果已生成，但无法使用：无法识别图片格式。重新生成会再次付费");
 }
 
 TEST_F(Recovery, SavesNothingButAFilmWhereOneWasOrdered)
