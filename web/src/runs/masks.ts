@@ -28,7 +28,7 @@ export async function maskFile(
   return pngFile(drawn, 'mask.png')
 }
 
-interface Reading extends MaskWork {
+interface Reading extends MaskTools {
   request: typeof fetch
   assetUrl(assetId: Id): string
 }

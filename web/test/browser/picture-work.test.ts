@@ -43,7 +43,7 @@ test('an object is erased where it was selected, and the source stays as it is e
 
 test('an answer for a part of a picture comes back to its place', async () => {
   const answer = await page.evaluate(async () => {
-    const { work, halves, read } = globalThis.tools
+    const { work, halves, read } = window.tools
     const size = { width: 40, height: 20 }
     const part = { x: 15, y: 5, width: 10, height: 10 }
     const source = await halves(40, 20, 'rgb(200, 0, 0)', 'rgb(0, 200, 0)')
