@@ -9,11 +9,7 @@ import {
 import type { EditTask, ExpandTask, ImageEditTask } from '../../model/edits/tasks'
 import type { Size } from '../../model/geometry/box'
 import { clamp } from '../../model/limits'
-import {
-  capabilityProfile,
-  cutoutMode,
-  referenceLimit as limitOf,
-} from '../../model/models/capabilities'
+import { capabilityProfile, cutoutMode } from '../../model/models/capabilities'
 import type { Id } from '../../model/types'
 import { maskFile } from '../masks'
 import type { buildOutpaintFrame } from '../outpaint'
@@ -66,7 +62,7 @@ async function localEditForm(
   const isErase = task.mode === 'erase'
   const order = isErase
     ? eraseOrder(task, capabilityProfile(task.model).nativeMask)
-    : annotateOrder(task, limitOf(task.model))
+    : annotateOrder(task, task.model.pictures?.most)
   const unreadable = isErase ? '无法读取原图' : '原图无法读取'
   const [source, mask] = await Promise.all([
     readFile(request, assetUrl(task.assetId), unreadable, signal),
