@@ -10,6 +10,7 @@
 #include "models/defaults.h"
 #include "models/entries.h"
 #include "models/services.h"
+#include "providers/offers.h"
 #include "records/port_values.h"
 
 namespace {
@@ -163,7 +164,7 @@ Json build_workflow_context(
     }
     sort_listed_first(nodes, selected);
 
-    const Json models = list_effective_models(settings);
+    const Json models = list_offered_models(settings);
     const Json& wire_style = get_json_member(dataflow, "wireStyle");
     return {
         {"groups", focused ? Json::array() : get_json_array(dataflow, "groups")},

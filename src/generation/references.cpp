@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/text.h"
 #include "image/decode.h"
+#include "providers/families.h"
 #include "providers/video.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
@@ -88,7 +89,7 @@ FormFilePart read_canvas_source(AppState& state, const Json& job)
 std::uint64_t reference_limit(const UpstreamRoute& route)
 {
     const auto limit = as_unsigned(get_json_member(route.extra, "maxReferenceImages"));
-    return limit ? std::min<std::uint64_t>(*limit, 20) : 14;
+    return limit ? std::min<std::uint64_t>(*limit, 20) : find_model_family(route).most_pictures;
 }
 
 std::optional<FormFilePart> find_canvas_node_mask(const std::vector<FormFilePart>& files)
@@ -117,7 +118,11 @@ void collect_references(AppState& state, GenerationOrder& order)
         references.push_back(read_canvas_source(state, order.canvas_job));
     }
 
-    if (references.size() > reference_limit(order.route)) throw ApiError(400, "参考图数量超过模型限制");
+    const std::uint64_t limit = reference_limit(order.route);
+    if (references.size() > limit) {
+        throw ApiError(
+            400, limit == 0 ? "当前模型不接受参考图，请移除图像或换用其他模型" : "参考图数量超过模型限制");
+    }
     if (get_json_str(order.route.extra, "mediaKind") == "video")
         check_film_pictures(order.route, references.size());
     for (const FormFilePart& reference : references) {

@@ -40,7 +40,9 @@ struct ModelFamily {
     std::string_view protocols; // "one|another", that of the models' maker first
     std::string_view names; // what the names of its models contain, likewise; empty for all others
 
-    // What it makes, in one of these three forms; in none where nobody knows.
+    /// Of "1K", "2K" and "4K" those that it makes from words, likewise.
+    std::string_view resolutions = "1K|2K|4K";
+    // Their pixels, in one of these three forms; in none where nobody knows.
     std::span<const OutputSize> shapes = {}; // known by their names, "3:2"
     std::span<const OutputSize> sizes = {}; // the same for every resolution
     SizeRange range = {};
@@ -48,11 +50,16 @@ struct ModelFamily {
     bool chooses_shape = true; // when it is told none
     bool keeps_resolution = true; // then, too
     bool is_told_size = true; // false where the order has no place for it, besides that of the shape
-    bool takes_pictures = true; // false, too, where relays take them and lose them on the way
+    std::uint32_t least_pictures = 0;
+    std::uint32_t most_pictures = 14; // 0, too, where relays take them and lose them on the way
     PictureLimits pictures = {};
     bool has_shape_field = false; // in OpenAI's form: `aspect_ratio`, beside `size`
 
     std::string_view maker_protocol() const { return protocols.substr(0, protocols.find('|')); }
+    bool makes(std::string_view resolution) const;
+    /// That resolution, else the next smaller one that it makes, else its smallest. Other words than those
+    /// three stay as they are.
+    std::string_view nearest_resolution(std::string_view wanted) const;
     /// Whether an order of that resolution may leave the shape to it.
     bool may_choose_shape(std::string_view resolution) const
     {

@@ -176,7 +176,7 @@ void fit_pictures(GenerationFiles& files, const UpstreamRoute& route, Json& jour
     // The out-painting service gets its picture in a size of its own.
     if (files.references.empty() || find_provider_protocol(route.protocol).adds_margins) return;
     const ModelFamily& family = find_model_family(route);
-    if (!family.takes_pictures) return; // the order will be refused
+    if (family.most_pictures == 0) return; // the order will be refused
     const ImageSize source = read_image_size(*files.references[0].bytes, large_pixel_cap);
     const bool edits = is_edit(files, family, journal, source);
     double shape = ratio_of(source);

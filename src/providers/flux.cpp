@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/call.h"
+#include "providers/families.h"
 #include "providers/hosts.h"
 #include "providers/image_protocols.h"
 #include "providers/output_size.h"
@@ -29,7 +30,7 @@ void check_limits(const Submission& submission)
     if (settings.resolution == "4K" && !settings.follows_source) {
         throw upstream_rejected_error("FLUX.2 最多支持约 400 万像素，请选择 1K 或 2K");
     }
-    const std::size_t max_references = route.upstream_model_id.starts_with("flux-2-klein") ? 4 : 8;
+    const std::uint32_t max_references = find_model_family(route).most_pictures;
     if (files.references.size() > max_references) {
         throw upstream_rejected_error(
             "该 FLUX.2 模型最多支持 " + std::to_string(max_references) + " 张参考图");
@@ -42,9 +43,14 @@ Json order_flux2(Submission& submission)
 {
     check_limits(submission);
     const auto& [files, state, route, journal, settings] = submission;
-    const OutputSize size = parse_output_size(settings.size_text, settings.resolution);
     JsonBody body;
-    body.value = {{"prompt", settings.prompt}, {"width", size.width}, {"height", size.height}};
+    body.value = {{"prompt", settings.prompt}};
+    if (!find_model_family(route).has_shape_field) {
+        const OutputSize size = parse_output_size(settings.size_text, settings.resolution);
+        body.value.update({{"width", size.width}, {"height", size.height}});
+    } else if (settings.aspect_ratio != "auto") {
+        body.value["aspect_ratio"] = settings.aspect_ratio;
+    }
     for (std::size_t i = 0; i < files.references.size(); ++i) {
         const std::string key = i == 0 ? "input_image" : "input_image_" + std::to_string(i + 1);
         body.value[key] = body.base64(files.references[i]);

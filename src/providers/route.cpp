@@ -28,20 +28,6 @@ UpstreamRoute build_upstream_route(
     return route;
 }
 
-std::vector<UpstreamRoute> build_upstream_routes(const EffectiveSettings& settings, std::string_view model_id)
-{
-    const auto model = resolve_model_route(settings, model_id);
-    if (!model) throw ApiError(400, "该模型不可用或已被禁用");
-    if (model->routes.empty()) {
-        throw ApiError(503, "模型的 API 尚未配置或已停用，请检查“模型与服务”");
-    }
-    std::vector<UpstreamRoute> routes;
-    for (const ResolvedModelRoute& resolved : model->routes) {
-        routes.push_back(build_upstream_route(model->view, resolved, model_id));
-    }
-    return routes;
-}
-
 /// The connection that a snapshot names. When that was deleted, its address tells who has the work, and the
 /// newest connection with it serves: new ones are put at the end.
 const Json* find_stored_connection(const EffectiveSettings& settings, const Json& snapshot)
@@ -95,7 +81,22 @@ bool has_scheme(std::string_view address)
 
 std::vector<UpstreamRoute> resolve_upstream_routes(AppState& state, std::string_view model_id)
 {
-    return build_upstream_routes(*load_effective_api_settings(state), model_id);
+    return resolve_upstream_routes(*load_effective_api_settings(state), model_id);
+}
+
+std::vector<UpstreamRoute> resolve_upstream_routes(
+    const EffectiveSettings& settings, std::string_view model_id)
+{
+    const auto model = resolve_model_route(settings, model_id);
+    if (!model) throw ApiError(400, "该模型不可用或已被禁用");
+    if (model->routes.empty()) {
+        throw ApiError(503, "模型的 API 尚未配置或已停用，请检查“模型与服务”");
+    }
+    std::vector<UpstreamRoute> routes;
+    for (const ResolvedModelRoute& resolved : model->routes) {
+        routes.push_back(build_upstream_route(model->view, resolved, model_id));
+    }
+    return routes;
 }
 
 UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id)
@@ -133,7 +134,7 @@ UpstreamRoute resolve_route_for_protocol(
     const auto settings = load_effective_api_settings(state);
     for (const Json& model : settings->models()) {
         try {
-            for (UpstreamRoute& route : build_upstream_routes(*settings, get_json_str(model, "id"))) {
+            for (UpstreamRoute& route : resolve_upstream_routes(*settings, get_json_str(model, "id"))) {
                 if (route.protocol == protocol && get_json_member(route.extra, "canvasEnabled") != false) {
                     return std::move(route);
                 }

@@ -28,6 +28,8 @@ struct UpstreamRoute {
 /// ApiError: 400 for an unknown or disabled model and for a connection with an unusable address or
 /// key, 503 when no connection serves the model.
 std::vector<UpstreamRoute> resolve_upstream_routes(AppState& state, std::string_view model_id);
+std::vector<UpstreamRoute> resolve_upstream_routes(
+    const EffectiveSettings& settings, std::string_view model_id);
 
 /// The preferred one. Throws as resolve_upstream_routes.
 UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id);

@@ -6,12 +6,6 @@
 
 namespace {
 
-/// The name of a size, whose shape the model chooses. The smallest one of some models is 2K.
-std::string name_size(const std::string& resolution, const ModelFamily& family)
-{
-    return resolution == "1K" && family.range.least_pixels > 1024 * 1024 ? "2K" : resolution;
-}
-
 bool is_to_take_apart(const Json& journal)
 {
     return get_json_str(get_json_member(journal, "nativeOptions"), "imageOperation") == "layers";
@@ -21,15 +15,16 @@ Json order_at(const std::string& url, const Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const ModelFamily& family = find_model_family(route);
-    const bool makes_4k = family.range.max_pixels >= 4096 * 4096;
-    if ((settings.resolution == "4K" && !makes_4k) || files.references.size() > (makes_4k ? 14 : 10)) {
-        throw upstream_rejected_error("当前 Seedream 支持 1K / 2K，参考图最多 10 张");
+    const bool is_too_large = settings.resolution == "4K" && !family.makes("4K");
+    if (is_too_large || files.references.size() > family.most_pictures) {
+        throw upstream_rejected_error(
+            "当前 Seedream 支持 1K / 2K，参考图最多 " + std::to_string(family.most_pictures) + " 张");
     }
     const bool takes_apart = is_to_take_apart(journal);
     JsonBody body;
     const bool is_named = takes_apart || settings.size_text == "auto"; // layers take no size in pixels
     body.value = {{"model", route.upstream_model_id}, {"prompt", settings.prompt},
-        {"size", is_named ? name_size(settings.resolution, family) : settings.size_text},
+        {"size", is_named ? family.nearest_resolution(settings.resolution) : settings.size_text},
         {"response_format", "b64_json"}, {"watermark", false}};
     if (files.references.size() == 1) {
         body.value["image"] = body.data_url(files.references.front());

@@ -42,7 +42,7 @@ Json submit_generation_upstream(
     if (!order) {
         throw upstream_rejected_error("暂不支持模型协议 " + route.protocol + "，此次未发送收费请求");
     }
-    if (!files.references.empty() && !find_model_family(route).takes_pictures)
+    if (!files.references.empty() && find_model_family(route).most_pictures == 0)
         throw upstream_rejected_error("该模型或接口不支持参考图，此次未发送收费请求，请选择其他模型");
     return order(submission);
 }

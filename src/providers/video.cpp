@@ -40,22 +40,24 @@ Json parse_value(const std::string& text)
 
 }
 
-void check_film_pictures(const UpstreamRoute& route, std::size_t count)
+PictureCount count_film_pictures(const UpstreamRoute& route)
 {
     const OrderForm form = find_way(route).form;
     const auto chosen = as_unsigned(get_json_member(route.extra, "videoMaxReferenceImages"));
-    std::uint64_t limit = chosen.value_or(form == OrderForm::minimax ? 9 : 2);
-    std::size_t least = 0;
-    if (form == OrderForm::videos_api) {
-        const FilmFamily& family = find_film_family(route);
-        limit = std::min<std::uint64_t>(limit, family.max_pictures);
-        least = family.least_pictures;
-    }
+    const std::uint64_t limit = chosen.value_or(form == OrderForm::minimax ? 9 : 2);
+    if (form != OrderForm::videos_api) return {0, limit};
+    const FilmFamily& family = find_film_family(route);
+    return {family.least_pictures, std::min<std::uint64_t>(limit, family.max_pictures)};
+}
+
+void check_film_pictures(const UpstreamRoute& route, std::size_t count)
+{
+    const auto [least, most] = count_film_pictures(route);
     if (count < least) throw ApiError(400, "当前模型由图像生成视频，请先接入一张图像");
-    if (count <= limit) return;
+    if (count <= most) return;
     throw ApiError(400,
-        limit == 0 ? "当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型"
-                   : "当前模型最多接入 " + std::to_string(limit) + " 张视频输入图像，当前为 "
+        most == 0 ? "当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型"
+                  : "当前模型最多接入 " + std::to_string(most) + " 张视频输入图像，当前为 "
                 + std::to_string(count) + " 张");
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -7,6 +8,15 @@
 #include "providers/file_part.h"
 #include "providers/route.h"
 #include "store/state.h"
+
+/// How many pictures an order may have.
+struct PictureCount {
+    std::uint64_t least = 0;
+    std::uint64_t most = 0;
+};
+
+/// What the film's maker gets by that way, within the model's settings.
+PictureCount count_film_pictures(const UpstreamRoute& route);
 
 /// Refuses pictures that the model doesn't take, or that would be dropped on their way to it: the film would
 /// be paid. To be called before anything is written. Throws ApiError 400.

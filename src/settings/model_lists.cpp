@@ -6,6 +6,7 @@
 #include "models/entries.h"
 #include "models/series.h"
 #include "models/services.h"
+#include "providers/offers.h"
 #include "providers/protocols.h"
 
 namespace {
@@ -86,13 +87,13 @@ void narrow_to_routes(const EffectiveSettings& settings, const Json& routes, Jso
 
 http::Response get_model_options(AppState& state, const http::Request&)
 {
-    return http::json(200, {{"models", list_effective_models(*load_effective_api_settings(state))}});
+    return http::json(200, {{"models", list_offered_models(*load_effective_api_settings(state))}});
 }
 
 http::Response get_dataflow_models(AppState& state, const http::Request&)
 {
     const auto settings = load_effective_api_settings(state);
-    Json models = list_effective_models(*settings);
+    Json models = list_offered_models(*settings);
     Json services = resolve_service_model_defaults(*settings);
     Json defaults = compute_canvas_model_defaults(*settings, models, services);
     Json series = build_dataflow_series_rows(settings->models(), models);
@@ -117,6 +118,7 @@ http::Response get_canvas_models(AppState& state, const http::Request&)
         Json entry = build_catalog_entry(build_public_model_view(model));
         const Json& model_routes = get_json_array(routes, get_json_str(model, "id"));
         if (!model_routes.empty()) narrow_to_routes(*settings, model_routes, entry["resolutions"]);
+        fit_offer(entry, *settings);
         if (!entry["resolutions"].empty()) entries.push_back(std::move(entry));
     }
     return http::json(200, {{"models", std::move(entries)}});

@@ -2,6 +2,7 @@
 // reaches the maker, or the order is refused before anything is paid.
 
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <thread>
 
@@ -35,7 +36,7 @@ struct Case {
     const char* model;
     const char* kind;
     unsigned orders;
-    enum { has_shape, has_no_shape } shape = has_shape; // whether relays hand on "9:16"
+    enum { has_shape, has_no_shape } shape = has_shape; // whether relays hand on "9:16" for a film
 };
 
 constexpr Case cases[] = {
@@ -53,10 +54,10 @@ constexpr Case cases[] = {
     {"wan2.7-image-pro", "image", words | photo},
     {"gemini-3-pro-image-preview", "image", words | photo},
     {"gemini-2.5-flash-image", "image", words | photo},
-    {"nano-banana-2", "image", words | photo, Case::has_no_shape},
-    {"flux-kontext-pro", "image", words | photo, Case::has_no_shape},
+    {"nano-banana-2", "image", words | photo},
+    {"flux-kontext-pro", "image", words | photo},
     {"flux-2-pro", "image", words | photo},
-    {"grok-imagine-image", "image", words, Case::has_no_shape},
+    {"grok-imagine-image", "image", words},
     {"imagen-4.0-generate-001", "image", words},
 
     {"sora-2", "video", words | photo},
@@ -190,28 +191,58 @@ struct Relay : testing::Test {
         return count;
     }
 
+    /// What cards are told of the model. They offer as many pictures as it takes.
+    Json read_offer(const Case& wanted, const Json& model)
+    {
+        const Json lists = send("GET", "/api/ai-canvases/dataflow-models");
+        const Json* const offer = find_by_id(lists["models"], get_json_str(model, "id"));
+        EXPECT_TRUE(offer);
+        if (!offer) return nullptr;
+        EXPECT_EQ(offer->at("/pictures/least"_json_pointer) == 0, bool(wanted.orders & words)) << *offer;
+        EXPECT_EQ(offer->at("/pictures/most"_json_pointer) != 0, bool(wanted.orders & photo)) << *offer;
+        return *offer;
+    }
+
+    /// Whether a picture is what users call "1K", "2K" or "4K".
+    static void expect_size(const std::string& picture, const std::string& resolution)
+    {
+        if (picture.empty()) return;
+        const ImageSize size = read_image_size(picture, UINT64_MAX);
+        const double side = std::sqrt(double(size.width) * size.height);
+        EXPECT_EQ(side < 1500 ? "1K" : side < 2400 ? "2K" : "4K", resolution) << side;
+    }
+
     void order_pictures(const Case& wanted, const Json& model)
     {
-        const std::string size = model["resolutions"][0];
-        const bool draws = wanted.orders & words;
-        const Json order = check(generate(model, "auto", "", size), draws, 0);
-        const bool is_marked = std::string_view(wanted.model).starts_with("doubao-"); // unless told
-        EXPECT_TRUE(!is_marked || order.is_null() || get_json_member(order, "watermark") == false) << order;
-        if (draws) {
-            const std::string upright = generate(model, "9:16", "", size);
-            check(upright, true, 0);
-            if (!upright.empty() && wanted.shape == Case::has_shape) {
-                const ImageSize pixels = read_image_size(upright, UINT64_MAX);
-                EXPECT_LT(pixels.width, pixels.height);
-            }
+        const Json offer = read_offer(wanted, model);
+        const std::string given = wanted.orders & words ? "" : support::make_photo(1200, 900);
+        for (const std::string resolution : offer["resolutions"]) {
+            const std::string picture = generate(model, "auto", given, resolution);
+            const Json order = check(picture, true, !given.empty());
+            expect_size(picture, resolution);
+            const bool is_marked = std::string_view(wanted.model).starts_with("doubao-"); // unless told
+            EXPECT_TRUE(!is_marked || get_json_member(order, "watermark") == false) << order;
         }
-        check(generate(model, "auto", support::make_photo(1200, 900), size), wanted.orders & photo, 1);
+        const std::string smallest = offer["resolutions"][0];
+        const Json shapes = offer.value("shapes", Json{"9:16"});
+        if (given.empty() && !shapes.empty()) {
+            const std::string shape = shapes.back();
+            const std::string picture = generate(model, shape.c_str(), "", smallest);
+            check(picture, true, 0);
+            expect_size(picture, smallest);
+            unsigned width = 0, height = 1;
+            std::sscanf(shape.c_str(), "%u:%u", &width, &height);
+            const ImageSize size = picture.empty() ? ImageSize{1, 1} : read_image_size(picture, UINT64_MAX);
+            EXPECT_NEAR(std::log(double(size.width) / size.height), std::log(double(width) / height), 0.03);
+        }
+        const std::string other = given.empty() ? support::make_photo(1200, 900) : "";
+        check(generate(model, "auto", other, smallest), given.empty() && (wanted.orders & photo), 1);
     }
 
     void order_films(const Case& wanted, const Json& model)
     {
         // Not the first, which relays may fill in by themselves.
-        const Json& lengths = model["resolutions"];
+        const Json lengths = read_offer(wanted, model)["resolutions"];
         const std::string length = lengths[lengths.size() > 1 ? 1 : 0];
         const auto check_length = [&](const Json& film) {
             if (film.is_null() || length == "默认") return;

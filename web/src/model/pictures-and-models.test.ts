@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
 import { isOnScreen, thumbnailWidth } from './media/thumbnails'
-import { imagePrice, isEnhanceModel, isSpecialEditModel, pickResolution } from './models/traits'
+import {
+  imagePrice,
+  isEnhanceModel,
+  isSpecialEditModel,
+  offeredAspects,
+  pickAspect,
+  pickResolution,
+} from './models/traits'
 import { newId } from './new-id'
 import { reuseEqual } from './reuse'
 
@@ -34,12 +41,29 @@ test('pictures load when they come within reach of the stage', () => {
 test('resolutions and prices of a model', () => {
   const model = { id: 'm', label: 'M', resolutions: ['2K', '4K'], defaultResolution: '1K' }
   expect(pickResolution(model, '4K')).toBe('4K')
-  expect(pickResolution(model, '8K')).toBe('2K')
+  expect(pickResolution(model, '8K')).toBe('4K')
+  expect(pickResolution(model, '1K')).toBe('2K')
   expect(pickResolution(undefined, '8K')).toBe('1K')
   expect(
     imagePrice({ ...model, imagePricesYuan: { '2K': 0.2 }, pricePerImageYuanMin: 1 }, '4K'),
   ).toBeNull()
   expect(imagePrice({ ...model, imagePricesYuan: {}, pricePerImageYuanMin: 1 }, '4K')).toBe(1)
+})
+
+test.each<[string, string[] | undefined, string[], Record<string, string>]>([
+  ['any', undefined, ['自动', '1:1'], { '21:9': '21:9', '7:5': '7:5' }],
+  [
+    'three',
+    ['1024:1024', '1792:1024', '1024:1792'],
+    ['自动', '1:1', '16:9 · 横版', '16:9 · 竖版'],
+    { auto: 'auto', '16:9': '16:9', '21:9': '16:9', '2:3': '9:16', '5:4': '1:1' },
+  ],
+  ['none', [], ['自动'], { auto: 'auto', '16:9': 'auto' }],
+])('a card offers the shapes of a model that makes %s', (_, shapes, offered, picked) => {
+  const model = { id: 'm', shapes }
+  const labels = offeredAspects(model).map(({ label }) => label)
+  expect(shapes ? labels : labels.slice(0, 2)).toEqual(offered)
+  for (const [wanted, made] of Object.entries(picked)) expect(pickAspect(model, wanted)).toBe(made)
 })
 
 test('models that only enlarge, or do one kind of edit', () => {

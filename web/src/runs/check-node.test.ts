@@ -20,6 +20,7 @@ const h3: ModelEntry = {
   id: 'h3',
   mediaKind: 'video',
   providerProtocol: 'minimax-v2-video-generation',
+  pictures: { least: 0, most: 9 },
 }
 const plainVideo: ModelEntry = { id: 'dance', mediaKind: 'video' }
 
@@ -89,6 +90,11 @@ test.each([
     '当前模型最多接入 2 张视频输入图像，当前为 3 张',
     plainVideo,
     video({}, { image: 1, 'last-frame': 1, 'reference-images': 1 }),
+  ],
+  [
+    '当前模型由图像生成视频，请先接入一张图像',
+    { ...plainVideo, pictures: { least: 1, most: 1 } },
+    video(),
   ],
   [undefined, h3, video(references, { image: 1, 'reference-images': 8, 'reference-videos': 3 })],
 ])('%s', (message, model, graph) => {

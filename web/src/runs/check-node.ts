@@ -53,7 +53,9 @@ function imageRefusal(
   const hasSelection = inputs.mask !== undefined
   const limit = maxInputImages(model)
   if (referenceCount > limit) {
-    return `当前模型最多接入 ${limit} 张图像，当前为 ${referenceCount} 张`
+    return limit === 0
+      ? '当前模型不接受参考图，请移除图像或换用其他模型'
+      : `当前模型最多接入 ${limit} 张图像，当前为 ${referenceCount} 张`
   }
   if (isOutpaint(node)) {
     if (hasSelection || options.operation) return '扩图不能同时使用独立选区或图层拆分'
@@ -82,7 +84,8 @@ function videoRefusal(graph: Dataflow, node: DataflowNode, model: ModelEntry): s
     if (referenceVideos.length > limit) return `当前模型最多接入 ${limit} 个参考视频`
   }
   const count = [firstFrame, lastFrame].filter(Boolean).length + referenceImages.length
-  const limit = model.videoMaxReferenceImages ?? (hasModes ? 9 : 2)
+  const { least = 0, most: limit = 2 } = model.pictures ?? {}
+  if (count < least) return '当前模型由图像生成视频，请先接入一张图像'
   if (count <= limit) return undefined
   return limit === 0
     ? '当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型'

@@ -4,7 +4,7 @@ import { orderedCount } from '../model/flow/ordered-count'
 import { imageRunInputs, runPrompt, videoRunInputs } from '../model/flow/run-inputs'
 import { capabilityProfile, imageOptionsOf, selectionWay } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
-import { nodeResolution } from '../model/models/traits'
+import { nodeAspect, nodeResolution } from '../model/models/traits'
 import { isVideoKind } from '../model/nodes/kinds'
 import { dataNumber, dataText } from '../model/nodes/node-data'
 import type { Box, Dataflow, DataflowNode, Id } from '../model/types'
@@ -127,7 +127,7 @@ function textFields(
     ['layerMaxImages', layerMaxImages?.toString()],
     ['imageBackground', background],
     ['canvasEditMode', editMode],
-    ['aspectRatio', dataText(node, 'aspectRatio') || 'auto'],
+    ['aspectRatio', nodeAspect(node, model)],
     ['resolution', nodeResolution(node, model)],
     ['quantity', String(orderedCount(graph, node))],
     ['videoInputMode', isVideo ? (hasModes ? videoModeOf(node) : 'frames') : undefined],

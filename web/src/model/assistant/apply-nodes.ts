@@ -3,7 +3,7 @@ import { ownAssets } from '../flow/values'
 import { updateNode } from '../graph/edit'
 import { capabilityProfile } from '../models/capabilities'
 import { mediaOfKind, modelSeries } from '../models/series'
-import { nodeResolution } from '../models/traits'
+import { nodeAspect, nodeResolution } from '../models/traits'
 import { defaultTitle, isAiKind, newNode, paletteWidth } from '../nodes/kinds'
 import { type NodeData, withData } from '../nodes/node-data'
 import { busyState } from '../nodes/run-state'
@@ -38,6 +38,7 @@ function withModel(
   }
   const data: NodeData = {
     resolution: entry.resolution || nodeResolution(node, model) || null,
+    ...(entry.aspectRatio && { aspectRatio: nodeAspect(node, model) }),
     ...(model.id !== node.modelId && {
       modelSeries: modelSeries(model) ?? null,
       maskCapable: capabilityProfile(model).nativeMask,

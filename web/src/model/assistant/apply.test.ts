@@ -186,7 +186,7 @@ describe('present nodes', () => {
   test('take another model with its kind and a resolution that it has', () => {
     expect(change({ modelId: 'seedream-5' })).toMatchObject({
       kind: 'ai-image-seedream',
-      data: { resolution: '4K' },
+      data: { resolution: '1K' },
     })
   })
 

@@ -1,6 +1,7 @@
 import { indexOf } from '../flow/graph-index'
 import type { ModelEntry } from '../models/catalog'
 import { mediaOfKind } from '../models/series'
+import { nextSmaller } from '../models/traits'
 import { isImageKind, isVideoKind } from '../nodes/kinds'
 import type { Dataflow, DataflowNode, NodeKind } from '../types'
 import { chooseOffered, findOffered, hasResolution, type OfferedModels } from './offered-models'
@@ -32,10 +33,7 @@ function meantModel(
 function meantResolution(model: ModelEntry, wanted: string): string | undefined {
   if (hasResolution(model, wanted)) return wanted
   const { resolutions = [] } = model
-  return (
-    resolutions.find(name => bare(name) === bare(wanted)) ??
-    resolutions.findLast(name => Number.parseFloat(name) < Number.parseFloat(wanted))
-  )
+  return resolutions.find(name => bare(name) === bare(wanted)) ?? nextSmaller(model, wanted)
 }
 
 /** What is not offered falls away: a new card then takes the default, a present one keeps its own. */

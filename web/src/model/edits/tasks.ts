@@ -28,6 +28,7 @@ export interface TaskModel {
   defaultResolution: string
   description: string
   resolutions: string[]
+  pictures?: ModelEntry['pictures']
 }
 
 interface Task {
@@ -87,6 +88,7 @@ export const taskModel = (model: ModelEntry, resolution?: string): TaskModel => 
     defaultResolution: size,
     description: '',
     resolutions: [size],
+    pictures: model.pictures,
   }
 }
 

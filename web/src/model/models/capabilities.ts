@@ -14,140 +14,87 @@ export interface ModelCapabilityProfile {
   outpaint?: 'instruction' | 'mask'
   transparency?: 'prompt' | 'parameter' | 'rgba-input'
   maxLayers: 0 | 16 | 99
-  referenceLimit?: number
 }
 
-const nothing: ModelCapabilityProfile = {
-  textToImage: false,
-  imageEdit: false,
-  nativeMask: false,
-  markup: false,
-  maxLayers: 0,
-}
-
-const both: ModelCapabilityProfile = { ...nothing, textToImage: true, imageEdit: true }
+/** What its name and its protocol tell. The server tells the rest. */
+type Skills = Partial<Omit<ModelCapabilityProfile, 'textToImage' | 'imageEdit'>>
 
 /** Ids that say which model it is; for others the name at the provider counts. */
 const tellingId =
   /qwen.*(?:image|2[.-]1)|image-qwen|seedream-\d|gpt-image-|chatgpt-image|gemini-|nano-banana|minimax-h3/i
 
-/** As its maker sells it, also over relays. Models of the first generation either draw or edit. */
-function nativeQwen(key: string): ModelCapabilityProfile {
-  const edits: ModelCapabilityProfile = {
-    ...nothing,
-    imageEdit: true,
-    outpaint: 'instruction',
-    referenceLimit: /2[.-]1-pro/.test(key) ? 10 : 3,
-  }
-  if (/image[\s_-]*edit/.test(key)) return edits
-  return /qwen(?:[\s_-]*image)?[\s_-]*[23](?:[.-]\d)?\b/.test(key)
-    ? { ...edits, textToImage: true }
-    : { ...nothing, textToImage: true }
+function qwen(key: string, protocol?: string): Skills {
+  if (protocol === 'dashscope-native-image') return { outpaint: 'instruction' }
+  if (protocol !== 'openai-v1-images-generations') return {}
+  if (/qwen[\s_-]*image[\s_-]*3[.-]0/.test(key)) return {}
+  return { outpaint: 'instruction', transparency: /2[.-]1/.test(key) ? 'prompt' : undefined }
 }
 
-function qwen(key: string, protocol?: string): ModelCapabilityProfile {
-  if (protocol === 'dashscope-native-image') return nativeQwen(key)
-  if (protocol !== 'openai-v1-images-generations') return nothing
-  if (/qwen[\s_-]*image[\s_-]*3[.-]0/.test(key)) return both
-  if (!/2[.-]1/.test(key)) return nativeQwen(key)
-  return { ...both, outpaint: 'instruction', transparency: 'prompt', referenceLimit: 10 }
-}
-
-function seedream(key: string): ModelCapabilityProfile {
+function seedream(key: string): Skills {
   const isNewest = /seedream-5[.-]5/.test(key)
   const isFive = isNewest || /seedream-5(?:[.-]0)?-(?:pro|flash)/.test(key)
   return {
-    ...both,
     markup: isFive,
     outpaint: 'instruction',
     transparency: isNewest ? 'parameter' : isFive ? 'rgba-input' : undefined,
     maxLayers: isNewest ? 99 : isFive ? 16 : 0,
-    referenceLimit: /seedream-4[.-]5/.test(key) ? 14 : 10,
   }
 }
 
-function googleLimit(key: string): number | undefined {
-  if (/gemini-2\.5-flash-image/.test(key)) return 3
-  return /gemini-3|nano-banana/.test(key) ? 14 : undefined
-}
-
-function gptImage(key: string, hasMask: boolean): ModelCapabilityProfile {
+function gptImage(key: string): Skills {
   const isLater = /gpt-image-2\.[56](?:-|\b)/.test(key)
   const isTransparent = isLater || /\bgpt-image-2(?:-2026-04-21)?$/.test(key)
   return {
-    ...both,
-    nativeMask: hasMask,
-    markup: hasMask && isLater,
-    outpaint: hasMask ? 'mask' : undefined,
-    transparency: hasMask && isTransparent ? 'parameter' : undefined,
-    referenceLimit: 16,
+    nativeMask: true,
+    markup: isLater,
+    outpaint: 'mask',
+    transparency: isTransparent ? 'parameter' : undefined,
+  }
+}
+
+/** Google's own, and what relays sell of it in OpenAI's form. */
+const isNanoBanana = ({ providerProtocol, upstreamModelId = '' }: ModelEntry) =>
+  providerProtocol === 'google-v1beta-image' || /^nano-banana/i.test(upstreamModelId)
+
+function skillsOf(model: ModelEntry): Skills {
+  const { id, upstreamModelId, providerProtocol } = model
+  const key = (tellingId.test(id) ? id : upstreamModelId || id).toLowerCase()
+  if (/qwen.*(?:image|2[.-]1)|image-qwen/.test(key)) return qwen(key, providerProtocol)
+  if (isNanoBanana(model)) return { outpaint: 'instruction' }
+  switch (providerProtocol) {
+    case 'dashscope-image-edit':
+    case 'dashscope-image-inpaint':
+      return { nativeMask: true }
+    case 'volcengine-seedream-image':
+      return seedream(key)
+    case 'minimax-h3-image':
+    case 'google-interactions-image':
+    case 'bfl-flux2-image':
+      return { outpaint: 'instruction' }
+    case 'openai-v1-images-generations':
+      return /\bgpt-image-|\bchatgpt-image/.test(key) ? gptImage(key) : {}
+    default:
+      return {}
   }
 }
 
 export function capabilityProfile(model: ModelEntry): ModelCapabilityProfile {
-  if (mediaKindOf(model) === 'video') return nothing
-  const protocol = model.providerProtocol
-  const key = (
-    tellingId.test(model.id) ? model.id : model.upstreamModelId || model.id
-  ).toLowerCase()
-
-  if (/qwen.*(?:image|2[.-]1)|image-qwen/.test(key)) return qwen(key, protocol)
-  switch (protocol) {
-    case 'adai-v3-async-image':
-      return { ...nothing, imageEdit: true, referenceLimit: 3 }
-    case 'dashscope-image-edit':
-    case 'dashscope-image-inpaint':
-      return { ...both, nativeMask: true }
-    case 'volcengine-seedream-image':
-      return seedream(key)
-    case 'minimax-h3-image':
-      return { ...both, outpaint: 'instruction', referenceLimit: 16 }
-    case 'google-v1beta-image':
-    case 'google-interactions-image':
-      return { ...both, outpaint: 'instruction', referenceLimit: googleLimit(key) }
-    case 'bfl-flux2-image':
-      return { ...both, outpaint: 'instruction', referenceLimit: /klein/.test(key) ? 4 : 8 }
-    case 'openai-v1-images-generations':
-    case 'openai-v1-responses-image':
-      return /\bgpt-image-|\bchatgpt-image/.test(key)
-        ? gptImage(key, protocol === 'openai-v1-images-generations')
-        : both
-    default:
-      return both
+  const isVideo = mediaKindOf(model) === 'video'
+  const { least = 0, most = 1 } = model.pictures ?? {}
+  return {
+    textToImage: !isVideo && least === 0,
+    imageEdit: !isVideo && most > 0,
+    nativeMask: false,
+    markup: false,
+    maxLayers: 0,
+    ...(!isVideo && skillsOf(model)),
   }
-}
-
-/** How many references a provider takes when the profile does not say. */
-function limitByProtocol({ providerProtocol, upstreamModelId = '' }: ModelEntry) {
-  const name = upstreamModelId.toLowerCase()
-  switch (providerProtocol) {
-    case 'openai-v1-images-generations':
-    case 'openai-v1-responses-image':
-      return /gpt-image|chatgpt-image/.test(name) ? 16 : undefined
-    case 'google-v1beta-image':
-      return googleLimit(name)
-    case 'volcengine-seedream-image':
-      return name.includes('seedream') ? 10 : undefined
-    case 'minimax-h3-image':
-      return 16
-    case 'adai-v3-async-image':
-    case 'dashscope-image-inpaint':
-    case 'dashscope-image-edit':
-      return 3
-    default:
-      return undefined
-  }
-}
-
-export function referenceLimit(model: ModelEntry): number | undefined {
-  if (mediaKindOf(model) === 'video') return undefined
-  return capabilityProfile(model).referenceLimit ?? limitByProtocol(model)
 }
 
 /** How many images a node may send with one request, the source included. */
 export function maxInputImages(model: ModelEntry): number {
   if (mediaKindOf(model) === 'video') return 0
-  const limit = referenceLimit(model)
+  const limit = model.pictures?.most
   const { maxReferenceImages: own } = model
   const wanted = typeof own === 'number' && Number.isFinite(own) ? Math.floor(own) : (limit ?? 5)
   return clamp(wanted, 0, Math.min(16, limit ?? 16))
@@ -163,7 +110,7 @@ export type CutoutMode = NonNullable<ModelCapabilityProfile['transparency']> | '
 export function cutoutMode(model: ModelEntry): CutoutMode | undefined {
   const { imageEdit, transparency } = capabilityProfile(model)
   if (imageEdit && transparency) return transparency
-  return model.providerProtocol === 'google-v1beta-image' ? 'mask' : undefined
+  return isNanoBanana(model) ? 'mask' : undefined
 }
 
 /** Whether a model takes an edit of this kind. */

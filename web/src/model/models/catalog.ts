@@ -14,13 +14,16 @@ export interface ModelEntry {
   canvasEnabled?: boolean
   defaultResolution?: string
   resolutions?: string[]
+  /** The shapes that it makes, "3:2"; none where nobody can choose, undefined where any may be chosen. */
+  shapes?: string[]
+  /** How many pictures an order takes; undefined where nobody knows. */
+  pictures?: { least: number; most: number }
   providerId?: string
   providerProtocol?: string
   protocol?: string
   templateId?: string
   upstreamModelId?: string
   maxReferenceImages?: number | null
-  videoMaxReferenceImages?: number | null
   videoV1VideoReferenceField?: string
   imagePricesYuan?: Record<string, number | null>
   pricePerImageYuanMin?: number | null

@@ -5,7 +5,6 @@ import {
   checkImageOptions,
   imageOptionsOf,
   maxInputImages,
-  referenceLimit,
 } from './capabilities'
 import type { ModelEntry } from './catalog'
 import { modelChoices, nodeModel, nodeSeries, nodeTitle, switchNodeSeries } from './choices'
@@ -46,13 +45,8 @@ describe('abilities', () => {
   }
   test.each<[string, string, object]>([
     ['qwen-image-3.0', openai, full],
-    [
-      'qwen-image-2.1',
-      openai,
-      { ...full, outpaint: 'instruction', transparency: 'prompt', referenceLimit: 10 },
-    ],
-    ['qwen-image-2.1', 'dashscope-image-edit', { ...full, textToImage: false, imageEdit: false }],
-    ['fun32', 'adai-v3-async-image', { ...full, textToImage: false, referenceLimit: 3 }],
+    ['qwen-image-2.1', openai, { ...full, outpaint: 'instruction', transparency: 'prompt' }],
+    ['qwen-image-2.0', 'dashscope-native-image', { ...full, outpaint: 'instruction' }],
     [
       'seedream-5-5',
       'volcengine-seedream-image',
@@ -62,7 +56,6 @@ describe('abilities', () => {
         outpaint: 'instruction',
         transparency: 'parameter',
         maxLayers: 99,
-        referenceLimit: 10,
       },
     ],
     [
@@ -74,48 +67,28 @@ describe('abilities', () => {
         outpaint: 'instruction',
         transparency: 'rgba-input',
         maxLayers: 16,
-        referenceLimit: 10,
       },
     ],
-    [
-      'seedream-4.5',
-      'volcengine-seedream-image',
-      { ...full, outpaint: 'instruction', referenceLimit: 14 },
-    ],
-    [
-      'gemini-2.5-flash-image',
-      'google-v1beta-image',
-      { ...full, outpaint: 'instruction', referenceLimit: 3 },
-    ],
+    ['seedream-4.5', 'volcengine-seedream-image', { ...full, outpaint: 'instruction' }],
+    ['gemini-2.5-flash-image', 'google-v1beta-image', { ...full, outpaint: 'instruction' }],
     [
       'gpt-image-2.5-flare',
       openai,
-      {
-        ...full,
-        nativeMask: true,
-        markup: true,
-        outpaint: 'mask',
-        transparency: 'parameter',
-        referenceLimit: 16,
-      },
+      { ...full, nativeMask: true, markup: true, outpaint: 'mask', transparency: 'parameter' },
     ],
-    ['gpt-image-1', openai, { ...full, nativeMask: true, outpaint: 'mask', referenceLimit: 16 }],
-    ['gpt-image-2', 'openai-v1-responses-image', { ...full, referenceLimit: 16 }],
-    ['flux-2-pro', 'bfl-flux2-image', { ...full, outpaint: 'instruction', referenceLimit: 8 }],
-    [
-      'qwen-image-2.0',
-      'dashscope-native-image',
-      { ...full, outpaint: 'instruction', referenceLimit: 3 },
-    ],
-    [
-      'qwen-image-edit-plus',
-      'dashscope-native-image',
-      { ...full, textToImage: false, outpaint: 'instruction', referenceLimit: 3 },
-    ],
-    ['qwen-image-plus', 'dashscope-native-image', { ...full, imageEdit: false }],
-    ['qwen-image-plus', openai, { ...full, imageEdit: false }],
+    ['gpt-image-1', openai, { ...full, nativeMask: true, outpaint: 'mask' }],
+    ['gpt-image-2', 'openai-v1-responses-image', full],
+    ['flux-2-pro', 'bfl-flux2-image', { ...full, outpaint: 'instruction' }],
   ])('%s over %s', (id, providerProtocol, expected) => {
     expect(capabilityProfile({ id, providerProtocol })).toEqual(expected)
+  })
+
+  test('the server tells whether a model draws, edits or does both', () => {
+    const profile = (least: number, most: number) =>
+      capabilityProfile({ id: 'mine', pictures: { least, most } })
+    expect(profile(0, 3)).toEqual(full)
+    expect(profile(0, 0)).toEqual({ ...full, imageEdit: false })
+    expect(profile(1, 3)).toEqual({ ...full, textToImage: false })
   })
 
   test('the telling one of two names counts', () => {
@@ -126,10 +99,8 @@ describe('abilities', () => {
   })
 
   test.each<[number, Partial<ModelEntry>]>([
-    [
-      14,
-      { id: 'gemini-3-pro-image', providerProtocol: 'google-v1beta-image', maxReferenceImages: 20 },
-    ],
+    [14, { id: 'gemini', pictures: { least: 0, most: 14 }, maxReferenceImages: 20 }],
+    [0, { id: 'dall-e-3', pictures: { least: 0, most: 0 } }],
     [5, { id: 'unknown' }],
     [16, { id: 'unknown', maxReferenceImages: 40 }],
     [2, { id: 'unknown', maxReferenceImages: 2.9 }],
@@ -137,10 +108,6 @@ describe('abilities', () => {
     [0, { id: 'film', mediaKind: 'video', maxReferenceImages: 4 }],
   ])('%i input images for %o', (count, model) => {
     expect(maxInputImages(model as ModelEntry)).toBe(count)
-  })
-
-  test('the protocol gives a limit where the profile has none', () => {
-    expect(referenceLimit({ id: 'edit', providerProtocol: 'dashscope-image-edit' })).toBe(3)
   })
 })
 
@@ -169,11 +136,11 @@ test.each<[string | undefined, string, number, boolean, object]>([
   ['当前模型或线路不支持原生蒙版', 'seedream-5-5', 1, true, { editMode: 'mask' }],
   ['当前模型或线路不支持标记编辑', 'gpt-image-1', 1, true, { editMode: 'markup' }],
 ])('%s: %s with %i images', (message, id, referenceCount, hasSelection, data) => {
-  const protocols: Record<string, string> = {
-    f: 'adai-v3-async-image',
-    s: 'volcengine-seedream-image',
+  const model = {
+    id,
+    providerProtocol: id.startsWith('seedream') ? 'volcengine-seedream-image' : openai,
+    pictures: { least: id === 'fun32' ? 1 : 0, most: 10 },
   }
-  const model = { id, providerProtocol: protocols[id[0]] ?? openai }
   const options = imageOptionsOf(node('n', 'ai-image-openai', { data: data as never }))
   const answer = checkImageOptions(model, { referenceCount, hasSelection, options })
   if (message) expect(answer).toContain(message)

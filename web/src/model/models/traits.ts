@@ -1,14 +1,21 @@
+import { type AspectOption, aspectOptions } from '../media/aspects'
 import { dataText } from '../nodes/node-data'
 import type { DataflowNode } from '../types'
 import type { ModelEntry } from './catalog'
 
 export const modelOnCanvas = (model: ModelEntry): boolean => model.canvasEnabled !== false
 
-/** The wanted resolution when the model has it, else the nearest thing to its default. */
-export function pickResolution(model: ModelEntry | undefined, wanted?: string): string {
-  const { resolutions = [], defaultResolution } = model ?? {}
-  const listed = [wanted, defaultResolution].find(name => name && resolutions.includes(name))
-  return listed ?? resolutions[0] ?? '1K'
+/** “2K” for “4K”, “5s” for “8s”. */
+export const nextSmaller = ({ resolutions = [] }: ModelEntry, wanted: string) =>
+  resolutions.findLast(name => Number.parseFloat(name) < Number.parseFloat(wanted))
+
+/** The wanted resolution when the model has it, else the next smaller one, else its default. */
+export function pickResolution(model: ModelEntry | undefined, wanted = ''): string {
+  const { resolutions = [], defaultResolution = '' } = model ?? {}
+  if (resolutions.includes(wanted)) return wanted
+  const smaller = model && nextSmaller(model, wanted)
+  if (smaller) return smaller
+  return resolutions.includes(defaultResolution) ? defaultResolution : (resolutions[0] ?? '1K')
 }
 
 /** What a node asks its model for. A resolution that the model does not list belongs to an earlier one. */
@@ -17,6 +24,36 @@ export function nodeResolution(node: DataflowNode, model: ModelEntry): string {
   if (model.resolutions?.length) return pickResolution(model, wanted)
   return wanted || model.defaultResolution || ''
 }
+
+const ratioOf = (shape: string) => {
+  const [width, height] = shape.split(':').map(Number)
+  return width / height
+}
+
+/** How far apart two shapes are, whichever side is the longer one: 0.03 for three percent. */
+const distance = (shape: string, other: string) =>
+  Math.abs(Math.log(ratioOf(shape) / ratioOf(other)))
+
+/** The shapes that a model makes, of those that nodes know. */
+export const offeredAspects = ({ shapes }: ModelEntry): AspectOption[] =>
+  aspectOptions.filter(
+    ({ value }) =>
+      value === 'auto' || !shapes || shapes.some(shape => distance(shape, value) < 0.03),
+  )
+
+/** The wanted shape when the model makes it, else the nearest one. */
+export function pickAspect(model: ModelEntry, wanted: string): string {
+  const offered = offeredAspects(model).map(({ value }) => value)
+  if (!model.shapes || offered.includes(wanted)) return wanted
+  const [nearest = 'auto'] = offered
+    .filter(value => value !== 'auto')
+    .sort((a, b) => distance(a, wanted) - distance(b, wanted))
+  return nearest
+}
+
+/** What a node asks its model for, likewise. */
+export const nodeAspect = (node: DataflowNode, model: ModelEntry): string =>
+  pickAspect(model, dataText(node, 'aspectRatio') || 'auto')
 
 /** Yuan for one picture, or null when no price is known. Every listed model has a table, which may be empty. */
 export function imagePrice(model: ModelEntry, resolution: string): number | null {

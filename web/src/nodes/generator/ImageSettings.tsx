@@ -1,13 +1,12 @@
 import { useEditor } from '../../canvas/editor'
 import { inputAssets } from '../../model/flow/values'
-import { aspectOptions } from '../../model/media/aspects'
 import {
   capabilityProfile,
   imageOptionsOf,
   type ModelCapabilityProfile,
   maxInputImages,
 } from '../../model/models/capabilities'
-import { nodeResolution } from '../../model/models/traits'
+import { nodeAspect, nodeResolution, offeredAspects } from '../../model/models/traits'
 import { dataNumber, dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { isOutpaint } from '../../runs/check-node'
@@ -32,6 +31,7 @@ export function ImageSettings({ node, model, isEditable }: PanelProps) {
   if (!model) return <p className="ticket-hint">请先配置模型</p>
 
   const can = capabilityProfile(model)
+  const limit = maxInputImages(model)
   const disabled = !isEditable
   const hasTwoSources = isLinked && (node.referenceAssetIds?.length ?? 0) > 0
   return (
@@ -41,8 +41,8 @@ export function ImageSettings({ node, model, isEditable }: PanelProps) {
       <Choice
         label="比例"
         name="输出比例"
-        options={aspectOptions}
-        value={dataText(node, 'aspectRatio') || 'auto'}
+        options={offeredAspects(model)}
+        value={nodeAspect(node, model)}
         minWidth={280}
         disabled={disabled}
         onChange={aspectRatio => edit({ aspectRatio })}
@@ -70,7 +70,9 @@ export function ImageSettings({ node, model, isEditable }: PanelProps) {
       )}
       <p className="ticket-hint num">
         {!can.textToImage && '当前模型需要连接或上传原图。'}
-        {`最多 ${maxInputImages(model)} 张输入图像${can.nativeMask ? ' · 支持蒙版' : ''}`}
+        {limit === 0
+          ? '当前模型只由文字生成图像。'
+          : `最多 ${limit} 张输入图像${can.nativeMask ? ' · 支持蒙版' : ''}`}
       </p>
     </>
   )

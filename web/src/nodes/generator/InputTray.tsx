@@ -55,6 +55,7 @@ export function InputTray({ node, model, isEditable }: PanelProps) {
       ...item,
       referenceAssetIds: item.referenceAssetIds?.filter(id => id !== assetId),
     }))
+  if (items.length === 0 && model?.pictures?.most === 0) return null
   return (
     <Row label="输入素材" isTall>
       <div className="tray">

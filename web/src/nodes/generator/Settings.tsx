@@ -5,9 +5,8 @@ import { revealNode } from '../../canvas/view-commands'
 import { orderedCount } from '../../model/flow/ordered-count'
 import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
-import { nodeResolution } from '../../model/models/traits'
+import { nodeAspect, nodeResolution } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
-import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode } from '../../model/types'
 import { useGraph } from '../../store/use-session'
 import { Icon } from '../../ui/Icon'
@@ -21,7 +20,7 @@ interface Props {
 /** What the folded settings say, in few words. */
 function summary(node: DataflowNode, quantity: number, model?: ModelEntry): string {
   if (!model) return ''
-  const aspect = dataText(node, 'aspectRatio') || 'auto'
+  const aspect = nodeAspect(node, model)
   const parts = isImageKind(node.kind)
     ? [
         aspectOptions.find(({ value }) => value === aspect)?.label.split(' · ')[0],

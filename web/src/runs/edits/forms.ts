@@ -9,11 +9,7 @@ import {
 import type { EditTask, ExpandTask, ImageEditTask } from '../../model/edits/tasks'
 import type { Size } from '../../model/geometry/box'
 import { clamp } from '../../model/limits'
-import {
-  capabilityProfile,
-  cutoutMode,
-  referenceLimit as limitOf,
-} from '../../model/models/capabilities'
+import { capabilityProfile, cutoutMode } from '../../model/models/capabilities'
 import type { Id } from '../../model/types'
 import { maskFile } from '../masks'
 import type { buildOutpaintFrame } from '../outpaint'
@@ -76,7 +72,7 @@ async function localEditForm(
   const isErase = task.mode === 'erase'
   const order = isErase
     ? eraseOrder(shown, capabilityProfile(task.model).nativeMask)
-    : annotateOrder(shown, limitOf(task.model))
+    : annotateOrder(shown, task.model.pictures?.most)
   const unreadable = isErase ? '无法读取原图' : '原图无法读取'
   const read = async (assetId: Id, failure: string) => {
     const file = await readFile(request, assetUrl(assetId), failure, signal)

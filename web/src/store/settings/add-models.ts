@@ -39,6 +39,11 @@ function namedSeries(kind: ServiceKind, upstreamId: string): string {
   return named ?? (kind === 'image' ? classifyImageSeries({ id: upstreamId }) : otherSeries[kind])
 }
 
+/** Where relays sell models of a series in another way than their maker does, by how the names begin there. */
+const protocolByName: readonly [start: string, protocol: string][] = [
+  ['nano-banana', 'openai-v1-images-generations'],
+]
+
 /** What kind and series a model of a gateway belongs to, judged by what is known and then by its name. */
 export function placeOf(
   upstreamId: string,
@@ -91,7 +96,8 @@ function changeFor(
   if (!series) throw new Error('找不到可用的模型系列，请在「模型」中手动添加')
   const service = kind === 'audio' ? namedService(upstreamModelId) : undefined
   const usual = service === 'transcription' ? protocolsOf(view, kind, service)[0]?.id : undefined
-  const protocol = existing?.protocol ?? usual ?? series.defaultProtocol
+  const resold = protocolByName.find(([start]) => upstreamModelId.toLowerCase().startsWith(start))
+  const protocol = existing?.protocol ?? usual ?? resold?.[1] ?? series.defaultProtocol
   const route = { connectionId, upstreamModelId, protocol }
   const resolutions = newResolutions(view, kind, series.id)
   // How films of no known series are ordered has to be confirmed first, and what nobody can order stays off.

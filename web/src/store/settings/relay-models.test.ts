@@ -4,7 +4,6 @@ import protocols from '@models/protocols.json'
 import series from '@models/series.json'
 import { expect, test } from 'vitest'
 import type { ModelRoute, SettingsView } from '../../api/settings'
-import { checkImageOptions } from '../../model/models/capabilities'
 import { scriptedFetch } from '../scripted-fetch'
 import { addModels } from './add-models'
 import { connection, settingsView } from './sample-settings'
@@ -33,18 +32,4 @@ test('names of a relay become the models that the server is tested with', async 
   }
   const file = fileURLToPath(new URL('chosen.json', folder))
   await expect(`{\n${lines.join(',\n')}\n}\n`).toMatchFileSnapshot(file)
-})
-
-const painters: string[] = read('models.json')
-  .filter(({ makes }: { makes: string }) => makes.endsWith('pictures'))
-  .map(({ id }: { id: string }) => id)
-
-test.each(painters)('a card can order from %s', async name => {
-  const [{ routes }] = await choose(name)
-  const model = { id: 'custom', upstreamModelId: name, providerProtocol: routes[0].protocol }
-  const order = { hasSelection: false, options: { editMode: 'auto' } }
-  const refusals = [0, 1].map(referenceCount =>
-    checkImageOptions(model, { ...order, referenceCount }),
-  )
-  expect(refusals).toContain(undefined)
 })

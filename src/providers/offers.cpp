@@ -1,0 +1,67 @@
+#include "providers/offers.h"
+
+#include "base/error.h"
+#include "models/entries.h"
+#include "providers/families.h"
+#include "providers/video.h"
+
+namespace {
+
+void fit_resolutions(Json& entry, const ModelFamily& family)
+{
+    Json made = Json::array(), prices = Json::object();
+    for (const Json& member : entry["resolutions"]) {
+        const std::string listed = get_trimmed_str(member);
+        const std::string resolution(family.nearest_resolution(listed));
+        if (!is_json_value_in_list(resolution, made)) made.push_back(resolution);
+        const Json& price = get_json_member(entry["imagePricesYuan"], listed);
+        if (!price.is_null() && (listed == resolution || !prices.contains(resolution)))
+            prices[resolution] = price;
+    }
+    if (!made.empty()) entry["defaultResolution"] = made[0];
+    entry["resolutions"] = std::move(made);
+    entry["imagePricesYuan"] = std::move(prices);
+}
+
+/// Null for a family that makes any shape.
+Json list_shapes(const ModelFamily& family)
+{
+    if (family.range.max_pixels > 0) return nullptr;
+    const std::span<const OutputSize> made = family.shapes.empty() ? family.sizes : family.shapes;
+    if (made.empty() && family.is_told_size) return nullptr;
+    Json shapes = Json::array();
+    for (const auto& [width, height] : made)
+        shapes.push_back(std::to_string(width) + ":" + std::to_string(height));
+    return shapes;
+}
+
+void fit_picture_offer(Json& entry, const UpstreamRoute& route)
+{
+    const ModelFamily& family = find_model_family(route);
+    if (family.protocols.empty()) return;
+    fit_resolutions(entry, family);
+    Json shapes = list_shapes(family);
+    if (!shapes.is_null()) entry["shapes"] = std::move(shapes);
+    entry["pictures"] = {{"least", family.least_pictures}, {"most", family.most_pictures}};
+}
+
+}
+
+void fit_offer(Json& entry, const EffectiveSettings& settings)
+{
+    try {
+        const UpstreamRoute route = resolve_upstream_routes(settings, get_json_str(entry, "id")).front();
+        if (get_json_str(entry, "mediaKind") != "video") return fit_picture_offer(entry, route);
+        const auto [least, most] = count_film_pictures(route);
+        entry["pictures"] = {{"least", least}, {"most", most}};
+    } catch (const InternalError&) {
+        // An order will say why the model cannot be reached.
+    }
+}
+
+Json list_offered_models(const EffectiveSettings& settings)
+{
+    Json entries = list_effective_models(settings);
+    for (Json& entry : entries) fit_offer(entry, settings);
+    return entries;
+}

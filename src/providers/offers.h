@@ -1,0 +1,14 @@
+#pragma once
+
+#include "base/json.h"
+#include "models/effective.h"
+
+/// Brings the entry of a model (models/entries.h) to what arrives when it is ordered, so that nobody is
+/// offered anything else:
+///   "resolutions"  those that the model makes. A price of another one counts for what is made in its place
+///   "shapes"       those that it makes, ["3:2", …]; empty where none can be chosen, missing where any may be
+///   "pictures"     {"least", "most"}: how many an order takes; missing where nobody knows
+void fit_offer(Json& entry, const EffectiveSettings& settings);
+
+/// The entries of all models that can be offered, with what each of them makes (list_effective_models).
+Json list_offered_models(const EffectiveSettings& settings);
