@@ -24,16 +24,6 @@ struct VideoSize {
 
 constexpr VideoSize sizes[] = {{"2K", "2560x1440", "1440x2560"}, {"480P", "848x480", "480x848"}};
 
-/// For a maker whose sizes nobody knows.
-const char* guess_size(const VideoOrder& order)
-{
-    const bool portrait = order.aspect_ratio == "9:16";
-    for (const VideoSize& size : sizes) {
-        if (size.quality == order.quality) return portrait ? size.portrait : size.landscape;
-    }
-    return portrait ? "720x1280" : "1280x720";
-}
-
 /// Of the width to the height: what was chosen, else that of the first frame. 0 where anything may do.
 double wanted_shape(const VideoOrder& order)
 {
@@ -41,6 +31,17 @@ double wanted_shape(const VideoOrder& order)
     if (chosen > 0 || order.images.empty()) return chosen;
     const ImageSize frame = read_image_size(*order.images[0].bytes, large_pixel_cap);
     return double(frame.width) / frame.height;
+}
+
+/// For a maker whose sizes nobody knows.
+const char* guess_size(const VideoOrder& order)
+{
+    const double shape = wanted_shape(order);
+    const bool portrait = shape > 0 && shape < 1;
+    for (const VideoSize& size : sizes) {
+        if (size.quality == order.quality) return portrait ? size.portrait : size.landscape;
+    }
+    return portrait ? "720x1280" : "1280x720";
 }
 
 const char* choose_size(std::span<const FilmSize> sizes, double shape)

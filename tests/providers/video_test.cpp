@@ -46,7 +46,7 @@ const Case cases[] = {
         R"({"target":"/v1/videos","json":{"model":"sora","prompt":"海浪","seconds":"6","size":"720x1280",
             "start_frame":{"image_url":"data:image/png;base64,QQ=="},"end_frame":{"image_url":"data:image/png;base64,Qg=="},
             "image_urls":[{"image_url":"data:image/png;base64,Qw=="}],"clip":{"video_url":"data:video/mp4;base64,Vw=="}}})"},
-    {"openai", R"({"model":"sora"})", R"({"resolution":"5s"})", 1,
+    {"openai", R"({"model":"sora"})", R"({"resolution":"5s","aspectRatio":"16:9"})", 1,
         R"({"target":"/v1/videos","json":{"model":"sora","prompt":"海浪","seconds":"5","size":"1280x720",
             "input_reference":"data:image/png;base64,QQ==","images":["data:image/png;base64,QQ=="]}})"},
     {"kling by another name", R"({"model":"Kling_2",
@@ -58,7 +58,7 @@ const Case cases[] = {
     {"kling form", R"({"model":"m","videoV1FrameFieldMode":"kling-image-tail","videoV1Multipart":true,
             "videoV1VideoReferenceField":"clip",
             "videoV1ExtraFormFields":[{"enabled":true,"key":"size","value":"1"},{"enabled":true,"key":"mode","value":"std"}]})",
-        R"({"resolution":"5s","nativeOptions":{"videoQuality":"480P"}})", 3,
+        R"({"resolution":"5s","aspectRatio":"16:9","nativeOptions":{"videoQuality":"480P"}})", 3,
         R"({"target":"/v1/videos","parts":[{"name":"mode","text":"pro"},{"name":"model","text":"m"},{"name":"prompt","text":"海浪"},
             {"name":"seconds","json":5},{"name":"size","text":"848x480"},
             {"name":"input_reference","fileName":"a.png","contentType":"image/png","text":"A"},
@@ -145,11 +145,13 @@ TEST(Videos, HaveTheShapeOfTheirFirstFrameUnlessOneIsChosen)
     TestState state;
     GenerationFiles files;
     files.references = {make_file(support::make_photo(90, 160), "image/jpeg")};
-    services.answer({{"json", {{"id", "t"}}}});
-    submit_generation_upstream(files, state,
-        make_route(services.origin(), {{"model", "sora-2"}, {"mediaKind", "video"}}),
-        {{"prompt", "海浪"}, {"aspectRatio", "auto"}});
-    EXPECT_EQ(services.requests().back()["json"]["size"], "720x1280");
+    for (const char* model : {"sora-2", "of-an-unknown-maker"}) {
+        services.answer({{"json", {{"id", "t"}}}});
+        submit_generation_upstream(files, state,
+            make_route(services.origin(), {{"model", model}, {"mediaKind", "video"}}),
+            {{"prompt", "海浪"}, {"aspectRatio", "auto"}});
+        EXPECT_EQ(services.requests().back()["json"]["size"], "720x1280") << model;
+    }
 }
 
 TEST(Videos, AreRefusedWithPicturesThatWouldGetLost)

@@ -110,3 +110,14 @@ test('only AVIF and SVG files of an upload are converted', async () => {
   plain.append('file', png)
   expect(await convertUpload(plain, new Headers(), null, toPng)).toBeNull()
 })
+
+test('a film that the server would refuse is not sent', async () => {
+  const film = new File([], 'a.mov', { type: 'video/quicktime' })
+  const form = new FormData()
+  form.append('file', film)
+  const size = vi.spyOn(File.prototype, 'size', 'get').mockReturnValue(200 * 1024 * 1024)
+  expect(await convertUpload(form, new Headers())).toBeNull()
+  size.mockReturnValue(200 * 1024 * 1024 + 1)
+  await expect(convertUpload(form, new Headers())).rejects.toThrow('素材不能超过 200 MB')
+  size.mockRestore()
+})

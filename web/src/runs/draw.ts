@@ -41,7 +41,7 @@ function measureImage(address: string): Promise<Size | undefined> {
   })
 }
 
-const longestLook = 5000
+const longestLook = 10_000
 
 /** The size in which a film is shown; undefined when the browser cannot tell soon. */
 export function measureFilm(file: File): Promise<Size | undefined> {

@@ -47,6 +47,8 @@ test('a file becomes the node that shows it', () => {
   const at = { x: 1, y: 2 }
   const picture = nodeOfFile(file('image/png', { width: 400, height: 200 }), 'n', at)
   expect(picture).toMatchObject({ kind: 'image-display', width: 332, height: 166, x: 1 })
+  const film = nodeOfFile(file('video/mp4', { width: 1080, height: 1920 }), 'n', at)
+  expect(film).toMatchObject({ kind: 'video-display', width: 280, height: 498 })
   const text = nodeOfFile(file('text/plain', { text: '好' }), 'n', at)
   expect(text).toMatchObject({ kind: 'file-link', width: 280, transcript: '好', status: 'ready' })
 })
