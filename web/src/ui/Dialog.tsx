@@ -70,7 +70,7 @@ export function Dialog(props: Props) {
         <header>
           <div>
             {section && <p>{section}</p>}
-            <h2 id={titleId} className="panel-title">
+            <h2 id={titleId} className="panel-title clip" title={title}>
               {title}
             </h2>
           </div>

@@ -57,5 +57,7 @@ function WithSidebar({ path, children }: { path: string; children: ReactNode }) 
 
 function isCurrent(href: string, path: string): boolean {
   if (href === addresses.library) return path === href || path === addresses.olderLibrary
+  // The history is reached from there.
+  if (href === addresses.statistics && path === addresses.history) return true
   return path.startsWith(href)
 }

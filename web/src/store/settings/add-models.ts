@@ -7,6 +7,7 @@ import {
   settingsPath,
 } from '../../api/settings'
 import { classifyImageSeries } from '../../model/models/series'
+import { cutText } from '../../model/text'
 import { namedKind } from './model-names'
 import type { Settings } from './settings'
 import { namedService, protocolsOf } from './sound'
@@ -76,6 +77,9 @@ function filmLengths({ models }: SettingsView, series: string): string[] {
   return shared?.length ? shared : (lengthsBySeries[series] ?? [untoldLength])
 }
 
+/** Names of services may be longer. */
+const longestLabel = 120
+
 function newResolutions(view: SettingsView, kind: ServiceKind, series: string): string[] {
   if (kind === 'chat' || kind === 'audio') return []
   return kind === 'video' ? filmLengths(view, series) : ['1K', '2K', '4K']
@@ -107,7 +111,7 @@ function changeFor(
     return {
       kind,
       series: series.id,
-      label: upstreamModelId,
+      label: cutText(upstreamModelId, longestLabel),
       protocol,
       upstreamModelId,
       resolutions,
