@@ -12,7 +12,7 @@ export default defineConfig({
       '@nodes': join(import.meta.dirname, '../src/nodes'),
     },
   },
-  server: { fs: { allow: ['.', '../src/models'] } },
+  server: { host: '127.0.0.1', fs: { allow: ['.', '../src/models'] } },
   build: {
     // The program embeds one script and one style sheet.
     cssCodeSplit: false,
