@@ -13,7 +13,7 @@ export default defineConfig({
       '@nodes': join(import.meta.dirname, '../src/nodes'),
     },
   },
-  server: { fs: { allow: ['.', '../src'] } },
+  server: { host: '127.0.0.1', fs: { allow: ['.', '../src'] } },
   build: {
     // The program embeds one script and one style sheet.
     cssCodeSplit: false,

@@ -71,8 +71,8 @@
 ///     legacyPendingDownloads, legacyH3Id, legacyOutputTaskIds     name the lists that older versions read
 ///
 /// `state` is
-///     "running"       from the first write on, while the orders are sent. A journal that says so without a
-///                     running submission (records/running.h) was cut off.
+///     "running"       from the first write on, while the orders are sent. A journal that says so while
+///                     nothing is ordered for it (records/running.h) was cut off.
 ///     "ready"         all orders are sent, or a task is known. Something may still arrive.
 ///     "finalized"     with `historySaved`: the history has all that will come. Nothing is asked any more.
 /// Who orders leads from the first to the second, recover_generation (results/recover.h) from both to the
