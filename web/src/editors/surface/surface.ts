@@ -41,6 +41,8 @@ export interface Surface {
 const scales = { min: 0.2, max: 8 }
 /** From the edge of the room. */
 const nearEdge = 18
+/** A press so far beside the picture counts as one at its edge, in pixels of the screen. */
+const beside = 24
 /** Drawing over a picture takes longer than a frame where no graphics card helps, so the drawing moves along that long. */
 const movedFor = 100
 
@@ -133,10 +135,13 @@ export function createSurface(): Surface {
     }
   }
 
+  /** Also a little beside it: what is to reach the edge begins there. */
   function isOnPicture(pointer: PointerEvent): boolean {
     const { x, y, width, height } = box()
     const at = place(pointer)
-    return at.x >= x && at.y >= y && at.x <= x + width && at.y <= y + height
+    const isWithin = (value: number, start: number, length: number) =>
+      value >= start - beside && value <= start + length + beside
+    return isWithin(at.x, x, width) && isWithin(at.y, y, height)
   }
 
   /** What lies under `at`, a place of the stage, stays there. */
