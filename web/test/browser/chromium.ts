@@ -18,6 +18,8 @@ export async function openPage(
 ): Promise<Page & { problems: string[] }> {
   browser ??= await launchChromium()
   const context = await browser.newContext({ ...pageOptions, ...options })
+  // On a busy machine even a page that does nothing may take half a minute to open.
+  context.setDefaultTimeout(60_000)
   const page = Object.assign(await context.newPage(), { problems: [] as string[] })
   page.on('pageerror', error => page.problems.push(String(error)))
   page.on('console', message => {

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Page, Response } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { uploadAsset } from '../../src/api/assets'
 import { createCanvas, readCanvas, saveCanvas } from '../../src/api/canvases'
@@ -91,8 +91,12 @@ test('a picture is enlarged in its frame, and an order that was left is not plac
   await page.getByText('目标 1280 × 720 · 16:9').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
 
+  const release = program.holdServices()
+  const isUnderWay = (answer: Response) => answer.url().includes('/progress') && answer.ok()
+  const underWay = page.waitForResponse(isUnderWay)
   await button('生成扩图').click()
-  await expect.poll(() => orders).toBe(1)
+  // Whoever stops it sooner has ordered nothing.
+  await underWay
   await button('停止等待').click()
   await button('调整范围').click()
   const question = page.getByRole('dialog', { name: /可能再次付费。仍要提交吗？/ })
@@ -100,6 +104,7 @@ test('a picture is enlarged in its frame, and an order that was left is not plac
   await button('查询结果').click()
   await button('停止等待').waitFor()
   await page.reload()
+  release()
   const enlarged = async () => (await stored()).nodes[1]
   await expect.poll(async () => (await enlarged()).status, { timeout: 40_000 }).toBe('ready')
   expect(orders).toBe(1)

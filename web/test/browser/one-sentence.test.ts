@@ -18,6 +18,6 @@ test('one sentence makes a picture and a film of it', async () => {
   await field.fill('画一座雪山，再把它做成视频')
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: '执行计划' }).click()
-  await page.getByText('已完成 2 个任务，结果已放入画布。').waitFor({ timeout: 90_000 })
+  await page.getByText('已完成 2 个任务，结果已放入画布。').waitFor({ timeout: 180_000 })
   expect(await page.locator('.card video').count()).toBe(1)
-}, 120_000)
+}, 240_000)

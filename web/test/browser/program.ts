@@ -26,6 +26,8 @@ export interface Program {
   startAddress: string
   /** Calls the API as the page does, by path. */
   request: typeof fetch
+  /** From now on the played AI services take orders and answer none, until the returned function is called. */
+  holdServices: () => () => void
   stop: () => Promise<void>
 }
 
@@ -74,7 +76,15 @@ export async function startProgram({ withServices, window }: Start = {}): Promis
     }
     return { origin: JSON.parse(readFileSync(readyFile, 'utf8')).origin, token: ownToken }
   }
-  const { origin, token } = await (window?.connect ?? connect)()
+  async function stop(): Promise<void> {
+    await ended(program)
+    if (services) await ended(services)
+    rmSync(folder, { recursive: true, force: true })
+  }
+  const { origin, token } = await (window?.connect ?? connect)().catch(async error => {
+    await stop()
+    throw error
+  })
   return {
     origin,
     dataRoot: join(profile, 'data'),
@@ -84,16 +94,16 @@ export async function startProgram({ withServices, window }: Start = {}): Promis
       headers.set('x-canvas-desktop-token', token)
       return fetch(origin + path, { ...init, headers })
     },
-    async stop() {
-      await ended(program)
-      if (services) await ended(services)
-      rmSync(folder, { recursive: true, force: true })
+    holdServices() {
+      services?.kill('SIGSTOP')
+      return () => services?.kill('SIGCONT')
     },
+    stop,
   }
 }
 
 async function ended(program: ChildProcess): Promise<void> {
-  if (program.exitCode !== null) return
+  if (program.exitCode !== null || program.signalCode !== null) return
   const exit = new Promise(resolve => program.once('exit', resolve))
   program.kill('SIGKILL') // a gentler end would wait for what is ordered
   await exit

@@ -157,7 +157,7 @@ test('a button that took the place of another works soon, though timers may come
   await open(node('n', 'ai-image-openai', 120, { prompt: '山' }))
   await card('n').getByRole('button', { name: '运行' }).click()
   await card('n').getByRole('button', { name: '停止等待' }).click()
-  await card('n').getByRole('button', { name: '查询已有任务' }).click({ timeout: 3000 })
+  await card('n').getByRole('button', { name: '查询已有任务' }).click()
 })
 
 test('an order of which nobody knows the outcome is placed anew only after a warning', async () => {

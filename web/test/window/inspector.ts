@@ -18,7 +18,7 @@ interface Answer {
   result: { wasThrown?: boolean; result: { objectId: string; value: unknown; description: string } }
 }
 
-const patience = 20_000
+const patience = 60_000
 
 /** Waits until the program has shown its page. */
 async function findPage(port: number): Promise<string> {
@@ -55,7 +55,7 @@ export async function inspect(port: number): Promise<Inspector> {
     const message = JSON.stringify({ id, method, params })
     const { result, error } = await new Promise<Answer>((resolve, reject) => {
       answered.set(id, resolve)
-      setTimeout(() => reject(new Error(`${method} has no answer`)), 3 * patience).unref()
+      setTimeout(() => reject(new Error(`${method} has no answer`)), patience).unref()
       const around = { targetId: page, message }
       socket.send(JSON.stringify({ id, method: 'Target.sendMessageToTarget', params: around }))
     })

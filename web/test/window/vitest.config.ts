@@ -8,7 +8,5 @@ export default defineConfig({
     testTimeout: 120_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000, interval: 200 } },
-    // On a busy machine a double click comes too slowly.
-    retry: 2,
   },
 })
