@@ -39,7 +39,8 @@ export async function inspect(port: number): Promise<Inspector> {
     socket.onerror = () => reject(new Error('The inspector does not answer'))
     socket.onmessage = ({ data }) => {
       const { method, params } = JSON.parse(data)
-      if (method === 'Target.targetCreated') {
+      // Newer engines tell of each frame as well.
+      if (method === 'Target.targetCreated' && params.targetInfo.type === 'page') {
         page = params.targetInfo.targetId
         resolve()
       } else if (method === 'Target.dispatchMessageFromTarget') {

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Size } from '../../src/model/geometry/box'
 import type { Point } from '../../src/model/types'
 import { type Connection, type Program, startProgram } from '../browser/program'
@@ -53,6 +54,7 @@ async function seek(selector: string, text: string | null): Promise<Point | null
   await new Promise(resolve => setTimeout(resolve, 250))
   if (!found || before !== place()) return null
   const { x, y, width, height } = found.getBoundingClientRect()
+  if (width === 0) return null // it has no place yet
   const middle = { x: x + width / 2, y: y + height / 2 }
   return document.elementFromPoint(middle.x, middle.y) && middle // null outside of the window
 }
@@ -78,7 +80,8 @@ export async function openOwnWindow(): Promise<OwnWindow> {
 
   async function find(selector: string, text?: string): Promise<Point> {
     for (const start = Date.now(); Date.now() - start < patience; ) {
-      const found = await run(seek, selector, text ?? null).catch(() => null) // a page that is being left
+      const answer = run(seek, selector, text ?? null).catch(() => null)
+      const found = await Promise.race([answer, wait(patience / 4, null)]) // a page that is being left says nothing
       if (found) return found
     }
     throw new Error(`${selector} ${text ?? ''} is not in sight`)
@@ -102,7 +105,7 @@ export async function openOwnWindow(): Promise<OwnWindow> {
         document.body.dataset.left = ''
         location.assign(address)
       }
-      await run(leave, path).catch(() => {})
+      run(leave, path).catch(() => {})
       await find('body:not([data-left]) #root > *')
     },
     click,
