@@ -92,7 +92,7 @@ test('a picture is enlarged in its frame, and an order that was left is not plac
   expect(await accessibilityFaults(page)).toEqual([])
 
   await button('生成扩图').click()
-  await expect.poll(() => orders, { timeout: 10_000 }).toBe(1)
+  await expect.poll(() => orders).toBe(1)
   await button('停止等待').click()
   await button('调整范围').click()
   const question = page.getByRole('dialog', { name: /可能再次付费。仍要提交吗？/ })
