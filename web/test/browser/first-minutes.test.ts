@@ -111,8 +111,8 @@ test('the first canvas: add, type, wire, run, drop pictures, undo once', async (
 
   await dropPictures(page, 10)
   await expect.poll(() => cards.count()).toBe(14)
-  const rows = played.graph.nodes.slice(4).map(({ y }) => y)
-  expect(new Set(rows).size).toBe(3)
+  const rows = () => new Set(played.graph.nodes.slice(4).map(({ y }) => y)).size
+  await expect.poll(rows).toBe(3)
   await page.getByRole('button', { name: '撤销' }).click()
   await expect.poll(() => cards.count()).toBe(4)
   await page.keyboard.press('Space')

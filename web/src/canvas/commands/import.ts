@@ -1,6 +1,6 @@
 import { messageOf } from '../../api/request'
 import { indexOf } from '../../model/flow/graph-index'
-import { boundsOf, overlap } from '../../model/geometry/box'
+import { boundsOf, overlap, type Size } from '../../model/geometry/box'
 import { findFreeSpot } from '../../model/geometry/free-spot'
 import { layInRows } from '../../model/geometry/rows'
 import { boxOnScreen, fitBox, panTo } from '../../model/geometry/view'
@@ -15,7 +15,7 @@ import {
 import { CanvasLimits, clampPlace } from '../../model/limits'
 import { nodeModel } from '../../model/models/choices'
 import { newId } from '../../model/new-id'
-import type { DataflowNode, Id, Point } from '../../model/types'
+import type { Box, DataflowNode, Id, Point } from '../../model/types'
 import type { Editor } from '../editor'
 import { revealNode } from '../view-commands'
 import { middleOf } from './create'
@@ -35,8 +35,8 @@ const gap = { width: 40, height: 40 }
 class ImportStop extends Error {}
 
 /**
- * Uploads files one after the other and puts them on the canvas together, or into `target`. Gives the ids of the nodes
- * that were made or changed. The stage says which files were refused, and why; the others arrive.
+ * Uploads files one after the other and puts each on the canvas as soon as it is there, or into `target`. Gives the ids of
+ * the nodes that were made or changed. The stage says which files were refused, and why; the others arrive.
  */
 export async function importFiles(
   editor: Editor,
@@ -50,7 +50,7 @@ export async function importFiles(
   }
   state.setState({ isImporting: true })
   editor.notify('')
-  const taken: ImportedFile[] = []
+  const nodes: DataflowNode[] = []
   let failure = ''
   try {
     const ready = await files
@@ -60,6 +60,7 @@ export async function importFiles(
       ready.map(({ type }) => type),
     )
     const refused: string[] = []
+    const put = placeInRows(editor, ready.length, at)
     for (const [index, file] of ready.entries()) {
       if (index > 0) editor.notify(`正在导入素材 ${index + 1}/${ready.length}…`)
       const uploaded = await uploadFile(editor, file).catch(error => {
@@ -71,15 +72,12 @@ export async function importFiles(
       }
       checkTarget(editor, target, [uploaded.mimeType], true)
       if (target) editor.edit(graph => takeFile(graph, target, uploaded))
-      else taken.push(uploaded)
+      else nodes.push(put(uploaded))
     }
     failure = refused.join('；')
   } catch (error) {
     failure = messageOf(error, '导入失败')
   }
-  // What arrived before a failure is kept.
-  const nodes = addFiles(editor, taken, at)
-  if (nodes.length < taken.length) failure = '画布节点已达上限，请先清理再导入'
   editor.notify(failure)
   state.setState({ isImporting: false })
   return target ? [target.nodeId] : nodes.map(({ id }) => id)
@@ -100,60 +98,69 @@ function checkTarget(
   if (refusal) throw new ImportStop(refusal)
 }
 
-/** Puts files on the canvas in one step, as many as it has room for. */
-function addFiles(
-  editor: Editor,
-  files: readonly ImportedFile[],
-  at: Point | undefined,
-): DataflowNode[] {
-  const { graph } = editor.session.state.getState()
-  const room = Math.max(0, CanvasLimits.nodes - graph.nodes.length)
-  const nodes = files.slice(0, room).map(file => nodeOfFile(file, newId(), { x: 0, y: 0 }))
-  if (nodes.length === 0) return []
-  const wasEmpty = editor.items().length === 0
-  const placed = placeInRows(editor, nodes, at)
-  editor.edit(now => ({ ...now, nodes: [...now.nodes, ...placed] }))
-  showImported(editor, placed, wasEmpty)
-  return placed
-}
-
-/** In rows from the drop on, else around the middle of the stage, and never onto other cards. */
+/**
+ * Puts files on the canvas one by one, all in one step: in rows from the drop on, else around the middle of the stage, and
+ * never onto other cards.
+ */
 function placeInRows(
   editor: Editor,
-  nodes: readonly DataflowNode[],
-  at: Point | undefined,
-): DataflowNode[] {
-  const sizes = nodes.map(({ width, height }) => ({ width, height: height + caption }))
-  const { places, whole } = layInRows(sizes, gap)
-  const middle = middleOf(editor)
-  const wanted = at ?? { x: middle.x - whole.width / 2, y: middle.y - whole.height / 2 }
-  // A single file goes exactly where it was let go.
-  const isExact = at !== undefined && nodes.length === 1
-  const start = isExact ? at : findFreeSpot(editor.items(), { ...wanted, ...whole })
-  return nodes.map((node, i) => ({
-    ...node,
-    ...clampPlace({ x: start.x + places[i].x, y: start.y + places[i].y }),
-  }))
+  count: number,
+  at?: Point,
+): (file: ImportedFile) => DataflowNode {
+  const step = Symbol('import')
+  const wasEmpty = editor.items().length === 0
+  const nodes: DataflowNode[] = []
+  /** Where all of them are expected to lie. */
+  let room: Box | undefined
+  let shown = editor.viewport.target
+
+  /** Room for all, as if they were like the first one. Upright and wide pictures need the same then. */
+  function findRoom({ width, height }: Size): Box {
+    const side = Math.max(width, height)
+    const one = count === 1 ? { width, height } : { width: side, height: side }
+    const { whole } = layInRows(Array(count).fill(one), gap)
+    const middle = middleOf(editor)
+    const wanted = at ?? { x: middle.x - whole.width / 2, y: middle.y - whole.height / 2 }
+    // A single file goes exactly where it was let go.
+    const start = at && count === 1 ? at : findFreeSpot(editor.items(), { ...wanted, ...whole })
+    return { ...start, ...whole }
+  }
+
+  return file => {
+    const { graph } = editor.session.state.getState()
+    if (graph.nodes.length >= CanvasLimits.nodes) {
+      throw new ImportStop('画布节点已达上限，请先清理再导入')
+    }
+    const node = nodeOfFile(file, newId(), { x: 0, y: 0 })
+    const sizes = [...nodes, node].map(({ width, height }) => ({ width, height: height + caption }))
+    room ??= findRoom(sizes[0])
+    const { x, y } = layInRows(sizes, gap, count).places[nodes.length]
+    const placed = { ...node, ...clampPlace({ x: room.x + x, y: room.y + y }) }
+    editor.edit(now => ({ ...now, nodes: [...now.nodes, placed] }), { typing: step })
+    nodes.push(placed)
+    // Who looks at something else by now is left there.
+    if (editor.viewport.target === shown) {
+      showImported(editor, count === 1 ? nodes : [room, ...nodes], wasEmpty)
+      shown = editor.viewport.target
+    }
+    return placed
+  }
 }
 
 /** Moves the view out as far as the new cards need, and from below what the assistant covers. */
-function showImported(
-  { viewport, state }: Editor,
-  nodes: readonly DataflowNode[],
-  wasEmpty: boolean,
-): void {
-  const bounds = boundsOf(nodes)
+function showImported({ viewport, state }: Editor, boxes: readonly Box[], wasEmpty: boolean): void {
+  const bounds = boundsOf(boxes)
   if (!bounds) return
   const { target, size } = viewport
   const { panel } = state.getState()
   const isCovered = panel !== undefined && overlap(boxOnScreen(bounds, target), panel)
-  if (nodes.length === 1 && !wasEmpty) {
+  if (boxes.length === 1 && !wasEmpty) {
     if (isCovered) viewport.move(panTo(bounds, target, size, panel))
     return
   }
   const view = fitBox(bounds, size, target.scale, panel)
   if (!view || (view.scale >= target.scale && !isCovered)) return
-  if (nodes.length === 1) viewport.change(view)
+  if (boxes.length === 1) viewport.change(view)
   else viewport.move(view)
 }
 

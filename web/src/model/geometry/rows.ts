@@ -1,9 +1,16 @@
 import type { Point } from '../types'
 import { boundsOf, type Size } from './box'
 
-/** Lays boxes in rows, about as many below each other as side by side, from the upper left corner at zero. */
-export function layInRows(sizes: readonly Size[], gap: Size): { places: Point[]; whole: Size } {
-  const columns = Math.ceil(Math.sqrt(sizes.length))
+/**
+ * Lays boxes in rows, about as many below each other as side by side, from the upper left corner at zero. `count` tells of
+ * more that are to follow: they change nothing about those that lie there.
+ */
+export function layInRows(
+  sizes: readonly Size[],
+  gap: Size,
+  count = sizes.length,
+): { places: Point[]; whole: Size } {
+  const columns = Math.ceil(Math.sqrt(count))
   const places: Point[] = []
   let y = 0
   for (let first = 0; first < sizes.length; first += columns) {
