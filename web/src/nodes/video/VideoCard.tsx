@@ -43,6 +43,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   /** Nothing until the film is loaded; 0 when it does not tell. */
   const [duration, setDuration] = useState<number>()
   const soughtPart = useRef(0)
+  /** It plays as soon as it can. */
+  const isStarting = useRef(false)
   const [isBusy, setBusy] = useState(false)
   const [fault, setFault] = useState('')
   /** Sought are shares of the film while its duration is not known. */
@@ -67,15 +69,27 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     setPosterHidden(true)
     setTime(to)
   }
+  // A start that a second click takes back is no fault; faults of the film come as events.
+  const play = () => video.current?.play().catch(() => {})
+  const pause = () => {
+    isStarting.current = false
+    setPlaying(false)
+    video.current?.pause()
+  }
   const toggle = () => {
-    if (fault) return
-    // A start that a second click takes back is no fault; faults of the film come as events.
-    if (video.current?.paused) video.current.play().catch(() => {})
-    else video.current?.pause()
+    const film = video.current
+    if (fault || !film) return
+    if (isStarting.current || !film.paused) return pause()
+    play()
+    if (film.readyState >= film.HAVE_FUTURE_DATA) return
+    // On a busy machine WebKit stops for good after the first pictures when it plays what it has yet to load. The call
+    // above is still needed: only a click may start a sound.
+    isStarting.current = true
+    film.pause()
   }
   const open = (what: Open<'film' | 'clip'>) => {
     if (fault) return
-    video.current?.pause()
+    pause()
     editor.open(what)
   }
   const extract = async () => {
@@ -120,7 +134,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           onLoadedMetadata={({ currentTarget: film }) => {
             // Of a film in an unknown format some engines play the sound alone.
             if (film.videoWidth === 0) {
-              film.pause()
+              pause()
               return setFault(unplayable)
             }
             // Recordings made by a browser do not tell it.
@@ -132,9 +146,14 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
               height: film.videoHeight,
             })
           }}
+          onCanPlay={() => {
+            if (isStarting.current) play()
+            isStarting.current = false
+          }}
           onTimeUpdate={event => setTime(event.currentTarget.currentTime)}
           onEmptied={() => {
             // Another film lies on the card from now on.
+            isStarting.current = false
             setPlaying(false)
             setPosterHidden(false)
             setFault('')
@@ -147,7 +166,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
             setPosterHidden(true)
           }}
           onSeeking={() => setPosterHidden(true)}
-          onPause={() => setPlaying(false)}
+          onPause={() => setPlaying(isStarting.current)}
         />
         {isNear && (fault || !isPosterHidden) && (
           <Poster
