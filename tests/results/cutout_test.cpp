@@ -55,7 +55,7 @@ TEST_F(Cutouts, KeepThePixelsOfALargerPhoto)
     for (std::uint32_t y = 50; y < 150; ++y) {
         for (std::uint32_t x = 100; x < 200; ++x) std::copy_n("\xC0\x90\x60", 3, photo.at(x, y));
     }
-    save_generation_asset(state, source, encode_png(photo));
+    save_work_file(state, source, encode_png(photo));
     const auto paint_subject = [](std::uint32_t left) {
         Image answer(100, 50, 0x00000000);
         for (std::uint32_t y = 13; y < 37; ++y) {
