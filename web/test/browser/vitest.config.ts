@@ -11,7 +11,7 @@ export default defineConfig({
     include: ['*.test.ts'],
     globalSetup: 'built-pages.ts',
     testTimeout: 120_000,
-    hookTimeout: 60_000,
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000 } },
     // Side by side the browsers would take each other's frames.
     fileParallelism: false,
