@@ -5,13 +5,11 @@ import page from '../../vite.config'
 /** Fewer than five clean runs in a row on a busy machine lie behind them. */
 const unsteady = [
   'controls.test.ts',
-  'editor.test.ts',
   'edits.test.ts',
   'look-back.test.ts',
   'masks.test.ts',
   'picture-work.test.ts',
   'retouch.test.ts',
-  'runs.test.ts',
   'shared-library.test.ts',
   'undo.test.ts',
 ]
