@@ -37,13 +37,22 @@ export async function allStored(page: Page): Promise<void> {
   )
 }
 
+/** Waits until the program is placing an order of the page. Whoever stops or leaves it sooner may have ordered nothing. */
+export async function orderUnderWay(page: Page): Promise<void> {
+  await page.waitForResponse(
+    answer => answer.url().includes('/api/generate/progress') && answer.ok(),
+  )
+}
+
 /** Closes the pages of a test, so that they take no time from the next one. Shows those of a failed test first. */
 afterEach(async ({ task }) => {
   for (const [index, page] of opened.entries()) {
     if (task.result?.state === 'fail') {
       mkdirSync(screenshots, { recursive: true })
       const path = join(screenshots, `${task.id}-${index + 1}.png`)
-      await page.screenshot({ path }).catch(error => page.problems.push(String(error)))
+      await page
+        .screenshot({ path, timeout: 20_000 })
+        .catch(error => page.problems.push(String(error)))
       console.error([`${page.url()} when the test failed: ${path}`, ...page.problems].join('\n'))
     }
     await page.context().close()

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page, Response } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { uploadAsset } from '../../src/api/assets'
 import { createCanvas, readCanvas, saveCanvas } from '../../src/api/canvases'
@@ -10,7 +10,7 @@ import { createEditResultNode, setEditStatus } from '../../src/model/graph/edit-
 import { graphOf, node, nodeOf } from '../../src/model/sample-graph'
 import type { CanvasDocument, Dataflow, Id } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
-import { openPage } from './chromium'
+import { openPage, orderUnderWay } from './chromium'
 import { type Program, startProgram } from './program'
 
 /** Paid edits of a picture of 960 × 720, against the built program and played AI services. */
@@ -92,11 +92,8 @@ test('a picture is enlarged in its frame, and an order that was left is not plac
   expect(await accessibilityFaults(page)).toEqual([])
 
   const release = program.holdServices()
-  const isUnderWay = (answer: Response) => answer.url().includes('/progress') && answer.ok()
-  const underWay = page.waitForResponse(isUnderWay)
   await button('生成扩图').click()
-  // Whoever stops it sooner has ordered nothing.
-  await underWay
+  await orderUnderWay(page)
   await button('停止等待').click()
   await button('调整范围').click()
   const question = page.getByRole('dialog', { name: /可能再次付费。仍要提交吗？/ })

@@ -182,6 +182,8 @@ describe('unsaved work', () => {
     await page.getByRole('link', { name: '我的画布' }).click()
     expect(page.url()).toBe(addressOf('/'))
     await markDirty()
+    // The page tells its address only when no question is open.
+    const address = () => page.evaluate(() => location.href)
     const questions: string[] = []
     let answer = false
     page.on('dialog', async dialog => {
@@ -193,12 +195,12 @@ describe('unsaved work', () => {
     expect(page.url()).toBe(addressOf('/'))
     await page.evaluate(() => history.back())
     await expect.poll(() => questions.length).toBe(2)
-    await expect.poll(() => page.url()).toBe(addressOf('/'))
+    await expect.poll(address).toBe(addressOf('/'))
     expect(questions[0]).toBe('画布仍有未保存内容或任务，确定离开？')
 
     answer = true
     await page.evaluate(() => history.back())
-    await expect.poll(() => page.url()).toBe(addressOf('/playground/ai-edit/library'))
+    await expect.poll(address).toBe(addressOf('/playground/ai-edit/library'))
     expect(questions).toHaveLength(3)
   })
 })

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { graphOf, link, node, nodeOf } from '../../src/model/sample-graph'
 import type { Id } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
+import { orderUnderWay } from './chromium'
 import {
   addPicture,
   coloursOf,
@@ -199,10 +200,11 @@ test('marks of an older canvas are edited on, and what is ordered for them is ne
   expect(await accessibilityFaults(page)).toEqual([])
   await button('编辑标记 1').press('Delete')
   await page.getByText('1 · 去掉').waitFor()
+  const release = stored.program.holdServices()
   await button('重新生成').click()
-  await expect.poll(() => stored.orders, { timeout: 20_000 }).toBe(1)
-
+  await orderUnderWay(page)
   await page.reload()
+  release()
   await button('采用局部编辑结果').click({ timeout: 40_000 })
   const [source, adopted] = await waitForGraph(
     stored,

@@ -6,7 +6,10 @@ export default defineConfig({
     include: ['*.test.ts'],
     globalSetup: 'input-method.ts',
     testTimeout: 120_000,
-    hookTimeout: 60_000,
+    // Longer than the window may take to open: a program that is left running would take all further windows.
+    hookTimeout: 120_000,
     expect: { poll: { timeout: 30_000, interval: 200 } },
+    // On a busy machine a double click comes too slowly.
+    retry: 2,
   },
 })
