@@ -27,7 +27,7 @@ http::Response handle_generate(AppState& state, const http::Request& request)
 
     if (!find_recovery_journal(state, user_id, request_id)) {
         // A user who stops it at once may have come before there was anything to stop.
-        if (request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
+        if (running.is_stopped() || request.client_gone()) throw ApiError(400, "请求已取消，未提交生成");
         run_generation(state, check_generation_order(state, user_id, request_id, std::move(form)),
             [&] { return running.is_stopped(); });
     }

@@ -59,10 +59,13 @@ http::Response handle_generate_recover(AppState& state, const http::Request& req
     const std::string& request_id = require_str_field(body, "clientRequestId");
 
     // Asked before the journal is looked for: a request that is under way writes its own at any moment.
-    const bool is_ordering = is_being_ordered(state, hash_id_pair(user_id, request_id));
+    const std::string key = hash_id_pair(user_id, request_id);
+    const bool is_ordering = is_being_ordered(state, key);
     auto journal = find_recovery_journal(state, user_id, request_id);
     if (!journal) {
-        if (!is_ordering) throw ApiError(404, "恢复任务不存在", error_code::never_ordered);
+        // Whoever hears that orders anew. So an order that still waits for the data lock must not go out.
+        if (!is_ordering && refuse_ordering(state, key))
+            throw ApiError(404, "恢复任务不存在", error_code::never_ordered);
         return json_response_202_if_pending(nothing_delivered_answer({{"requestId", request_id}}));
     }
     if (is_refused_regeneration(*journal)) {

@@ -2,12 +2,14 @@
 
 #include <mutex>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
 struct RunningKeys {
     std::mutex mutex;
     std::unordered_map<std::string, bool> is_stopped;
+    std::unordered_set<std::string> refused;
 };
 
 }
@@ -27,13 +29,22 @@ void stop_ordering(const AppState& state, const std::string& key)
     if (known != running.is_stopped.end()) known->second = true;
 }
 
+bool refuse_ordering(const AppState& state, const std::string& key)
+{
+    auto& running = state.shared<RunningKeys>();
+    const std::lock_guard lock(running.mutex);
+    if (running.is_stopped.contains(key)) return false;
+    running.refused.insert(key);
+    return true;
+}
+
 OrderingRequest::OrderingRequest(const AppState& state, std::string key)
     : state_(state)
     , key_(std::move(key))
 {
     auto& running = state_.shared<RunningKeys>();
     const std::lock_guard lock(running.mutex);
-    entered_ = running.is_stopped.try_emplace(key_, false).second;
+    entered_ = running.is_stopped.try_emplace(key_, running.refused.contains(key_)).second;
 }
 
 OrderingRequest::~OrderingRequest()

@@ -15,6 +15,9 @@ bool is_being_ordered(const AppState& state, const std::string& key);
 /// The user wants no more results of this request. What is ordered by now runs to its end.
 void stop_ordering(const AppState& state, const std::string& key);
 
+/// Stops a request that has not begun to order, should it still come. False when its key is in the set.
+bool refuse_ordering(const AppState& state, const std::string& key);
+
 /// Enters a key and takes it out again at the end, on every way out.
 class OrderingRequest {
 public:
@@ -25,7 +28,7 @@ public:
     OrderingRequest& operator=(const OrderingRequest&) = delete;
 
     bool entered() const { return entered_; }
-    /// Whether stop_ordering was called for it.
+    /// Whether stop_ordering or refuse_ordering was called for it.
     bool is_stopped() const;
     /// Before this request itself hands its record to those who finish the work.
     void leave();

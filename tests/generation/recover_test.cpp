@@ -31,15 +31,30 @@ TEST(RecoverEndpoint, TellsWhatItKnowsOfARequest)
     EXPECT_EQ(support::json_of(failed)["generation"]["status"], "failed");
 }
 
+http::Request make_order()
+{
+    return support::make_request("POST", "/api/generate",
+        {{"content-type", "multipart/form-data; boundary=b"}},
+        "--b\r\nContent-Disposition: form-data; name=\"clientRequestId\"\r\n\r\nr\r\n--b--\r\n");
+}
+
 /// The word to stop may come before the form has been read, when there is nothing to stop yet.
 TEST(GenerateEndpoint, OrdersNothingForAPageThatStopsAtOnce)
 {
     JournalState state;
-    const http::Request order = support::make_request("POST", "/api/generate",
-        {{"content-type", "multipart/form-data; boundary=b"}},
-        "--b\r\nContent-Disposition: form-data; name=\"clientRequestId\"\r\n\r\nr\r\n--b--\r\n");
+    const http::Request order = make_order();
     static_cast<support::TextBody&>(*order.source()).gone = true;
     EXPECT_EQ(refusal_of([&] { handle_generate(state, order); }), "400  请求已取消，未提交生成");
+}
+
+/// A page that was loaded again may ask sooner than its order is worked on.
+TEST(GenerateEndpoint, OrdersNothingOnceItHasSaidThatNothingWasOrdered)
+{
+    JournalState state;
+    const http::Request question = support::make_json_request({{"clientRequestId", "r"}});
+    EXPECT_EQ(
+        refusal_of([&] { handle_generate_recover(state, question); }), "404 NEVER_ORDERED 恢复任务不存在");
+    EXPECT_EQ(refusal_of([&] { handle_generate(state, make_order()); }), "400  请求已取消，未提交生成");
 }
 
 TEST(RecoverEndpoint, ForgetsWhatAKilledProgramHadNotSent)
