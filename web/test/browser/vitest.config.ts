@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
-import page from '../../vite.config'
+import page from '../../vite.config.ts'
 
 export default defineConfig({
   // Tests build graphs with the page's own rules.
