@@ -137,10 +137,7 @@ async function slowFrame(gesture: 'pan' | 'zoom'): Promise<number> {
   return Math.round(times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.95)])
 }
 
-// What else the machine does may fall on one of the two canvases alone.
-test('eighty cards move as an empty canvas does, and films load when they play', {
-  retry: 2,
-}, async () => {
+test('eighty cards move as an empty canvas does, and films load when they play', async () => {
   await openGraph(async () => ({ nodes: [], links: [] }))
   const empty = { pan: await slowFrame('pan'), zoom: await slowFrame('zoom') }
   await openGraph(id => fullCanvas(view.program, id))
