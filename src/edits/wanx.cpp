@@ -12,10 +12,10 @@
 #include "image/encode.h"
 #include "image/picture_slot.h"
 #include "image/resample.h"
+#include "providers/answers.h"
 #include "providers/call.h"
 #include "providers/families.h"
 #include "providers/shrink.h"
-#include "providers/task_reply.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/jobs.h"
@@ -134,18 +134,18 @@ Order make_order(const Json& layer, const Source& source, const PictureLimits& l
         {.content_type = "image/png", .bytes = std::make_shared<const std::string>(encode_grey_png(mask))}};
 }
 
-Json send(const Order& order, const Json& job, const UpstreamRoute& route)
+/// The number of the task; empty when the service names none.
+std::string send(const Order& order, const Json& job, const UpstreamRoute& route)
 {
     JsonBody body;
     Json input{{"function", "description_edit_with_mask"}, {"prompt", get_json_member(job, "instruction")},
         {"base_image_url", body.data_url(order.picture)}, {"mask_image_url", body.data_url(order.mask)}};
     body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
         {"parameters", {{"n", 1}, {"watermark", false}}}};
-    Json reply
+    const Json reply
         = post_upstream_json(join_api_url(route.base, "/api/v1/services/aigc/image2image/image-synthesis"),
             std::move(body), route, true);
-    if (const auto reason = explain_failed_order(route, reply)) throw upstream_rejected_error(*reason);
-    return reply;
+    return read_started_task(route, reply);
 }
 
 Json submit(AppState& state, const Json& reserved, const http::Request& request)
@@ -166,18 +166,17 @@ Json submit(AppState& state, const Json& reserved, const http::Request& request)
     });
     if (!is_ours) return describe_canvas_job(state, job);
 
-    Json reply;
+    std::string task_id;
     try {
-        reply = send(order, job, route);
+        task_id = send(order, job, route);
     } catch (const ApiError& error) {
         Json changes{{"message", error.message()}};
         if (error.code() == error_code::upstream_rejected) changes["status"] = job_status::failed;
         keep_job_changes(state, "jobs", job, changes);
         throw;
     }
-    const auto task_id = extract_upstream_task_id(route, reply);
-    if (!task_id) throw ApiError(502, "万相未返回任务编号，请核对上游原请求");
-    return describe_canvas_job(state, keep_job_changes(state, "jobs", job, {{"providerTaskId", *task_id}}));
+    if (task_id.empty()) throw ApiError(502, "万相未返回任务编号，请核对上游原请求");
+    return describe_canvas_job(state, keep_job_changes(state, "jobs", job, {{"providerTaskId", task_id}}));
 }
 
 /// The answer in its place, where the selection lets it through.

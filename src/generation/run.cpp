@@ -8,14 +8,13 @@
 #include "generation/references.h"
 #include "http/orders.h"
 #include "models/prices.h"
+#include "providers/answers.h"
 #include "providers/call.h"
 #include "providers/fit_pictures.h"
-#include "providers/outputs.h"
 #include "providers/protocols.h"
 #include "providers/refusal.h"
 #include "providers/relay_form.h"
 #include "providers/submit.h"
-#include "providers/task_reply.h"
 #include "records/journals.h"
 #include "records/make_room.h"
 #include "results/download.h"
@@ -208,45 +207,45 @@ private:
         merge_hosted_billing(journal_, reply);
         if (route_.hosted && get_json_member(reply, "_billing").is_object()) save();
 
-        auto task_id = extract_upstream_task_id(route_, reply);
-        std::vector<std::string> references;
-        if (!task_id || !is_upstream_task_running(reply))
-            references = extract_output_refs(reply, get_json_str(journal_, "mediaKind"), route_.base);
-        if (!references.empty()) {
-            const std::size_t known = journal_["outputs"].size();
-            note_results(state_, journal_, std::move(references), index);
-            try {
-                fetch_results(state_, journal_, known);
-            } catch (const InternalError&) {
-                // What fails is left to the recovery.
-            }
+        OrderAnswer answer = read_order_answer(route_, reply, get_json_str(journal_, "mediaKind"));
+        switch (answer.outcome) {
+        case OrderOutcome::results:
+            take_results(index, std::move(answer.results));
             return true;
+        case OrderOutcome::task:
+            take_task(index, std::move(answer.task_id), reply);
+            return true;
+        case OrderOutcome::refused:
+            return note_failure(index, answer.text, true);
+        case OrderOutcome::held_back:
+            note_failure(index, answer.text, true);
+            return has_results();
+        case OrderOutcome::words:
+            note_failure(index, answer.text, true);
+            return false; // the next answer would be paid as well, and would hardly differ
+        case OrderOutcome::unclear:
+            break;
         }
+        return note_unknown(index, answer.text, answer.words);
+    }
 
-        if (const auto reason = explain_failed_order(route_, reply)) {
-            note_failure(index, *reason, true);
-            return !is_content_refusal(reply) || has_results();
+    void take_results(std::uint64_t index, std::vector<std::string> results)
+    {
+        const std::size_t known = journal_["outputs"].size();
+        note_results(state_, journal_, std::move(results), index);
+        try {
+            fetch_results(state_, journal_, known);
+        } catch (const InternalError&) {
+            // What fails is left to the recovery.
         }
-        if (task_id) {
-            Json& task = add_task(index, std::move(*task_id));
-            if (find_provider_protocol(route_.protocol).gives_polling_url)
-                task["pollingUrl"] = get_json_member(reply, "polling_url");
-            save();
-            return true;
-        }
-        const std::string words = extract_words_for_result(route_, reply);
-        if (!words.empty()) {
-            // The next answer would be paid as well, and would hardly differ. Words may also say that a film
-            // is still being made.
-            if (get_json_str(journal_, "mediaKind") != "image") return note_unknown(index, words, words);
-            note_failure(index, words, true);
-            return false;
-        }
-        const std::string said = extract_unclear_words(route_, reply);
-        return note_unknown(index,
-            (said.empty() ? "" : "服务回复：" + said + "。")
-                + "上游没有返回结果或任务编号，请核对原请求；不会自动重新提交",
-            said);
+    }
+
+    void take_task(std::uint64_t index, std::string task_id, const Json& reply)
+    {
+        Json& task = add_task(index, std::move(task_id));
+        if (find_provider_protocol(route_.protocol).gives_polling_url)
+            task["pollingUrl"] = get_json_member(reply, "polling_url");
+        save();
     }
 
     AppState& state_;

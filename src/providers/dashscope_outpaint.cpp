@@ -8,10 +8,10 @@
 #include "image/decode.h"
 #include "image/picture_slot.h"
 #include "image/resample.h"
+#include "providers/answers.h"
 #include "providers/call.h"
 #include "providers/hosts.h"
 #include "providers/shrink.h"
-#include "providers/task_reply.h"
 #include "retouch/outpaint_frame.h"
 
 namespace {
@@ -117,8 +117,7 @@ std::string submit_dashscope_outpaint(
     });
     const Json reply = read_upstream_response(
         send_upstream(std::move(call), upstream_uncertain_error(outpaint_uncertain)), route);
-    if (const auto reason = explain_failed_order(route, reply)) throw upstream_rejected_error(*reason);
-    auto task_id = extract_upstream_task_id(route, reply);
-    if (!task_id) throw ApiError(502, "扩图接口未返回任务 ID，请核对原请求");
-    return std::move(*task_id);
+    std::string task_id = read_started_task(route, reply);
+    if (task_id.empty()) throw ApiError(502, "扩图接口未返回任务 ID，请核对原请求");
+    return task_id;
 }

@@ -8,7 +8,7 @@
 #include "store/state.h"
 
 /// Sends one submission of a generation to the provider: one picture, one video or one task. Gives the
-/// provider's reply, in which extract_output_refs and extract_upstream_task_id find the results or the task.
+/// provider's reply, which read_order_answer understands.
 ///
 /// Call it once for each submission, never twice: it is charged. Throws ApiError; only the code
 /// "UPSTREAM_REJECTED" means that nothing was started, and only after a MissingPath may the same submission

@@ -2,9 +2,9 @@
 
 #include "base/text.h"
 #include "base/url.h"
+#include "providers/answers.h"
 #include "providers/call.h"
 #include "providers/refusal.h"
-#include "providers/task_reply.h"
 #include "providers/video.h"
 #include "providers/video_order.h"
 

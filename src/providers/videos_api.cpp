@@ -3,11 +3,11 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "image/decode.h"
+#include "providers/answers.h"
 #include "providers/call.h"
 #include "providers/film_families.h"
 #include "providers/output_size.h"
 #include "providers/outputs.h"
-#include "providers/task_reply.h"
 #include "providers/video.h"
 #include "providers/video_order.h"
 

@@ -4,10 +4,7 @@
 
 #include "base/error.h"
 #include "base/time.h"
-#include "providers/outputs.h"
 #include "providers/protocols.h"
-#include "providers/refusal.h"
-#include "providers/task_reply.h"
 #include "records/journals.h"
 #include "results/download.h"
 
@@ -39,25 +36,25 @@ Json ask_provider(AppState& state, const UpstreamRoute& route, const Json& task)
     return find_provider_protocol(route.protocol).ask(state, route, task);
 }
 
-TaskProgress leave_in_doubt(Json& task, std::string reason)
+TaskAnswer leave_in_doubt(Json& task, std::string reason)
 {
     task["doubt"] = std::move(reason);
-    return {.is_in_doubt = true};
+    return {TaskState::lost};
 }
 
 /// The question was refused, not the work. It ends the waiting once there was nothing else for a while.
-TaskProgress note_refusal(Json& task, std::string reason)
+TaskAnswer note_refusal(Json& task, std::string reason)
 {
     const auto since = parse_rfc3339(get_json_str(task, "refusedSince"));
     if (!since) task["refusedSince"] = format_now_rfc3339();
     if (since && std::chrono::system_clock::now() - *since > longest_refusal)
         return leave_in_doubt(task, std::move(reason));
-    return {.running = true};
+    return {TaskState::running};
 }
 
 }
 
-TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, const std::string& model_id)
+TaskAnswer query_recovery_task(AppState& state, Json& journal, Json& task, const std::string& model_id)
 {
     UpstreamRoute route = find_task_route(state, journal, task, model_id);
     const std::string kind = journal_media_kind(journal);
@@ -65,7 +62,7 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
     const auto failed = [&](const std::string& reason) {
         task["state"] = "failed";
         journal["errors"].push_back(reason);
-        return TaskProgress{};
+        return TaskAnswer{TaskState::failed};
     };
 
     task.erase("unlisted");
@@ -78,23 +75,17 @@ TaskProgress query_recovery_task(AppState& state, Json& journal, Json& task, con
         if (answer && (answer->status() == 402 || answer->status() == 422)) return failed(error.message());
         journal["lastRecoveryError"] = error.full_text();
         const bool is_refusal = answer && answer->code() == error_code::upstream_rejected;
-        return is_refusal ? note_refusal(task, error.full_text()) : TaskProgress{.running = true};
+        return is_refusal ? note_refusal(task, error.full_text()) : TaskAnswer{TaskState::running};
     }
     merge_hosted_billing(journal, reply);
-    if (is_upstream_task_failed(reply)) return failed(extract_upstream_error_text(reply, route));
 
-    auto results = is_upstream_task_running(reply) ? std::vector<std::string>()
-                                                   : extract_output_refs(reply, kind, route.base);
-    if (!results.empty()) return {.results = std::move(results)};
-    if (const auto reason = explain_failed_task(route, reply)) return failed(*reason);
-    if (auto reason = explain_missing_output(route, reply)) return leave_in_doubt(task, std::move(*reason));
-
-    const std::string status = extract_upstream_task_status(reply);
-    if (has_upstream_error(reply)) {
-        journal["lastRecoveryError"] = extract_upstream_error_text(reply, route);
-        if (status.empty()) return note_refusal(task, journal["lastRecoveryError"]);
-    }
+    TaskAnswer answer = read_task_answer(route, reply, kind);
+    if (answer.state == TaskState::has_results) return answer;
+    if (answer.state == TaskState::failed) return failed(answer.text);
+    if (answer.state == TaskState::lost) return leave_in_doubt(task, std::move(answer.text));
+    if (!answer.text.empty()) journal["lastRecoveryError"] = answer.text;
+    if (answer.state == TaskState::unanswered) return note_refusal(task, std::move(answer.text));
     task.erase("refusedSince");
-    if (status == "unlisted") task["unlisted"] = true;
-    return {.running = true};
+    if (answer.state == TaskState::unlisted) task["unlisted"] = true;
+    return answer;
 }

@@ -187,19 +187,25 @@ private:
             Json& task = tasks[i];
             const std::uint64_t submission = as_unsigned(get_json_member(task, "index")).value_or(i);
             if (get_json_str(task, "state") == "failed" || has_delivered(submission)) continue;
-            with_noted_failure([&] {
-                TaskProgress progress = query_recovery_task(state_, journal_, task, model_id);
-                const bool has_failed = get_json_str(task, "state") == "failed";
-                if (has_failed && is_last_submission(task)) journal_["outcomeUnknown"] = false;
-                // Its answer was lost, and the provider does not list it: perhaps it never got there.
-                const bool is_doubtful = get_json_flag(task, "unlisted") && is_last_submission(task)
-                    && (was_cut_off() || get_json_flag(journal_, "outcomeUnknown"));
-                if (is_doubtful && was_cut_off()) note_unknown_order();
-                is_doubtful_ |= is_doubtful || progress.is_in_doubt;
-                task_running_ |= progress.running && !is_doubtful;
-                note_results(state_, journal_, std::move(progress.results), submission);
-            });
+            with_noted_failure(
+                [&] { take(task, submission, query_recovery_task(state_, journal_, task, model_id)); });
         }
+    }
+
+    void take(const Json& task, std::uint64_t submission, TaskAnswer answer)
+    {
+        if (is_last_submission(task)) {
+            if (answer.state == TaskState::failed) journal_["outcomeUnknown"] = false;
+            // Its answer was lost, and the provider does not list it: perhaps it never got there.
+            if (answer.state == TaskState::unlisted
+                && (was_cut_off() || get_json_flag(journal_, "outcomeUnknown"))) {
+                if (was_cut_off()) note_unknown_order();
+                answer.state = TaskState::lost;
+            }
+        }
+        task_running_ |= answer.state == TaskState::running || answer.state == TaskState::unlisted;
+        is_doubtful_ |= answer.state == TaskState::lost;
+        note_results(state_, journal_, std::move(answer.results), submission);
     }
 
     bool has_delivered(std::uint64_t index) const
