@@ -299,18 +299,34 @@ constexpr ModelFamily families[] = {
 
 /// Whether one part of "one|another" fits.
 template <class Fits>
-bool any_part(std::string_view list, const Fits& fits)
+constexpr bool any_part(std::string_view list, const Fits& fits)
 {
-    const std::vector<std::string_view> parts = split(list, '|');
-    return std::ranges::any_of(parts, fits);
+    const std::size_t end = list.find('|');
+    return fits(list.substr(0, end)) || (end != list.npos && any_part(list.substr(end + 1), fits));
 }
 
-bool is_in(const ModelFamily& family, const std::string& protocol, const std::string& model)
+constexpr bool is_in(const ModelFamily& family, std::string_view protocol, std::string_view model)
 {
     if (!any_part(family.protocols, [&](std::string_view part) { return part == protocol; })) return false;
     if (family.names.empty()) return model.empty();
     return any_part(family.names, [&](std::string_view part) { return model.find(part) != model.npos; });
 }
+
+constexpr const ModelFamily* find_row(std::string_view protocol, std::string_view model)
+{
+    return std::ranges::find_if(
+        families, [&](const ModelFamily& row) { return is_in(row, protocol, model); });
+}
+
+/// Whether a row is passed over since one above it takes a name of its own.
+constexpr bool is_shadowed(const ModelFamily& row)
+{
+    return any_part(row.protocols, [&](std::string_view protocol) {
+        return any_part(row.names, [&](std::string_view name) { return find_row(protocol, name) != &row; });
+    });
+}
+
+static_assert(std::ranges::none_of(families, is_shadowed), "names that contain another one stand above it");
 
 }
 
@@ -337,8 +353,7 @@ const ModelFamily& find_model_family(const UpstreamRoute& route)
     };
     for (const auto& [protocol, name] : wanted) {
         const std::string model = name.empty() ? "" : ascii_lower(name) + "-";
-        const auto family = std::ranges::find_if(
-            families, [&](const ModelFamily& row) { return is_in(row, protocol, model); });
+        const ModelFamily* const family = find_row(protocol, model);
         if (family != std::end(families)) return *family;
     }
     return unknown;
