@@ -32,8 +32,6 @@ void check_limits(const Submission& submission)
         && !(model.starts_with("wan2.7-image-pro") && files.references.empty())) {
         throw upstream_rejected_error("该百炼模型或操作不支持 4K 输出");
     }
-    if (has_only_words(model) && !files.references.empty())
-        throw upstream_rejected_error("该万相模型不支持参考图，请选择其他模型");
 }
 
 Json make_parameters(const Submission& submission)
