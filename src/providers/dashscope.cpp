@@ -24,16 +24,6 @@ bool has_only_words(std::string_view model)
     return contains_any(model, {"wan2.5", "wan2.2", "wan2.1", "wanx"});
 }
 
-void check_limits(const Submission& submission)
-{
-    const auto& [files, state, route, journal, settings] = submission;
-    const std::string model = ascii_lower(route.upstream_model_id);
-    if (settings.resolution == "4K" && !settings.follows_source
-        && !(model.starts_with("wan2.7-image-pro") && files.references.empty())) {
-        throw upstream_rejected_error("该百炼模型或操作不支持 4K 输出");
-    }
-}
-
 Json make_parameters(const Submission& submission)
 {
     Json parameters{{"n", 1}, {"watermark", false}};
@@ -83,7 +73,6 @@ std::uint32_t choose_upscale_factor(const FormFilePart& picture, const Submissio
 
 Json order_dashscope_native(Submission& submission)
 {
-    check_limits(submission);
     const auto& [files, state, route, journal, settings] = submission;
     const std::string model = ascii_lower(route.upstream_model_id);
     JsonBody body;
@@ -103,7 +92,6 @@ Json order_dashscope_native(Submission& submission)
 
 Json order_dashscope_by_relay(Submission& submission)
 {
-    check_limits(submission);
     const auto& [files, state, route, journal, settings] = submission;
     const Json parameters = make_parameters(submission);
     JsonBody body;

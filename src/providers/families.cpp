@@ -153,6 +153,7 @@ constexpr ModelFamily families[] = {
         .most_pictures = 0},
     {.protocols = dashscope,
         .names = "wan2.7-image-pro",
+        .edits_at_4k = false,
         .range = {.least_pixels = 589'824, .max_pixels = 16'777'216, .longest_shape = 8},
         .most_pictures = 9,
         .pictures = wan_pictures},

@@ -42,6 +42,7 @@ struct ModelFamily {
 
     /// Of "1K", "2K" and "4K" those that it makes from words, likewise.
     std::string_view resolutions = "1K|2K|4K";
+    bool edits_at_4k = true; // false where 4K is for words alone
     // Their pixels, in one of these three forms; in none where nobody knows.
     std::span<const OutputSize> shapes = {}; // known by their names, "3:2"
     std::span<const OutputSize> sizes = {}; // the same for every resolution

@@ -24,24 +24,10 @@ bool may_poll(const Url& polling, const Url& connection)
         && connection.port == 0 && is_flux2_host(polling.host) && is_flux2_host(connection.host);
 }
 
-void check_limits(const Submission& submission)
-{
-    const auto& [files, state, route, journal, settings] = submission;
-    if (settings.resolution == "4K" && !settings.follows_source) {
-        throw upstream_rejected_error("FLUX.2 最多支持约 400 万像素，请选择 1K 或 2K");
-    }
-    const std::uint32_t max_references = find_model_family(route).most_pictures;
-    if (files.references.size() > max_references) {
-        throw upstream_rejected_error(
-            "该 FLUX.2 模型最多支持 " + std::to_string(max_references) + " 张参考图");
-    }
-}
-
 }
 
 Json order_flux2(Submission& submission)
 {
-    check_limits(submission);
     const auto& [files, state, route, journal, settings] = submission;
     JsonBody body;
     body.value = {{"prompt", settings.prompt}};
@@ -58,12 +44,6 @@ Json order_flux2(Submission& submission)
     const std::string url = route_url(route, "/v1/{model}");
     return post_upstream_json(
         replace_all(url, "{model}", form_encode(route.upstream_model_id)), std::move(body), route);
-}
-
-Json order_flux2_by_relay(Submission& submission)
-{
-    check_limits(submission);
-    return order_usual_openai_images(submission);
 }
 
 std::string resolve_flux2_polling_url(std::string_view base, const Json& task)

@@ -6,15 +6,6 @@
 
 namespace {
 
-/// False for a model that makes one size only, and has no field for it.
-bool has_image_size(const Submission& submission)
-{
-    const bool has_sizes = find_model_family(submission.route).is_told_size;
-    if (!has_sizes && submission.settings.resolution == "4K" && !submission.settings.follows_source)
-        throw upstream_rejected_error("该模型不支持 4K 输出，请选择 1K");
-    return has_sizes;
-}
-
 std::string interactions_url(const UpstreamRoute& route)
 {
     return route_url(route, "/v1beta/interactions");
@@ -32,7 +23,7 @@ Json order_google_generate_content(Submission& submission)
             {{"inlineData", {{"mimeType", reference.content_type}, {"data", body.base64(reference)}}}});
     }
     Json image_config = Json::object();
-    if (has_image_size(submission)) image_config["imageSize"] = settings.resolution;
+    if (find_model_family(route).is_told_size) image_config["imageSize"] = settings.resolution;
     if (settings.aspect_ratio != "auto") image_config["aspectRatio"] = settings.aspect_ratio;
     body.value = {{"contents", Json::array({{{"role", "user"}, {"parts", std::move(parts)}}})},
         {"generationConfig",
@@ -53,7 +44,7 @@ Json order_google_interactions(Submission& submission)
             {{"type", "image"}, {"data", body.base64(reference)}, {"mime_type", reference.content_type}});
     }
     Json format{{"type", "image"}, {"delivery", "inline"}};
-    if (has_image_size(submission)) format["image_size"] = settings.resolution;
+    if (find_model_family(route).is_told_size) format["image_size"] = settings.resolution;
     if (settings.aspect_ratio != "auto") format["aspect_ratio"] = settings.aspect_ratio;
     body.value = {{"model", route.upstream_model_id}, {"input", std::move(input)},
         {"response_format", std::move(format)}};

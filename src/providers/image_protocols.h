@@ -54,7 +54,6 @@ Json order_seedream(Submission& submission);
 Json order_seedream_by_relay(Submission& submission);
 
 Json order_flux2(Submission& submission);
-Json order_flux2_by_relay(Submission& submission);
 /// The address at which a task is asked for: the one that the provider gave with it, where the key may go
 /// there, else the connection's own.
 std::string resolve_flux2_polling_url(std::string_view base, const Json& task);

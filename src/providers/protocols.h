@@ -13,8 +13,8 @@ struct Submission;
 struct ProviderProtocol {
     std::string_view id;
 
-    /// Checks the provider's limits, sends the order for one picture (after uploads, where the protocol wants
-    /// them) and gives the reply. Null for a protocol that makes none.
+    /// Sends the order for one picture, after uploads where the protocol wants them, and gives the reply. Null
+    /// for a protocol that makes none.
     Json (*order)(Submission& submission) = nullptr;
 
     /// Asks once for a task of a journal. The reply holds its results or its status. Throws ApiError.
@@ -26,6 +26,10 @@ struct ProviderProtocol {
     bool is_conversation = false; // the id of an answer names the answer, no task
     bool takes_mask = false; // beside the picture; the others only see the prompt
     bool adds_margins = false; // to the picture as it is; the others fill a white frame around it
+    /// Why an order asks too much of the maker's models (providers/families.h), with "{}" for the pictures
+    /// that one takes. Null where the nearest size is made, or where the service decides itself.
+    const char* refuses_4k = nullptr;
+    const char* refuses_pictures = nullptr;
     bool is_told_task_id = false; // the order carries an id of ours, so the journal has it before
     bool gives_polling_url = false; // with each task, to be kept in the journal
 

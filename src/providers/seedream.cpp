@@ -15,11 +15,6 @@ Json order_at(const std::string& url, const Submission& submission)
 {
     const auto& [files, state, route, journal, settings] = submission;
     const ModelFamily& family = find_model_family(route);
-    const bool is_too_large = settings.resolution == "4K" && !family.makes("4K");
-    if (is_too_large || files.references.size() > family.most_pictures) {
-        throw upstream_rejected_error(
-            "当前 Seedream 支持 1K / 2K，参考图最多 " + std::to_string(family.most_pictures) + " 张");
-    }
     const bool takes_apart = is_to_take_apart(journal);
     JsonBody body;
     const bool is_named = takes_apart || settings.size_text == "auto"; // layers take no size in pixels

@@ -1,6 +1,7 @@
 #include "providers/submit.h"
 
 #include "base/error.h"
+#include "base/text.h"
 #include "providers/call.h"
 #include "providers/families.h"
 #include "providers/fit_pictures.h"
@@ -29,6 +30,24 @@ SubmissionSettings read_settings(const Json& journal, const UpstreamRoute& route
     return settings;
 }
 
+/// Refuses what the maker of the model's family wouldn't make as ordered.
+void check_order(const Submission& submission)
+{
+    const auto& [files, state, route, journal, settings] = submission;
+    const ModelFamily& family = find_model_family(route);
+    const std::size_t pictures = files.references.size();
+    if (pictures > 0 && family.most_pictures == 0)
+        throw upstream_rejected_error("该模型或接口不支持参考图，此次未发送收费请求，请选择其他模型");
+
+    const ProviderProtocol& maker = find_provider_protocol(family.maker_protocol());
+    const bool is_too_large = settings.resolution == "4K" && !settings.follows_source
+        && (!family.makes("4K") || (pictures > 0 && !family.edits_at_4k));
+    const char* refusal = is_too_large ? maker.refuses_4k : nullptr;
+    if (!refusal && pictures > family.most_pictures) refusal = maker.refuses_pictures;
+    if (refusal)
+        throw upstream_rejected_error(replace_all(refusal, "{}", std::to_string(family.most_pictures)));
+}
+
 }
 
 Json submit_generation_upstream(
@@ -42,7 +61,6 @@ Json submit_generation_upstream(
     if (!order) {
         throw upstream_rejected_error("暂不支持模型协议 " + route.protocol + "，此次未发送收费请求");
     }
-    if (!files.references.empty() && find_model_family(route).most_pictures == 0)
-        throw upstream_rejected_error("该模型或接口不支持参考图，此次未发送收费请求，请选择其他模型");
+    check_order(submission);
     return order(submission);
 }

@@ -118,8 +118,6 @@ std::vector<std::string> collect_codes(std::uint32_t mode, std::size_t reference
 AdaiMode select_adai_mode(std::string_view model_id, std::size_t reference_count, std::string_view prompt,
     std::string_view aspect_ratio, std::string_view resolution)
 {
-    if (reference_count > 3) throw upstream_rejected_error("ADAI 最多支持 3 张参考图");
-
     const std::string name = ascii_lower(trim(model_id));
     std::uint32_t number;
     if (name.empty() || name == "auto") {
