@@ -25,8 +25,8 @@ bool is_status_in(std::span<const std::string_view> list, const Json& reply)
     return std::ranges::find(list, find_status(reply)) != list.end();
 }
 
-/// True while the task certainly waits or runs. What the reply names by then is no result yet, but perhaps a
-/// preview, or what was sent.
+/// True while the task certainly waits or runs. What the reply names by then, or beside a failure, is no
+/// result but perhaps a preview, or what was sent.
 bool is_running(const Json& reply)
 {
     constexpr std::string_view states[]
@@ -134,7 +134,7 @@ std::string explain_lost(const UpstreamRoute& route, const Json& reply)
 OrderAnswer read_order_answer(const UpstreamRoute& route, Json& reply, std::string_view kind)
 {
     std::string task_id = extract_upstream_task_id(route, reply).value_or("");
-    if (task_id.empty() || !is_running(reply)) {
+    if (!says_failed(reply) && (task_id.empty() || !is_running(reply))) {
         auto results = extract_output_refs(reply, kind, route.base);
         if (!results.empty()) return {OrderOutcome::results, std::move(results)};
     }

@@ -57,6 +57,8 @@ TEST(OrderAnswers, TellWhatBecameOfTheOrder)
         {"openai-v1-images-generations", R"({"id":"t","status":"queued","url":"https://a.test/preview.png"})",
             task, "t"},
         {"openai-v1-images-generations", R"({"id":"t","url":"https://a.test/b.png"})", results, ""},
+        {"openai-v1-images-generations", R"({"status":"failed","url":"https://a.test/sent.png"})", refused,
+            "上游任务失败"},
         {"openai-v1-images-generations", R"({"id":"t","error":"余额不足 sk-secret"})", refused,
             "余额不足 [已隐藏]"},
         {"openai-v1-images-generations", R"({"events":[{"id":"e"},{"error":{"message":"no"}}]})", refused,
