@@ -132,8 +132,7 @@ JournalFacts describe(const std::filesystem::path& path, const Json& journal)
     facts.recovery_error = get_json_str(journal, "lastRecoveryError");
     facts.submitted_at = get_json_str(journal, "submittedAt");
     facts.interrupted = is_journal_interrupted(journal);
-    facts.history_saved = get_json_flag(journal, "historySaved");
-    facts.is_unfinished = !facts.history_saved && is_job_record_pending(journal);
+    facts.is_unfinished = !get_json_flag(journal, "historySaved") && is_job_record_pending(journal);
     facts.has_tasks = !get_json_array(journal, "tasks").empty();
     const Json& outputs = get_json_array(journal, "outputs");
     facts.has_outputs = !outputs.empty();

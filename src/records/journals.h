@@ -149,7 +149,6 @@ struct JournalFacts {
     std::string state;
     std::string submitted_at;
     bool interrupted = false; // is_journal_interrupted
-    bool history_saved = false;
     bool is_unfinished = false; // its work has not ended by is_job_record_pending, nor is it saved
     bool has_tasks = false;
     bool has_outputs = false;

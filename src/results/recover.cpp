@@ -77,7 +77,7 @@ public:
             throw ApiError(
                 400, "结果已生成，但无法使用：" + unusable.begin()->second + "。重新生成会再次付费");
         }
-        if (nothing_delivered && may_still_deliver()) {
+        if (nothing_delivered && is_undecided()) {
             save_journal();
             return nothing_delivered_answer(journal_);
         }
@@ -216,7 +216,8 @@ private:
         });
     }
 
-    bool may_still_deliver() const
+    /// Whether the page is told to go on waiting while nothing has arrived.
+    bool is_undecided() const
     {
         return task_running_ || get_json_flag(journal_, "outcomeUnknown")
             || (get_json_str(journal_, "state") == "running" && get_json_array(journal_, "errors").empty());
