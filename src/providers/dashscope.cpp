@@ -138,7 +138,7 @@ Json ask_dashscope(const AppState&, const UpstreamRoute& route, const Json& task
         join_api_url(route.base, "/api/v1/tasks/" + form_encode(get_json_str(task, "taskId"))), route);
 }
 
-bool has_dashscope_native_ended(std::string_view status, const Json& reply)
+bool has_dashscope_ended(std::string_view status, const Json& reply)
 {
     // A task whose result is gone is "unknown".
     return status == "unknown" || status == "succeeded" || get_json_member(reply, "code").is_string();

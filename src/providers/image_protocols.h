@@ -48,7 +48,7 @@ Json order_dashscope_edit(Submission& submission);
 Json order_dashscope_super_resolution(Submission& submission);
 Json order_dashscope_outpaint(Submission& submission);
 Json ask_dashscope(const AppState& state, const UpstreamRoute& route, const Json& task);
-bool has_dashscope_native_ended(std::string_view status, const Json& reply);
+bool has_dashscope_ended(std::string_view status, const Json& reply);
 
 Json order_seedream(Submission& submission);
 Json order_seedream_by_relay(Submission& submission);

@@ -133,6 +133,8 @@ TEST(TaskAnswers, TellHowTheTaskStands)
         {"google-interactions-image", R"({"status":"queued","error":{"message":"no"}})", failed, "no"},
         {"dashscope-native-image", R"({"output":{"task_status":"UNKNOWN"}})", lost,
             over + "，请到服务后台核对"},
+        {"dashscope-image-outpaint", R"({"output":{"task_status":"UNKNOWN"}})", lost,
+            over + "，请到服务后台核对"},
         {"dashscope-native-image", R"({"output":{"task_status":"RUNNING"}})", running},
         {"dashscope-native-image", R"({"code":"Throttling","message":"slow"})", failed, "slow"},
         {"dashscope-image-edit",
