@@ -7,8 +7,8 @@ import type { Id } from '../model/types'
 import { keepUnselected } from './keep-unselected'
 import type { MaskTools } from './masks'
 import type { OrderFrame } from './order-frame'
+import { noticeEnd } from './paid-order'
 import type { stitchLocalEdit } from './stitch-local-edit'
-import { noticeEnd } from './wait-for-generation'
 
 interface Tools extends Pick<MaskTools, 'workOnPicture' | 'measure'> {
   request: typeof fetch

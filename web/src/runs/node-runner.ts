@@ -1,6 +1,6 @@
 import { withAdvice } from '../api/advice'
 import { canvasAssetUrl } from '../api/assets'
-import { type GenerationAnswer, postGeneration } from '../api/generations'
+import type { GenerationAnswer } from '../api/generations'
 import { speak } from '../api/media'
 import { indexOf } from '../model/flow/graph-index'
 import { checkWires } from '../model/flow/run-inputs'
@@ -10,10 +10,10 @@ import { resultIds, updateNode } from '../model/graph/edit'
 import {
   type BegunRun,
   beginRun,
-  type EndedRun,
   endRun,
   type FinishedRun,
   finishRun,
+  type OrderEnd,
 } from '../model/graph/runs'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
@@ -32,11 +32,12 @@ import { buildGenerationForm } from './generation-form'
 import { findSentPart, type MaskTools } from './masks'
 import { notedFrame, type OrderFrame, orderFrame } from './order-frame'
 import { buildOutpaintFrame } from './outpaint'
+import { OutcomeUnknown, type PaidOrder, startOrder } from './paid-order'
 import { workOnPicture } from './picture-work'
 import { createProgressFeed, type ProgressFeed } from './progress'
-import type { RunningWork, Waiting } from './running-work'
+import type { RunningWork } from './running-work'
 import { stitchLocalEdit } from './stitch-local-edit'
-import { OutcomeUnknown, orderEnd, waitForGeneration } from './wait-for-generation'
+import { waitForGeneration } from './wait-for-generation'
 import { waitForSpeech } from './wait-for-speech'
 
 export type RunResult = { ok: true } | { ok: false; error: string }
@@ -75,13 +76,6 @@ const inBrowser = {
   findSelected,
 }
 
-interface Run extends Waiting {
-  /** Empty until the node holds a request. */
-  requestId: Id
-  /** From then on somebody may be at work for it. */
-  isSent: boolean
-}
-
 export function createNodeRunner(options: Options): NodeRunner {
   const { session, work, catalog, request, isEditable, measures, pixels = inBrowser } = options
   const progress = createProgressFeed(request)
@@ -93,27 +87,25 @@ export function createNodeRunner(options: Options): NodeRunner {
     return node
   }
 
-  /** Gives a node its request, or takes up the one it has, and stores that before anything is sent. */
-  async function begin(
+  /** Stores the request of a node, a new one with what is `noted` of it, before anything is sent. */
+  async function store(
     nodeId: Id,
-    run: Run,
-    order: Pick<BegunRun, 'modelId' | 'modelSeries' | 'requestFrame'>,
-  ) {
-    const known = dataText(nodeNow(nodeId), 'requestId')
-    const begun = { requestId: known || newId(), now: Date.now(), ...order }
-    run.isSent = known !== ''
+    order: PaidOrder,
+    noted?: Pick<BegunRun, 'modelId' | 'modelSeries' | 'requestFrame'>,
+  ): Promise<void> {
+    const begun = { requestId: order.requestId || newId(), now: Date.now(), ...noted }
     const storing = session.edit(
       graph => beginRun(graph, nodeId, begun, resultIds(graph, begun.requestId), measures?.()),
       { record: false },
     )
-    run.requestId = dataText(nodeNow(nodeId), 'requestId')
+    order.requestId = dataText(nodeNow(nodeId), 'requestId')
     if (!(await storing)) throw new Error('节点尚未保存，已停止提交')
-    run.signal.throwIfAborted()
+    order.signal.throwIfAborted()
   }
 
   async function finish(
     nodeId: Id,
-    { requestId }: Run,
+    { requestId }: PaidOrder,
     { prompt, region }: OrderFrame,
     results: Omit<FinishedRun, 'now' | 'prompt'>,
   ): Promise<void> {
@@ -131,19 +123,17 @@ export function createNodeRunner(options: Options): NodeRunner {
     if (!isStored) throw new Error('生成结果尚未保存，请重试保存')
   }
 
-  async function generate(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
-    const { signal } = run
+  async function generate(canvasId: Id, node: DataflowNode, order: PaidOrder): Promise<void> {
+    const { signal } = order
     const tools = { request, assetUrl: (id: Id) => canvasAssetUrl(canvasId, id), ...pixels }
     const graph = graphNow()
     const { models, modelDefaults } = catalog.state.getState()
     const kind = mediaOfKind(node.kind)
     const { model } = nodeModel(node, models, kind && modelDefaults[kind])
 
-    const isOrdered = dataText(node, 'requestId') !== ''
-    let frame = isOrdered ? notedFrame(graph, node) : orderFrame(graph, node)
-    let submit: (() => Promise<GenerationAnswer>) | undefined
-    if (isOrdered) {
-      await begin(node.id, run, {})
+    let frame = order.isSent ? notedFrame(graph, node) : orderFrame(graph, node)
+    if (order.isSent) {
+      await store(node.id, order)
     } else {
       if (!model) throw new Error('请在“模型与服务”中启用该系列模型并绑定 API')
       checkNodeRunnable(graph, node, model)
@@ -152,26 +142,22 @@ export function createNodeRunner(options: Options): NodeRunner {
         const part = await findSentPart(tools, selected, nodeResolution(node, model), signal)
         frame = { ...frame, selected: { ...selected, part } }
       }
-      await begin(node.id, run, {
+      await store(node.id, order, {
         modelId: model.id,
         modelSeries: modelSeries(model),
         requestFrame: JSON.stringify(frame),
       })
-      submit = async () => {
-        const order = { requestId: run.requestId, part: frame.selected?.part }
-        const form = await buildGenerationForm(tools, graph, node, model, order, signal)
-        signal.throwIfAborted()
-        run.isSent = true
-        return postGeneration(request, form, signal)
-      }
     }
+    const sent = { requestId: order.requestId, part: frame.selected?.part }
+    // The model of an order from before may be gone.
+    const build = model && (() => buildGenerationForm(tools, graph, node, model, sent, signal))
 
     // Of a film it only tells why the waiting takes long.
-    const tell: typeof run.tell =
-      kind === 'image' ? run.tell : ({ message }) => run.tell({ phase: 'generating', message })
-    const unwatch = progress.watch(run.requestId, tell)
+    const tell: typeof order.tell =
+      kind === 'image' ? order.tell : ({ message }) => order.tell({ phase: 'generating', message })
+    const unwatch = progress.watch(order.requestId, tell)
     try {
-      const answer = await waitForGeneration(request, run.requestId, signal, submit)
+      const answer = await waitForGeneration(request, order, build)
       const { generation, error, errors = [] } = answer
       if (!generation?.id) {
         throw new OutcomeUnknown(error || errors[0] || '未收到结果，请查询已有任务')
@@ -182,81 +168,56 @@ export function createNodeRunner(options: Options): NodeRunner {
       const modelLabel = generation.modelName || model?.label || model?.id || ''
       const failure = kind === 'image' ? missingText(answer, assetIds.length) : undefined
       const generationId = generation.id
-      await finish(node.id, run, frame, { assetIds, generationId, modelLabel, failure })
+      await finish(node.id, order, frame, { assetIds, generationId, modelLabel, failure })
     } finally {
       unwatch()
     }
   }
 
-  async function speakText(canvasId: Id, node: DataflowNode, run: Run): Promise<void> {
-    const isOrdered = dataText(node, 'requestId') !== ''
+  async function speakText(canvasId: Id, node: DataflowNode, order: PaidOrder): Promise<void> {
+    const isOrdered = order.isSent
     const frame = (isOrdered ? notedFrame : orderFrame)(graphNow(), node)
     if (isOrdered) {
-      await begin(node.id, run, {})
+      await store(node.id, order)
     } else {
       const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
       if (!modelId) throw new Error('请在“模型与服务”中启用语音模型')
       checkWires(graphNow(), node)
       if (!frame.prompt) throw new Error('请填写提示词或接入文本')
-      await begin(node.id, run, { modelId, requestFrame: JSON.stringify(frame) })
+      await store(node.id, order, { modelId, requestFrame: JSON.stringify(frame) })
     }
-    run.isSent = true
-    const order = { nodeId: node.id, requestId: run.requestId, isOrdered }
-    const ask = () => speak(request, canvasId, order, run.signal)
-    const assetId = await waitForSpeech(ask, run.signal)
-    await finish(node.id, run, frame, { assetIds: [assetId], modelLabel: '' })
-  }
-
-  async function make(nodeId: Id, run: Run): Promise<void> {
-    const canvasId = await session.ensureCanvas()
-    if (!canvasId) throw new Error('请先保存画布')
-    run.signal.throwIfAborted()
-    const node = nodeNow(nodeId)
-    await (node.kind === 'ai-tts' ? speakText : generate)(canvasId, node, run)
-  }
-
-  /** Notes on a node how its run ended. */
-  function note(
-    nodeId: Id,
-    { requestId }: Run,
-    outcome: Omit<EndedRun, 'requestId' | 'now'>,
-  ): void {
-    const ended = { ...outcome, requestId, now: Date.now() }
-    session.edit(graph => endRun(graph, nodeId, ended), { record: false })
+    const asked = { nodeId: node.id, requestId: order.requestId, isOrdered }
+    const assetId = await waitForSpeech(order, () => speak(request, canvasId, asked, order.signal))
+    await finish(node.id, order, frame, { assetIds: [assetId], modelLabel: '' })
   }
 
   return {
     async run(nodeId, signal) {
       const refuse = (error: string): RunResult => ({ ok: false, error })
       if (!isEditable()) return refuse('只读预览')
-      if (!indexOf(graphNow()).nodes.has(nodeId)) return refuse('节点不存在')
+      const node = indexOf(graphNow()).nodes.get(nodeId)
+      if (!node) return refuse('节点不存在')
 
-      let run: Run
-      const onStop = () => {
-        const stopped = { status: 'queued', error: stopText(run), isOver: !run.isSent } as const
-        if (run.requestId) note(nodeId, run, stopped)
-      }
-      const running = work.start(
-        nodeId,
-        async (waiting): Promise<RunResult> => {
-          run = { ...waiting, requestId: '', isSent: false }
-          try {
-            await make(nodeId, run)
-            return { ok: true }
-          } catch (error) {
-            if (run.signal.aborted) {
-              if (run.isCurrent()) work.stop(nodeId)
-              return refuse(stopText(run))
-            }
-            run.release()
-            const end = orderEnd(error, run.isSent, '运行失败')
-            note(nodeId, run, { status: 'error', ...end })
-            return refuse(end.error)
-          }
+      const requestId = dataText(node, 'requestId')
+      const end = await startOrder(work, nodeId, {
+        requestId,
+        isSent: requestId !== '',
+        signal,
+        failure: '运行失败',
+        async carryOut(order) {
+          const canvasId = await session.ensureCanvas()
+          if (!canvasId) throw new Error('请先保存画布')
+          order.signal.throwIfAborted()
+          const present = nodeNow(nodeId)
+          await (present.kind === 'ai-tts' ? speakText : generate)(canvasId, present, order)
         },
-        { signal, onStop },
-      )
-      return running ?? refuse('节点正在运行，请等待完成')
+        noteEnd(end) {
+          const told = { ...end, error: endText(end) }
+          session.edit(graph => endRun(graph, nodeId, told), { record: false })
+        },
+      })
+      if (end === undefined) return refuse('节点正在运行，请等待完成')
+      return end ? refuse(endText(end)) : { ok: true }
     },
     progress,
   }
@@ -274,4 +235,7 @@ function missingText(
   return withAdvice(`${quantity} 张中收到 ${arrived} 张${doubt}：${reasons}`)
 }
 
-const stopText = ({ isSent }: Run) => (isSent ? '已停止等待，稍后可查询已提交的任务' : '已停止等待')
+function endText({ status, error, isOver }: OrderEnd): string {
+  if (status === 'error') return error
+  return isOver ? '已停止等待' : '已停止等待，稍后可查询已提交的任务'
+}

@@ -1,50 +1,13 @@
-import { type GenerationAnswer, recoverGeneration, stopGeneration } from '../api/generations'
-import { messageOf, RequestError } from '../api/request'
+import {
+  type GenerationAnswer,
+  postGeneration,
+  recoverGeneration,
+  stopGeneration,
+} from '../api/generations'
+import { RequestError } from '../api/request'
 import { rest } from '../api/rest'
-import type { Id } from '../model/types'
+import { noticeEnd, OutcomeUnknown, type PaidOrder, RequestOver } from './paid-order'
 import { stoppedByUser } from './running-work'
-
-/**
- * The request has ended without a result, and nobody works on it any more: a new one pays for nothing twice.
- * After every other error the old request must be asked for again.
- */
-export class RequestOver extends Error {}
-
-/**
- * The question for the request was answered, but neither with results nor with work that goes on: asking again may never
- * tell more. It may have been paid.
- */
-export class OutcomeUnknown extends Error {}
-
-/** How an order stands when the waiting for it has ended without a result. */
-export interface OrderEnd {
-  error: string
-  /** Nobody works for it: a new one pays for nothing twice. */
-  isOver: boolean
-  /** Asking again may never tell more. */
-  isUnknown: boolean
-}
-
-/** The one rule for all that is ordered. `isSent` says whether anybody may have got the order. */
-export const orderEnd = (error: unknown, isSent: boolean, fallback: string): OrderEnd => ({
-  error: messageOf(error, fallback),
-  isOver: !isSent || error instanceof RequestOver,
-  isUnknown: isSent && error instanceof OutcomeUnknown,
-})
-
-/** The answer of a call, with the refusals that `isOver` names as a `RequestOver`. */
-export async function noticeEnd<T>(
-  call: Promise<T>,
-  isOver: (refusal: RequestError) => boolean | Promise<boolean>,
-): Promise<T> {
-  try {
-    return await call
-  } catch (error) {
-    if (error instanceof RequestError && (await isOver(error)))
-      throw new RequestOver(error.message, { cause: error })
-    throw error
-  }
-}
 
 const isUnknown = ({ status }: RequestError) => status === 404
 
@@ -63,22 +26,21 @@ const goneText = ({ cause }: RequestOver): string =>
     : '作品已从历史记录中删除，重新生成会再次付费'
 
 /**
- * Waits until a generation has ended. `submit` orders it; without it the request is only asked for. An aborted
- * signal ends the waiting, not the work of the provider. When the user has stopped it, nothing more is ordered.
+ * Waits until a generation has ended. `build` gives the form of a new order; one that may have been sent is only asked for.
+ * An aborted signal ends the waiting, not the work of the provider. When the user has stopped it, nothing more is ordered.
  */
 export async function waitForGeneration(
   request: typeof fetch,
-  requestId: Id,
-  signal: AbortSignal,
-  submit?: () => Promise<GenerationAnswer>,
-  interval?: number,
+  order: PaidOrder,
+  build?: () => Promise<FormData>,
 ): Promise<GenerationAnswer> {
+  const { requestId, signal } = order
   const stop = () => {
     if (signal.reason === stoppedByUser) stopGeneration(request, requestId)
   }
   signal.addEventListener('abort', stop)
   try {
-    return await askUntilEnd(request, requestId, signal, submit, interval)
+    return await askUntilEnd(request, order, build)
   } finally {
     signal.removeEventListener('abort', stop)
   }
@@ -86,11 +48,10 @@ export async function waitForGeneration(
 
 async function askUntilEnd(
   request: typeof fetch,
-  requestId: Id,
-  signal: AbortSignal,
-  submit?: () => Promise<GenerationAnswer>,
-  interval = 3500,
+  order: PaidOrder,
+  build?: () => Promise<FormData>,
 ): Promise<GenerationAnswer> {
+  const { requestId, signal } = order
   const recover = () => recoverGeneration(request, requestId, signal)
   const ask = () =>
     noticeEnd(recover(), isUnknown).catch(error => {
@@ -110,7 +71,15 @@ async function askUntilEnd(
       throw error instanceof RequestOver ? new RequestOver(goneText(error)) : error
     })
 
-  let answer = await (submit ? noticeEnd(submit(), isRefusedForGood) : askForKnown())
+  const place = async (building: Promise<FormData>) => {
+    const form = await building
+    signal.throwIfAborted()
+    order.isSent = true
+    return postGeneration(request, form, signal)
+  }
+
+  const isNew = build !== undefined && !order.isSent
+  let answer = await (isNew ? noticeEnd(place(build()), isRefusedForGood) : askForKnown())
   let polledForDownloads = 0
   while (answer.state === 'pending' || (answer.pendingDownloadCount && !answer.deliveredCount)) {
     signal.throwIfAborted()
@@ -118,9 +87,9 @@ async function askUntilEnd(
     polledForDownloads = answer.state === 'pending' ? 0 : polledForDownloads + 1
     if (polledForDownloads === 2) {
       // The address of one that was ordered earlier may have expired, and then no question ever brings it.
-      throw submit ? new Error(undelivered) : new OutcomeUnknown(undelivered)
+      throw isNew ? new Error(undelivered) : new OutcomeUnknown(undelivered)
     }
-    await rest(interval, signal)
+    await rest(3500, signal)
     signal.throwIfAborted()
     answer = await ask()
   }

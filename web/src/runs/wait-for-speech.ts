@@ -1,13 +1,16 @@
 import { orderStateOf } from '../api/media'
 import { RequestError } from '../api/request'
 import { rest } from '../api/rest'
-import { OutcomeUnknown, RequestOver } from './wait-for-generation'
+import { OutcomeUnknown, type PaidOrder, RequestOver } from './paid-order'
 
 /**
  * Orders speech or a transcript, or asks for the one that was ordered under the same request: `ask` does both. Asks until
  * nobody works for it any more.
  */
-export async function waitForSpeech<T>(ask: () => Promise<T>, signal: AbortSignal): Promise<T> {
+export async function waitForSpeech<T>(order: PaidOrder, ask: () => Promise<T>): Promise<T> {
+  const { signal } = order
+  signal.throwIfAborted()
+  order.isSent = true
   for (;;) {
     try {
       return await ask()

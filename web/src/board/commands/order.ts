@@ -1,5 +1,4 @@
 import { type JobOrder, orderOutpaint, reportJob, reserveJob } from '../../api/canvas-jobs'
-import { postGeneration } from '../../api/generations'
 import { itemOfBoard } from '../../model/board/board'
 import {
   type BoardModel,
@@ -16,8 +15,9 @@ import { pickResolution } from '../../model/models/traits'
 import { newId } from '../../model/new-id'
 import type { Box, Id } from '../../model/types'
 import { drawPng, loadImage, onSurface } from '../../runs/draw'
+import { RequestOver } from '../../runs/paid-order'
 import { pictureFile, readFile } from '../../runs/picture-files'
-import { RequestOver, waitForGeneration } from '../../runs/wait-for-generation'
+import { waitForGeneration } from '../../runs/wait-for-generation'
 import { type BoardEditor, modelOf } from '../board-editor'
 import { savedCanvas } from './subjects'
 
@@ -181,12 +181,12 @@ async function generate(
   form: FormData,
 ): Promise<void> {
   const { requestId } = job
-  const reply = await work.start(`${requestId} order`, async ({ signal }) => {
-    const submit = () => postGeneration(request, form, signal)
+  const reply = await work.start(`${requestId} order`, async waiting => {
+    const placed = { ...waiting, requestId, isSent: false }
     try {
-      return await waitForGeneration(request, requestId, signal, submit)
+      return await waitForGeneration(request, placed, async () => form)
     } catch (error) {
-      if (signal.aborted) return undefined
+      if (waiting.signal.aborted) return undefined
       if (!(error instanceof RequestOver)) {
         notify('连接中断，正在核对原生成任务…')
         return {}

@@ -14,8 +14,7 @@ import { newId } from '../../model/new-id'
 import { dataText, withData } from '../../model/nodes/node-data'
 import type { Dataflow, Id } from '../../model/types'
 import { orderEdit, takeEdited } from '../../runs/edits/order'
-import type { Waiting } from '../../runs/running-work'
-import { orderEnd } from '../../runs/wait-for-generation'
+import { startOrder } from '../../runs/paid-order'
 import type { Editor } from '../editor'
 
 /**
@@ -74,39 +73,39 @@ export async function startLocalPreview(
     throw new Error(unkept)
   }
 
-  const order = { isSent: isResumed }
-  const onStop = () => {
-    if (!order.isSent) forget()
-    note('queued', order.isSent ? '已停止等待，点击“查询结果”继续获取原任务。' : '已取消提交')
-  }
-  const wait = async ({ signal, tell }: Waiting) => {
-    const unwatch = runner.progress.watch(task.requestId, tell)
-    try {
-      const tools = edits.tools(task.canvasId)
-      const generationId = await orderEdit(tools, task, signal, order)
-      // Marked places are put back into the picture like selected ones.
-      const [{ assetId: resultId }] = await takeEdited(
-        tools,
-        { ...task, mode: 'erase' },
-        generationId,
-        signal,
-      )
-      signal.throwIfAborted()
-      const isStored = await session.edit(
-        graph => showResult(graph, nodeId, task, resultId),
-        unrecorded,
-      )
-      if (!isStored) session.setStatus('预览尚未保存，请采用结果或查询原任务后重试')
-    } catch (error) {
-      if (signal.aborted) return
-      const end = orderEnd(error, order.isSent, '生成失败')
-      if (end.isOver) forget()
-      note('error', end.error)
-    } finally {
-      unwatch()
-    }
-  }
-  work.start(nodeId, wait, { onStop })
+  startOrder(work, nodeId, {
+    requestId: task.requestId,
+    isSent: isResumed,
+    failure: '生成失败',
+    async carryOut(order) {
+      const { signal, tell } = order
+      const unwatch = runner.progress.watch(task.requestId, tell)
+      try {
+        const tools = edits.tools(task.canvasId)
+        const generationId = await orderEdit(tools, task, order)
+        // Marked places are put back into the picture like selected ones.
+        const [{ assetId: resultId }] = await takeEdited(
+          tools,
+          { ...task, mode: 'erase' },
+          generationId,
+          signal,
+        )
+        signal.throwIfAborted()
+        const isStored = await session.edit(
+          graph => showResult(graph, nodeId, task, resultId),
+          unrecorded,
+        )
+        if (!isStored) session.setStatus('预览尚未保存，请采用结果或查询原任务后重试')
+      } finally {
+        unwatch()
+      }
+    },
+    noteEnd({ status, error, isOver }) {
+      if (isOver) forget()
+      const stopped = isOver ? '已取消提交' : '已停止等待，点击“查询结果”继续获取原任务。'
+      note(status, status === 'queued' ? stopped : error)
+    },
+  })
 }
 
 function showResult(graph: Dataflow, nodeId: Id, task: ImageEditTask, assetId: Id): Dataflow {

@@ -4,7 +4,7 @@ import { updateNode } from '../../model/graph/edit'
 import { newId } from '../../model/new-id'
 import { dataText, withData } from '../../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../../model/types'
-import { OutcomeUnknown, orderEnd } from '../../runs/wait-for-generation'
+import { startOrder } from '../../runs/paid-order'
 import { waitForSpeech } from '../../runs/wait-for-speech'
 import type { Editor } from '../editor'
 import { changeNode } from './cards'
@@ -39,14 +39,12 @@ export async function transcribeCard(
   if (!canvasId) return
   const forget = (graph: Dataflow) => keepOrder(graph, nodeId, null)
 
-  async function write(id: Id, signal: AbortSignal): Promise<void> {
-    let isSent = false
-    try {
-      const requestId = await requestFor(editor, nodeId, recording)
-      signal.throwIfAborted()
-      isSent = true
-      const ask = () => transcribe(request, id, requestId, recording, signal)
-      const transcript = await waitForSpeech(ask, signal)
+  const end = await startOrder(work, nodeId, {
+    failure: '转写失败',
+    async carryOut(order) {
+      order.requestId = await requestFor(editor, nodeId, recording)
+      const ask = () => transcribe(request, canvasId, order.requestId, recording, order.signal)
+      const transcript = await waitForSpeech(order, ask)
       if (!transcript) {
         session.edit(forget, unrecorded)
         return editor.notify('没有听到说话声，未写入文字')
@@ -55,15 +53,13 @@ export async function transcribeCard(
         withData(node, { transcriptOrder: null }, { transcript })
       const isStored = await changeNode(editor, nodeId, place, 'transcript', unrecorded)
       editor.notify(isStored ? '转写已保存，可从文字端口输出' : '转写尚未保存，请重试保存')
-    } catch (error) {
-      if (signal.aborted) return
-      const end = orderEnd(error, isSent, '转写失败')
-      if (end.isOver) session.edit(forget, unrecorded)
-      editor.notify(end.error)
-      if (error instanceof OutcomeUnknown && (await letGo(editor, nodeId, forget))) {
-        return write(id, signal)
-      }
-    }
+    },
+    noteEnd({ status, error, isOver }) {
+      if (isOver) session.edit(forget, unrecorded)
+      if (status === 'error') editor.notify(error)
+    },
+  })
+  if (end?.isUnknown && (await letGo(editor, nodeId, forget))) {
+    return transcribeCard(editor, nodeId, recording)
   }
-  await work.start(nodeId, ({ signal }) => write(canvasId, signal))
 }

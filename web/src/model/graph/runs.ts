@@ -45,25 +45,27 @@ export function beginRun(
   return reserveResultNode(marked, nodeId, ids, measures)
 }
 
-export interface EndedRun {
-  /** Empty when the node was refused before it had a request. */
+/** How an order stands when the waiting for it has ended without results. */
+export interface OrderEnd {
+  /** Empty when it was refused before it was stored. */
   requestId: Id
+  /** `queued` when the user has stopped the waiting. */
   status: 'error' | 'queued'
   error: string
-  /** Nothing is left to ask for; the next run makes a new request. */
+  /** Nobody works for it: a new one pays for nothing twice. */
   isOver: boolean
   /** Asking again may never bring an answer. */
   isUnknown?: boolean
   now: number
 }
 
-/** Notes why a run ended without results, on its node and on the card that waits for them. */
-export function endRun(graph: Dataflow, nodeId: Id, run: EndedRun): Dataflow {
-  const { requestId, isOver, isUnknown = false, now } = run
+/** Notes how a run ended without results, on its node and on the card that waits for them. */
+export function endRun(graph: Dataflow, nodeId: Id, end: OrderEnd): Dataflow {
+  const { requestId, isOver, isUnknown = false, now } = end
   const node = indexOf(graph).nodes.get(nodeId)
   // A node that took its results or has gone on to another request is none of this run's business.
   if (!node || dataText(node, 'requestId') !== requestId) return graph
-  const outcome = { status: run.status, error: cutText(run.error, errorLength) }
+  const outcome = { status: end.status, error: cutText(end.error, errorLength) }
   const waits = (item: DataflowNode) =>
     requestId !== '' &&
     item.status !== 'ready' &&

@@ -1,21 +1,13 @@
-import {
-  type GenerationAnswer,
-  type OutpaintDescriptor,
-  postGeneration,
-} from '../../api/generations'
+import type { OutpaintDescriptor } from '../../api/generations'
 import type { EditTask, ExpandTask } from '../../model/edits/tasks'
 import type { EditedPicture } from '../../model/graph/edit-results'
 import { defaultFeather } from '../../model/nodes/local-edit'
 import type { Id } from '../../model/types'
 import { copyResults } from '../collect-results'
 import { keepUnselected } from '../keep-unselected'
-import { RequestOver, waitForGeneration } from '../wait-for-generation'
+import { type PaidOrder, RequestOver } from '../paid-order'
+import { waitForGeneration } from '../wait-for-generation'
 import { type EditTools, editForm } from './forms'
-
-export interface OrderState {
-  /** Somebody may be at work for the task: it is only asked for. Set as soon as it goes out. */
-  isSent: boolean
-}
 
 const missing: Readonly<Record<EditTask['mode'], string>> = {
   annotate: '未收到局部编辑结果',
@@ -26,24 +18,9 @@ const missing: Readonly<Record<EditTask['mode'], string>> = {
 }
 
 /** Orders what a task asks for, which must be stored by now, and waits for it. Gives the generation's id. */
-export async function orderEdit(
-  tools: EditTools,
-  task: EditTask,
-  signal: AbortSignal,
-  order: OrderState,
-): Promise<Id> {
-  const submit = async (): Promise<GenerationAnswer> => {
-    const form = await editForm(tools, task, signal)
-    signal.throwIfAborted()
-    order.isSent = true
-    return postGeneration(tools.request, form, signal)
-  }
-  const answer = await waitForGeneration(
-    tools.request,
-    task.requestId,
-    signal,
-    order.isSent ? undefined : submit,
-  )
+export async function orderEdit(tools: EditTools, task: EditTask, order: PaidOrder): Promise<Id> {
+  const build = () => editForm(tools, task, order.signal)
+  const answer = await waitForGeneration(tools.request, order, build)
   const { generation, deliveredCount, errors = [], error } = answer
   // A generation that was in the history before comes without the count.
   const hasResult = deliveredCount !== 0 && generation?.status !== 'failed'

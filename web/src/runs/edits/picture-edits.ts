@@ -21,11 +21,11 @@ import type { Dataflow, Id } from '../../model/types'
 import type { CanvasSession } from '../../store/session'
 import { measurePicture } from '../draw'
 import { buildOutpaintFrame } from '../outpaint'
+import { type PaidOrder, startOrder } from '../paid-order'
 import { workOnPicture } from '../picture-work'
-import type { RunningWork, Waiting } from '../running-work'
-import { orderEnd } from '../wait-for-generation'
+import type { RunningWork } from '../running-work'
 import type { EditTools } from './forms'
-import { type OrderState, orderEdit, takeEdited } from './order'
+import { orderEdit, takeEdited } from './order'
 
 export type EditAction = 'stop' | 'query' | 'again'
 
@@ -84,11 +84,11 @@ export function createPictureEdits(options: Options): PictureEdits {
     })
   }
 
-  async function carryOut(nodeId: Id, task: EditTask, signal: AbortSignal, order: OrderState) {
+  async function carryOut(nodeId: Id, task: EditTask, order: PaidOrder): Promise<void> {
     const sources = tools(task.canvasId)
-    const generationId = await orderEdit(sources, task, signal, order)
-    const results = await takeEdited(sources, task, generationId, signal)
-    signal.throwIfAborted()
+    const generationId = await orderEdit(sources, task, order)
+    const results = await takeEdited(sources, task, generationId, order.signal)
+    order.signal.throwIfAborted()
     const isStored = await session.edit(
       graph => {
         const ids = results.map((_, i) => resultIds(graph, task.requestId, i))
@@ -121,9 +121,11 @@ export function createPictureEdits(options: Options): PictureEdits {
     const withdraw = (graph: Dataflow) =>
       isNewCard ? removeItems(graph, [nodeId]) : forgetEdit(graph, nodeId)
 
-    const order: OrderState = { isSent: isResumed }
-    const wait = async ({ signal, release }: Waiting) => {
-      try {
+    startOrder(work, nodeId, {
+      requestId: task.requestId,
+      isSent: isResumed,
+      failure: '生成失败',
+      async carryOut(order) {
         const isStored = await storing
         if (!isStored && !isResumed) {
           // Whoever ordered it is told so and tries again.
@@ -131,18 +133,14 @@ export function createPictureEdits(options: Options): PictureEdits {
           return
         }
         if (!isStored) throw new Error('画布尚未保存，请稍后查询结果')
-        signal.throwIfAborted()
-        if (awaitsEdit(now().graph, nodeId, task)) await carryOut(nodeId, task, signal, order)
-      } catch (error) {
-        if (signal.aborted) return
-        const end = orderEnd(error, order.isSent, '生成失败')
-        release()
-        note(nodeId, task, 'error', end)
-        if (isResumed) session.setStatus(end.error)
-      }
-    }
-    const onStop = () => note(nodeId, task, 'queued', { isOver: !order.isSent })
-    work.start(nodeId, wait, { onStop })
+        order.signal.throwIfAborted()
+        if (awaitsEdit(now().graph, nodeId, task)) await carryOut(nodeId, task, order)
+      },
+      noteEnd(end) {
+        note(nodeId, task, end.status, end)
+        if (isResumed && end.status === 'error') session.setStatus(end.error)
+      },
+    })
     return storing
   }
 
