@@ -1,13 +1,13 @@
 import { createStore } from 'zustand/vanilla'
-import { createCanvas, readCanvas, StaleRevisionError, saveCanvas } from '../api/canvases'
+import { createCanvas, readCanvas, StaleRevisionError } from '../api/canvases'
 import { messageOf } from '../api/request'
-import { type Board, boardOf, emptyBoard, withBoard } from '../model/board/board'
+import { emptyBoard } from '../model/board/board'
 import { convertCanvasToDataflow } from '../model/document/convert'
-import { haveSameContent } from '../model/document/same'
 import { followInputs } from '../model/graph/links'
 import { type Step, withChange } from '../model/graph/steps'
 import { reuseEqual } from '../model/reuse'
 import type { CanvasDocument, Dataflow, Id } from '../model/types'
+import { SavedCopy } from './saved-copy'
 import type { CanvasSession, CanvasSessionState } from './session'
 
 interface Options {
@@ -56,17 +56,12 @@ export function createCanvasSession({
   }))
   const { getState: get, setState: set } = state
 
-  /** The canvas as the server confirmed it last. */
-  let saved: CanvasDocument | null = null
-  /** What was sent since the last answer. The server may have stored it, although nobody heard of that. */
-  let unheard: { canvas: CanvasDocument; boardEdits: number }[] = []
+  const copy = new SavedCopy(request)
   const holder: Holder = { chain: Promise.resolve() }
   let creating: Promise<Id | null> | null = null
   /** The number of local changes, and how many of them the server holds. A save sends all so far. */
   let edits = 0
   let storedEdits = 0
-  /** What was changed on the older board since; the server may put results there at any time. */
-  let boardEdits: ((board: Board) => Board)[] = []
   let pendingWork = 0
   /** What the last step was typed in. */
   let lastTyping: symbol | undefined
@@ -87,50 +82,16 @@ export function createCanvasSession({
     return result
   }
 
-  const currentBoard = (canvas: CanvasDocument) =>
-    boardEdits.reduce((board, change) => change(board), boardOf(canvas))
-
-  /** Makes an answer the saved copy, and shows it unless the user has gone on in the meantime. */
-  function take(canvas: CanvasDocument, isNewest: boolean): void {
-    saved = canvas
-    set({ revision: canvas.revision, board: reuseEqual(get().board, currentBoard(canvas)) })
-    if (!isNewest) return
-    const { dataflow: graph = empty, background = 'dots' } = canvas.state
-    set({ title: canvas.title, graph, background })
+  /** Shows what the server holds, unless the user has gone on in the meantime. */
+  function showSaved({ revision, title, state }: CanvasDocument, isNewest: boolean): void {
+    set({ revision, board: reuseEqual(get().board, copy.board) })
+    const { dataflow: graph = empty, background = 'dots' } = state
+    if (isNewest) set({ title, graph, background })
   }
 
-  /** Goes on from the revision of another window when that only says what this one knows; else false. */
-  function takeRevision(stored: CanvasDocument): boolean {
-    const known = [...(saved ? [{ canvas: saved, boardEdits: 0 }] : []), ...unheard]
-    const same = known.find(({ canvas }) => haveSameContent(canvas, stored))
-    if (!same || stored.revision === saved?.revision) return false
-    boardEdits = boardEdits.slice(same.boardEdits)
-    unheard = []
-    saved = stored
-    return true
-  }
-
-  /** Stores the saved copy with a change, and takes the answer. */
-  async function send(
-    change: (canvas: CanvasDocument) => CanvasDocument,
-    asOf: number,
-  ): Promise<void> {
-    if (!saved) return
-    const changed = change(saved)
-    const sentEdits = boardEdits.length
-    const sent = sentEdits > 0 ? withBoard(changed, currentBoard(changed)) : changed
-    unheard.push({ canvas: sent, boardEdits: sentEdits })
-    let answer: CanvasDocument
-    try {
-      answer = await saveCanvas(request, sent)
-    } catch (error) {
-      const stored = error instanceof StaleRevisionError && error.body.canvas
-      if (stored && takeRevision(stored as CanvasDocument)) return send(change, asOf)
-      throw error
-    }
-    unheard = []
-    boardEdits = boardEdits.slice(sentEdits)
-    take({ ...answer, state: reuseEqual(sent.state, answer.state) }, edits === asOf)
+  async function store(change: (canvas: CanvasDocument) => CanvasDocument, asOf: number) {
+    const stored = await copy.store(change)
+    showSaved(stored, edits === asOf)
     storedEdits = asOf
   }
 
@@ -143,9 +104,9 @@ export function createCanvasSession({
     return inTurn(async () => {
       try {
         // After a conflict the server holds somebody else's changes; sending ours would undo them.
-        if (!saved || get().saveError?.conflict) return false
+        if (!copy.canvas || get().saveError?.conflict) return false
         const shown = { dataflow, background, view }
-        await send(canvas => ({ ...canvas, state: { ...canvas.state, ...shown } }), asOf)
+        await store(canvas => ({ ...canvas, state: { ...canvas.state, ...shown } }), asOf)
         set({ saveError: null })
         return true
       } catch (error) {
@@ -196,11 +157,12 @@ export function createCanvasSession({
     if (canvasId) return Promise.resolve(canvasId)
     creating ??= inTurn(async () => {
       try {
-        saved = await createCanvas(request)
-        holders.set(saved.id, holder)
-        set({ canvasId: saved.id, title: saved.title })
-        onCreated?.(saved.id)
-        return saved.id
+        copy.canvas = await createCanvas(request)
+        const { id, title } = copy.canvas
+        holders.set(id, holder)
+        set({ canvasId: id, title })
+        onCreated?.(id)
+        return id
       } catch (error) {
         const status = '无法创建画布'
         set({ status, saveError: { message: messageOf(error, status), conflict: false } })
@@ -216,19 +178,20 @@ export function createCanvasSession({
     clearTimeout(viewTimer)
     viewTimer = undefined
     const { view } = get()
-    const before = saved?.state.view
+    const before = copy.canvas?.state.view
     const moved = before?.x !== view.x || before.y !== view.y || before.scale !== view.scale
-    if (saved && mayEdit() && moved) save({ isView: true })
+    if (copy.canvas && mayEdit() && moved) save({ isView: true })
   }
 
   async function load(canvasId: Id): Promise<void> {
     const { canvas, editable } = await readCanvas(request, canvasId)
     const converted = convertCanvasToDataflow(canvas)
-    take(converted, true)
+    copy.canvas = converted
+    showSaved(converted, true)
     const { view, selectedId } = converted.state
     set({ canvasId, editable, view, selectedId, past: [], future: [], saveError: null })
     if (converted === canvas || !editable) return
-    await send(convertCanvasToDataflow, edits).catch(error => {
+    await store(convertCanvasToDataflow, edits).catch(error => {
       set({ status: messageOf(error, '新版节点布局暂未保存') })
     })
   }
@@ -251,7 +214,7 @@ export function createCanvasSession({
 
     editBoard(change, changeGraph = graph => graph) {
       if (!mayEdit()) return Promise.resolve(false)
-      boardEdits = [...boardEdits, change]
+      copy.changeBoard(change)
       set({ board: change(get().board) })
       return show(followInputs(changeGraph(get().graph)), {})
     },
@@ -299,9 +262,9 @@ export function createCanvasSession({
       inTurn(async () => {
         if (isTakenOver()) return
         const canvas = await call()
-        if (!canvas || canvas.id !== saved?.id || get().saveError?.conflict) return
-        const isNewest = storedEdits === edits
-        take({ ...canvas, state: reuseEqual(saved.state, canvas.state) }, isNewest)
+        if (!canvas || canvas.id !== copy.canvas?.id || get().saveError?.conflict) return
+        copy.canvas = { ...canvas, state: reuseEqual(copy.canvas.state, canvas.state) }
+        showSaved(copy.canvas, storedEdits === edits)
       }),
 
     async countUnsaved(work) {
