@@ -116,37 +116,70 @@ export interface AudioEdit {
   segments: AudioSegment[]
 }
 
+/**
+ * Files are named by their `assetId`. What a node makes, shows and gives on from them is worked out in `flow/values.ts`;
+ * whatever belongs to its kind or to an order stands in `data`.
+ */
 export interface DataflowNode extends Box {
   id: Id
   kind: NodeKind
   collapsed: boolean
   title?: string
+  /** The chosen model. Missing: the default one. */
   modelId?: string
+  /** The name by which its service knows that model, in templates of the shared library. */
   providerModelId?: string
+  /** What an AI node is asked for, the text of a text card, or what was extracted from a picture. */
   prompt?: string
-  assetId?: Id
-  sourceNodeId?: Id
-  sourceRevision?: number
+
+  /** All files of the node itself. Cards may show what arrives at their input instead (`shownAssets`). */
   assetIds?: Id[]
-  expandedAssetIds?: Id[]
-  referenceAssetIds?: Id[]
+  /** The first of them; without `assetIds` the only one. */
+  assetId?: Id
+  /** Which of those that are shown lies on top. */
   activeIndex?: number
-  frameAssetId?: Id
-  cropAssetId?: Id
-  transcript?: string
-  outputRevision?: number
-  publishedSelectionId?: Id
-  selections?: NodeSelection[]
-  imageLayerStack?: ImageLayerStack
-  imageWorkbenchPreview?: ImageWorkbenchPreview
+  /**
+   * Pictures of which one took the place of the other, the oldest first; `assetIds` holds the present one. The list of a
+   * finished edit begins with the picture that was edited, which is no version of the result.
+   */
   imageVersions?: Id[][]
+  /** Those of a stack that are enlarged pictures: taken off it, they become expand nodes again. */
+  expandedAssetIds?: Id[]
+
+  /** Pictures put on an AI node itself, besides those wired in. */
+  referenceAssetIds?: Id[]
+  /** The last frame that was taken out of a film; its port gives it. */
+  frameAssetId?: Id
+  /** A part of a picture, cut out to be edited; `localEdit…` in `data` says where it belongs. */
+  cropAssetId?: Id
+  /** What is said on a sound, or the text of a text file. */
+  transcript?: string
+  /** What is kept of its sound. The file stays whole. */
   audioEdit?: AudioEdit
-  model3d?: unknown
-  thumbnailAssetId?: Id
+  /** The masks of a mask node, and the one that its port gives. */
+  selections?: NodeSelection[]
+  publishedSelectionId?: Id
+  /** The layers that this picture was taken apart into. */
+  imageLayerStack?: ImageLayerStack
+  /** A cut-out of an older version that was never adopted. */
+  imageWorkbenchPreview?: ImageWorkbenchPreview
   messages?: ChatMessage[]
+
+  /** How the last run ended or stands; `stale` when its inputs have changed since. */
   status?: NodeStatus
+  /** Why it failed. With `ready`: in what the results differ from what was ordered. */
   error?: string
   data?: NodeData
+
+  /** Counts what the node has given on. It is only written. */
+  outputRevision?: number
+
+  // Left by older versions.
+  /** The picture that stands for a film on the canvas's cover. */
+  thumbnailAssetId?: Id
+  sourceNodeId?: Id
+  sourceRevision?: number
+  model3d?: unknown
 }
 
 export interface PortRef {
@@ -158,6 +191,7 @@ export interface DataflowLink {
   id: Id
   from: PortRef
   to: PortRef
+  /** It carries this picture, whichever lies on top of the card. */
   pinnedImageAssetId?: Id
 }
 
@@ -178,6 +212,7 @@ export interface DataflowGroup {
 
 export interface Dataflow {
   wireStyle?: WireStyle
+  /** By picture: the name of the model that made it. */
   imageModelLabels?: Record<Id, string>
   assistant?: { messages: AssistantMessage[]; modelId?: string }
   nodes: DataflowNode[]
