@@ -8,6 +8,7 @@ import { prepareHost } from './host/start'
 import { App } from './pages/App'
 import { ignoreHeldEnter } from './ui/keys'
 import { followMotionPreference } from './ui/motion'
+import { ignoreStrayClicks } from './ui/stray-clicks'
 
 async function start(root: HTMLElement): Promise<void> {
   const fail = (error: unknown) => {
@@ -19,6 +20,7 @@ async function start(root: HTMLElement): Promise<void> {
     await prepareHost()
     followMotionPreference()
     ignoreHeldEnter()
+    ignoreStrayClicks()
     // React reports a fault before it empties the root.
     const onUncaughtError = (error: unknown) => setTimeout(fail, 0, error)
     createRoot(root, { onUncaughtError }).render(<App runtime={makeRuntime()} />)

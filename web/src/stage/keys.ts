@@ -25,9 +25,12 @@ export interface HeldKeys {
   reached?: { element: Element | null; selection: ReadonlySet<string> }
 }
 
-/** The buttons of the bars over the stage, but for an open menu's and the assistant's. */
-const barButtons =
-  '.ai-editor > .bar:not(.assistant) button:not([aria-expanded="true"][aria-haspopup])'
+/**
+ * The buttons on cards, of the bars over the stage, and below a message to the assistant; but for an open menu's, and those
+ * that play: the next space stops the film, as everywhere.
+ */
+const stageButtons =
+  ':is(.card, .ai-editor > .bar:not(.assistant), .composer-tools) button:not([aria-expanded="true"][aria-haspopup], [aria-label^="播放"], [aria-label^="暂停"])'
 
 /** Fields for what is wanted at the mark in hand, or of what a cut-out keeps. */
 const pointWords = '.mark-row.is-current textarea, .order-words input'
@@ -169,16 +172,19 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
     if (event.key === ' ') holdSpace(false)
   })
   listen('blur', () => holdSpace(false))
-  // Or the next space would press the button again instead of moving the view.
-  const giveBackFocus = ({ detail }: MouseEvent) => {
-    if (detail === 0 || editor.state.getState().open?.what === 'note') return
+  // Or the next space would press the button again instead of moving the view. That may be paid.
+  const giveBackFocus = ({ detail, type }: MouseEvent) => {
+    const isByKey = type === 'click' && detail === 0
+    if (isByKey || editor.state.getState().open?.what === 'note') return
     // Menus and lists take the focus, or give it back, in the course of the click.
     setTimeout(() => {
-      const button = document.activeElement?.closest(barButtons)
+      const button = document.activeElement?.closest(stageButtons)
       if (button) viewport.stage?.focus({ preventScroll: true })
     })
   }
-  window.addEventListener('click', giveBackFocus, { capture: true, signal: ended.signal })
+  for (const click of ['click', 'auxclick'] as const) {
+    window.addEventListener(click, giveBackFocus, { capture: true, signal: ended.signal })
+  }
 
   listen('copy', event => {
     const hasText = !window.getSelection()?.isCollapsed

@@ -6,6 +6,7 @@ import './dialog.css'
 import { useModalLayer } from './modal-layer'
 import { animate, motion } from './motion'
 import { contained } from './Portal'
+import { usePressBeside } from './use-press-beside'
 import { useShown } from './use-shown'
 
 interface Props {
@@ -31,6 +32,8 @@ export function Dialog(props: Props) {
   const panel = useRef<HTMLDivElement>(null)
   const start = useRef<Keyframe>({})
   const titleId = useId()
+  /** What was typed would be lost by the click with which one comes back from another window. */
+  const isFilled = useRef(false)
   const shown = useShown(open, backdrop, async veil => {
     const [seconds, held] = [motion.dialogClose, { hold: true }]
     if (panel.current) animate(panel.current, [atRest, start.current], seconds, held)
@@ -39,6 +42,7 @@ export function Dialog(props: Props) {
 
   useLayoutEffect(() => {
     if (!open || !panel.current || !backdrop.current) return
+    isFilled.current = false
     start.current = startFrom(document.activeElement)
     const { dialogOpen, dialogEasing: easing } = motion
     animate(panel.current, [start.current, atRest], dialogOpen, { easing })
@@ -46,18 +50,11 @@ export function Dialog(props: Props) {
   }, [open])
 
   const onKeyDown = useModalLayer(panel, open, onClose)
+  const beside = usePressBeside(() => isFilled.current || onClose())
 
   if (!shown) return null
   return createPortal(
-    <div
-      ref={backdrop}
-      className="backdrop"
-      {...contained}
-      onPointerDown={event => {
-        event.stopPropagation()
-        if (event.target === event.currentTarget) onClose()
-      }}
-    >
+    <div ref={backdrop} className="backdrop" {...contained} {...beside}>
       <div
         ref={panel}
         className="dialog"
@@ -66,6 +63,9 @@ export function Dialog(props: Props) {
         aria-labelledby={titleId}
         tabIndex={-1}
         onKeyDown={onKeyDown}
+        onInput={({ target }) => {
+          if (!(target as Element).matches('[type="search"]')) isFilled.current = true
+        }}
       >
         <header>
           <div>

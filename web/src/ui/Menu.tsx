@@ -108,8 +108,9 @@ export function Menu({ entries, label, side, children }: Props) {
             title={entry.title}
             disabled={entry.disabled}
             className={classes(entry.danger && 'is-danger', entry.separated && 'is-separated')}
-            onClick={() => {
-              close(true)
+            onClick={({ detail }) => {
+              // After a click the next space would open it again.
+              close(detail === 0)
               entry.onChoose()
             }}
           >

@@ -4,6 +4,7 @@ import './dialog.css'
 import { useModalLayer } from './modal-layer'
 import { animate, motion } from './motion'
 import { contained, Portal } from './Portal'
+import { usePressBeside } from './use-press-beside'
 
 interface Props {
   onClose: () => void
@@ -19,8 +20,7 @@ interface Props {
 /** A plain panel in the middle of a darkened page. Shown as long as it is rendered. */
 export function Modal({ onClose, label, className, firm, onKey, children }: Props) {
   const panel = useRef<HTMLDivElement>(null)
-  // A press that begins in the panel and ends beside it, as when selecting text, closes nothing.
-  const pressed = useRef<EventTarget>(null)
+  const beside = usePressBeside(() => firm || onClose())
   const onKeyDown = useModalLayer(panel, true, onClose)
   useLayoutEffect(() => (panel.current && firm ? holdBack(panel.current) : undefined), [firm])
   useLayoutEffect(() => {
@@ -29,19 +29,7 @@ export function Modal({ onClose, label, className, firm, onKey, children }: Prop
   }, [])
   return (
     <Portal>
-      <div
-        className="backdrop"
-        {...contained}
-        onPointerDown={event => {
-          event.stopPropagation()
-          pressed.current = event.target
-        }}
-        onClick={event => {
-          event.stopPropagation()
-          const beside = event.target === event.currentTarget
-          if (!firm && beside && pressed.current === event.target) onClose()
-        }}
-      >
+      <div className="backdrop" {...contained} {...beside}>
         <div
           ref={panel}
           className={classes('modal', className)}

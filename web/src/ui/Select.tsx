@@ -32,6 +32,19 @@ interface Props {
   className?: string
 }
 
+/**
+ * A button that came to lie below the mouse was not pointed at, such as one that a closing list has uncovered: its own list
+ * would open on the way to what is meant next.
+ */
+function isPointedAt({ currentTarget, nativeEvent }: React.PointerEvent): boolean {
+  const { clientX, clientY, movementX, movementY } = nativeEvent
+  // It has come into the window here.
+  if (movementX === 0 && movementY === 0) return true
+  const { left, right, top, bottom } = currentTarget.getBoundingClientRect()
+  const [x, y] = [clientX - movementX, clientY - movementY]
+  return x < left || x > right || y < top || y > bottom
+}
+
 /** How the open list was asked for decides where the focus goes and what a leaving mouse does. */
 type Opened = { by: 'hover' | 'click' | 'key'; at?: number } | null
 
@@ -56,8 +69,8 @@ export function Select({
   const button = useRef<HTMLButtonElement>(null)
   const list = useRef<HTMLDivElement>(null)
   const hover = useRef(0)
-  /** A button that came to lie below a resting mouse was not pointed at: only the first movement opens. */
-  const isEntered = useRef(false)
+  /** Whether the mouse that is over it has come to it; null until it has moved there. */
+  const isMeant = useRef<boolean | null>(null)
   const typed = useRef({ text: '', at: 0 })
   const listId = useId()
   const ownId = useId()
@@ -76,6 +89,7 @@ export function Select({
 
   const close = (refocus = false) => {
     window.clearTimeout(hover.current)
+    isMeant.current = false
     setOpened(null)
     if (refocus) button.current?.focus()
   }
@@ -187,11 +201,12 @@ export function Select({
         className={classes('select', `is-${look}`, className)}
         onClick={() => (opened && opened.by !== 'hover' ? close() : setOpened({ by: 'click' }))}
         onPointerEnter={() => {
-          isEntered.current = true
+          isMeant.current = null
         }}
         onPointerMove={event => {
-          if (isEntered.current) hovered(true, event.pointerType)
-          isEntered.current = false
+          isMeant.current ??= isPointedAt(event)
+          // Each movement puts it off: a mouse on its way to what the list would cover opens nothing.
+          if (isMeant.current) hovered(true, event.pointerType)
         }}
         onPointerLeave={event => hovered(false, event.pointerType)}
       >

@@ -86,7 +86,8 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
           onKeyDown={event => {
             if (!isSendKey(event)) return
             event.preventDefault()
-            send()
+            // Held, it would order the text that comes by wire again as soon as its answer is there.
+            if (!event.repeat) send()
           }}
         />
         <Button
