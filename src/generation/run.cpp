@@ -7,10 +7,10 @@
 #include "generation/edit_inputs.h"
 #include "generation/references.h"
 #include "http/orders.h"
-#include "models/prices.h"
 #include "providers/answers.h"
 #include "providers/call.h"
 #include "providers/fit_pictures.h"
+#include "providers/offers.h"
 #include "providers/protocols.h"
 #include "providers/refusal.h"
 #include "providers/relay_form.h"
@@ -51,8 +51,7 @@ Json build_journal(const GenerationOrder& order)
         {"quantity", order.quantity},
         {"unitPrice", 0},
         {"skipQuota", true},
-        {"unitPriceYuan",
-            lookup_image_price(model, get_json_member(model, "routeImagePricesYuan"), resolution)},
+        {"unitPriceYuan", find_picture_price(order.route, resolution)},
         {"projectId", text_or_null(order.texts, "projectId")},
         {"reusedFromGenerationId", text_or_null(order.texts, "reusedFromGenerationId")},
         {"nativeProvider", build_route_snapshot(order.route, order.model_id)},

@@ -2,21 +2,21 @@
 
 #include "base/error.h"
 #include "models/entries.h"
+#include "models/prices.h"
 #include "providers/families.h"
 #include "providers/video.h"
 
 namespace {
 
-void fit_resolutions(Json& entry, const ModelFamily& family)
+void fit_resolutions(Json& entry, const UpstreamRoute& route, const ModelFamily& family)
 {
     Json made = Json::array(), prices = Json::object();
     for (const Json& member : entry["resolutions"]) {
-        const std::string listed = get_trimmed_str(member);
-        const std::string resolution(family.nearest_resolution(listed));
-        if (!is_json_value_in_list(resolution, made)) made.push_back(resolution);
-        const Json& price = get_json_member(entry["imagePricesYuan"], listed);
-        if (!price.is_null() && (listed == resolution || !prices.contains(resolution)))
-            prices[resolution] = price;
+        const std::string resolution(family.nearest_resolution(get_trimmed_str(member)));
+        if (is_json_value_in_list(resolution, made)) continue;
+        made.push_back(resolution);
+        Json price = find_picture_price(route, resolution);
+        if (!price.is_null()) prices[resolution] = std::move(price);
     }
     if (!made.empty()) entry["defaultResolution"] = made[0];
     entry["resolutions"] = std::move(made);
@@ -39,12 +39,26 @@ void fit_picture_offer(Json& entry, const UpstreamRoute& route)
 {
     const ModelFamily& family = find_model_family(route);
     if (family.protocols.empty()) return;
-    fit_resolutions(entry, family);
+    fit_resolutions(entry, route, family);
     Json shapes = list_shapes(family);
     if (!shapes.is_null()) entry["shapes"] = std::move(shapes);
     entry["pictures"] = {{"least", family.least_pictures}, {"most", family.most_pictures}};
 }
 
+}
+
+Json find_picture_price(const UpstreamRoute& route, std::string_view resolution)
+{
+    const Json& prices = get_json_member(route.extra, "routeImagePricesYuan");
+    Json price = lookup_image_price(route.extra, prices, resolution);
+    const ModelFamily& family = find_model_family(route);
+    for (const Json& member : get_json_array(route.extra, "resolutions")) {
+        if (!price.is_null()) break;
+        const std::string listed = get_trimmed_str(member);
+        if (family.nearest_resolution(listed) == resolution)
+            price = lookup_image_price(route.extra, prices, listed);
+    }
+    return price;
 }
 
 void fit_offer(Json& entry, const EffectiveSettings& settings)

@@ -2,6 +2,7 @@
 
 #include "base/json.h"
 #include "models/effective.h"
+#include "providers/route.h"
 
 /// Brings the entry of a model (models/entries.h) to what arrives when it is ordered, so that nobody is
 /// offered anything else:
@@ -9,6 +10,9 @@
 ///   "shapes"       those that it makes, ["3:2", …]; empty where none can be chosen, missing where any may be
 ///   "pictures"     {"least", "most"}: how many an order takes; missing where nobody knows
 void fit_offer(Json& entry, const EffectiveSettings& settings);
+
+/// What one picture costs in yuan, as cards show it and the journal keeps it; null when nobody said.
+Json find_picture_price(const UpstreamRoute& route, std::string_view resolution);
 
 /// The entries of all models that can be offered, with what each of them makes (list_effective_models).
 Json list_offered_models(const EffectiveSettings& settings);

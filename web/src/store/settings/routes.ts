@@ -19,10 +19,14 @@ export const connectionName = (view: SettingsView, id: string): string | undefin
 export const routesChange = (model: ServiceModel, routes: ModelRoute[]): object =>
   routes.length === 0 && model.enabled ? { routes, enabled: false } : { routes }
 
-export const toggledRoute = (routes: ModelRoute[], connectionId: string): ModelRoute[] =>
+export const toggledRoute = (
+  routes: ModelRoute[],
+  connectionId: string,
+  added: ModelRoute = { connectionId },
+): ModelRoute[] =>
   routes.some(route => route.connectionId === connectionId)
     ? routes.filter(route => route.connectionId !== connectionId)
-    : [...routes, { connectionId }]
+    : [...routes, added]
 
 /** The routes with one field of one route set, or taken away by an empty text. */
 export const withRouteField = (

@@ -82,6 +82,9 @@ export function RouteSelect(props: Props) {
   )
 }
 
+/** Those that were taken away, by model and connection. Ticked again, they still know their prices and names. */
+const droppedRoutes = new Map<string, ModelRoute>()
+
 function Routes({ model, view, error, isSaving, onChange }: Props) {
   /** What was just asked for, until the server has answered. */
   const [pending, setPending] = useState<ModelRoute[] | null>(null)
@@ -125,7 +128,13 @@ function Routes({ model, view, error, isSaving, onChange }: Props) {
                 <button type="button" aria-label={`移动 ${name}`} {...sortable.handle(id)}>
                   <Icon of={GripVertical} />
                 </button>
-                <Checkbox checked onChange={() => change(toggledRoute(routes, id))}>
+                <Checkbox
+                  checked
+                  onChange={() => {
+                    droppedRoutes.set(`${model.id} ${id}`, route)
+                    change(toggledRoute(routes, id))
+                  }}
+                >
                   <span className="clip">{name}</span>
                 </Checkbox>
                 <small className="num">{index === 0 ? '主用' : `备 ${index}`}</small>
@@ -147,7 +156,15 @@ function Routes({ model, view, error, isSaving, onChange }: Props) {
             <Checkbox
               checked={false}
               disabled={refusal !== '' || routes.length >= maxRoutes}
-              onChange={() => change(toggledRoute(routes, connection.id))}
+              onChange={() =>
+                change(
+                  toggledRoute(
+                    routes,
+                    connection.id,
+                    droppedRoutes.get(`${model.id} ${connection.id}`),
+                  ),
+                )
+              }
             >
               <span className="clip">{connection.name}</span>
             </Checkbox>
