@@ -1,6 +1,8 @@
 #include "results/download.h"
 
 #include <algorithm>
+#include <fstream>
+#include <iterator>
 #include <optional>
 
 #include "base/error.h"
@@ -10,6 +12,7 @@
 #include "providers/fetch.h"
 #include "providers/outputs.h"
 #include "records/journals.h"
+#include "records/reclaim_file.h"
 #include "records/work_files.h"
 #include "results/progress.h"
 #include "store/data_folder.h"
@@ -153,6 +156,37 @@ void store_film(const AppState& state, const Fetcher& fetcher, Json& output, con
     if (const auto next = store(reference, true)) store(*next, false);
 }
 
+bool are_equal_files(const std::filesystem::path& one, const std::filesystem::path& other)
+{
+    std::error_code failure;
+    const auto size = std::filesystem::file_size(one, failure);
+    if (failure || size != std::filesystem::file_size(other, failure) || failure) return false;
+    std::ifstream first(one, std::ios::binary), second(other, std::ios::binary);
+    using Bytes = std::istreambuf_iterator<char>;
+    return first && second && std::equal(Bytes(first), Bytes(), Bytes(second));
+}
+
+/// Some services name a file twice, to look at and to download. It was made and paid once.
+void leave_out_copy(AppState& state, Json& journal, std::size_t at)
+{
+    Json& outputs = journal["outputs"];
+    const std::string path = get_json_str(outputs[at], "provisionalPath");
+    const std::uint64_t quantity = quantity_of(journal);
+    const auto submission_of = [&](const Json& output) {
+        return as_unsigned(get_json_member(output, "index")).value_or(0) % quantity;
+    };
+    for (std::size_t i = 0; i < at && !path.empty(); ++i) {
+        const std::string& other = get_json_str(outputs[i], "provisionalPath");
+        if (other.empty() || submission_of(outputs[i]) != submission_of(outputs[at])) continue;
+        if (!are_equal_files(data_path(state, path), data_path(state, other))) continue;
+        outputs[at].erase("provisionalPath");
+        outputs[at].update({{"isCover", true}, {"pendingImageUrl", nullptr}});
+        save_generation_journal(state, journal);
+        remove_data_file(state, path);
+        return;
+    }
+}
+
 /// Returns why the result is no picture; empty when nothing is wrong with it.
 std::string fetch_result(AppState& state, Json& journal, Json& output, const Fetcher& fetcher)
 {
@@ -205,6 +239,7 @@ std::map<std::uint64_t, std::string> fetch_results(AppState& state, Json& journa
         if (!is_output_undelivered(outputs[i])) continue;
         if (!fetcher) fetcher.emplace(state, journal);
         std::string reason = fetch_result(state, journal, outputs[i], *fetcher);
+        leave_out_copy(state, journal, i);
         if (!reason.empty())
             unusable.emplace(
                 as_unsigned(get_json_member(outputs[i], "index")).value_or(i), std::move(reason));

@@ -99,6 +99,8 @@ TEST(Outputs, AreFoundAmongWords)
             {"https://a.b/1.mp4", "https://a.b/2.mp4", "https://a.b/3.mp4"}},
         {"看“https://a.b/图/1.mp4”, then https://a.b/2.mp4.", {"https://a.b/图/1.mp4", "https://a.b/2.mp4"}},
         {"https://a.b/play?film=https://c.d/1.mp4", {"https://a.b/play?film=https://c.d/1.mp4"}},
+        {"[在线观看](https://a.b/1.mp4) | [⏬ 下载视频](https://a.b/download/1.mp4)", {"https://a.b/1.mp4"}},
+        {"完成 [下载视频](https://a.b/download/1.mp4)", {"https://a.b/download/1.mp4"}},
         {"生成失败，请看 https://a.b/help", {}},
     };
     for (const auto& [words, refs] : cases) {

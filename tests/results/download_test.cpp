@@ -50,7 +50,8 @@ TEST_F(Downloads, ComeToLieBesideTheJournal)
     support::AiServices services;
     services.answer({{"path", "/a.png"}, {"base64", base64_encode(picture)}});
     download(services.origin() + "/a.png");
-    const std::string data_url = "data:image/png;base64," + base64_encode(picture);
+    const std::string other = picture + "x"; // the same one would count once
+    const std::string data_url = "data:image/png;base64," + base64_encode(other);
     download(data_url, 3);
 
     const std::string stem = "image-generation-journals/" + key + ".output-";
@@ -60,7 +61,7 @@ TEST_F(Downloads, ComeToLieBesideTheJournal)
             {{"index", 3u}, {"latencyMs", 0}, {"pendingImageUrl", data_url},
                 {"provisionalPath", stem + "3.bin"}}}));
     EXPECT_EQ(file_text(state.data_root / (stem + "0.bin")), picture);
-    EXPECT_EQ(file_text(state.data_root / (stem + "3.bin")), picture);
+    EXPECT_EQ(file_text(state.data_root / (stem + "3.bin")), other);
     EXPECT_FALSE(find_download_progress(state, key));
 
     download("https://elsewhere.test/", 0); // it is there already
