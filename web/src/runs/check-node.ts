@@ -12,13 +12,10 @@ import {
   maxInputImages,
 } from '../model/models/capabilities'
 import type { ModelEntry } from '../model/models/catalog'
+import { takesVideoModes } from '../model/models/traits'
 import { isImageKind } from '../model/nodes/kinds'
 import { dataText } from '../model/nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
-
-/** Speaks of frames or of references, where other video models only know frames. */
-export const takesVideoModes = (model: ModelEntry): boolean =>
-  model.providerProtocol === 'minimax-v2-video-generation'
 
 export const videoModeOf = (node: DataflowNode): string =>
   dataText(node, 'videoInputMode') || 'frames'

@@ -4,7 +4,7 @@ import { runPrompt } from '../flow/run-inputs'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
-import { nodeResolution } from '../models/traits'
+import { nodeQuality, nodeResolution } from '../models/traits'
 import { defaultTitle, isImageKind } from '../nodes/kinds'
 import { dataText } from '../nodes/node-data'
 import { formatYuan, perLayer } from '../price'
@@ -118,7 +118,8 @@ function quoteRun(
   const { model } = nodeModel(node, models, modelDefaults[media])
   const resolution = model ? nodeResolution(node, model) : ''
   const name = model?.label ?? (media === 'image' ? '图像生成' : '视频生成')
-  const parts = [name, resolution, media === 'image' && countLabel(graph, node)]
+  const detail = media === 'image' ? countLabel(graph, node) : model && nodeQuality(node, model)
+  const parts = [name, resolution, detail]
   const label = parts.filter(Boolean).join(' · ')
   const price = media === 'image' ? model?.imagePricesYuan?.[resolution] : undefined
   if (price == null) return { label, cost: null }

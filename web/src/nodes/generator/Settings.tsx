@@ -5,7 +5,7 @@ import { revealNode } from '../../canvas/view-commands'
 import { orderedCount } from '../../model/flow/ordered-count'
 import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
-import { nodeAspect, nodeResolution } from '../../model/models/traits'
+import { nodeAspect, nodeQuality, nodeResolution } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
 import type { DataflowNode } from '../../model/types'
 import { useGraph } from '../../store/use-session'
@@ -27,7 +27,7 @@ function summary(node: DataflowNode, quantity: number, model?: ModelEntry): stri
         nodeResolution(node, model),
         quantity > 1 && `${quantity} 张`,
       ]
-    : [nodeResolution(node, model)]
+    : [nodeResolution(node, model), nodeQuality(node, model)]
   return parts.filter(Boolean).join(' · ')
 }
 

@@ -66,7 +66,7 @@ export function StatisticsPage({ runtime: { request } }: { runtime: CanvasRuntim
 
 function explain(view: Place['view'], inPoints: boolean): string {
   if (view === 'images') {
-    return '费用按各 API 线路填写的单价和成功保存的图片估算；未设置价格的模型不计入。'
+    return '费用按生成时填写的单价和收到的图片估算；当时未设置价格的调用、视频和语音不计入。'
   }
   if (view === 'tokens') return '仅统计本机 API 返回的对话 Token 用量，不涉及费用。'
   return inPoints ? '仅统计澄岚官方托管的积分。' : '仅统计澄岚官方托管账户的收支。'

@@ -97,6 +97,7 @@ export function PriceRows({ rows, edits, selected, startAt, onEdit, onSelect }: 
               ))}
               <Button
                 title="把 1K 的价格填入 2K 和 4K"
+                disabled={!prices['1K'].trim()}
                 onClick={() =>
                   onEdit(row, { '1K': prices['1K'], '2K': prices['1K'], '4K': prices['1K'] })
                 }
