@@ -232,13 +232,13 @@ async function receive(
     throw new Error('思考期间节点内容或连线有变化，请重新发送要求')
   }
   const { reply, tried } = tryOut(assistant, turn, answered, modelDefaults, task)
-  const steps = planSteps(reply, tried)
+  const { models } = assistant.editor.catalog.state.getState()
+  const steps = planSteps(reply, tried, { models, modelDefaults })
   const plan = steps.length > 0 ? { title: planTitle(reply), steps } : undefined
   const message = answer(reply.reply, { plan })
   await say(assistant, message)
   task.retry = undefined
   if (!plan) return
-  const { models } = assistant.editor.catalog.state.getState()
   const approval: Approval = {
     messageId: message.id,
     turn,

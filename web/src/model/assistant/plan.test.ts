@@ -34,7 +34,7 @@ const free = {
   models: [{ id: 'gpt-image-2' }, { id: 'gpt' }, { id: 'h3', mediaKind: 'video' as const }],
   modelDefaults: { image: 'gpt-image-2' },
 }
-const stepsOf = (answer: string | object) => planSteps(parse(answer), apply(answer, free))
+const stepsOf = (answer: string | object) => planSteps(parse(answer), apply(answer, free), free)
 
 test.each<[string, string | object, string[]]>([
   [
@@ -93,7 +93,7 @@ test('a wire that makes room for new words is told', () => {
   const answer = {
     nodes: [{ id: madeId, kind: 'ai-image-openai', prompt: '夜景', modelId: 'gpt-image-2' }],
   }
-  const [{ label }] = planSteps(parse(answer), apply(answer, free, before))
+  const [{ label }] = planSteps(parse(answer), apply(answer, free, before), free)
   expect(label).toBe('设置 1 个节点，移除 1 条连线')
 })
 

@@ -4,9 +4,8 @@ import { runPrompt } from '../flow/run-inputs'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
-import { nodeQuality, nodeResolution } from '../models/traits'
+import { nodeAspect, nodeQuality, nodeResolution } from '../models/traits'
 import { defaultTitle, isImageKind } from '../nodes/kinds'
-import { dataText } from '../nodes/node-data'
 import { formatYuan, perLayer } from '../price'
 import { cutText } from '../text'
 import type { AssistantPlan, Dataflow, DataflowNode } from '../types'
@@ -51,16 +50,28 @@ const plannedRuns = ({ graph, run }: Tried): DataflowNode[] =>
 const countLabel = (graph: Dataflow, node: DataflowNode): string =>
   imageOptionsOf(node).operation ? '拆分图层' : `${orderedCount(graph, node)} 张`
 
+/** The model that a card orders from. */
+function modelOf(node: DataflowNode, { models, modelDefaults }: OfferedModels) {
+  const media = mediaOfKind(node.kind)
+  return media && nodeModel(node, models, modelDefaults[media]).model
+}
+
 /** One line for what is made, and below it the request. */
-function runLabel(graph: Dataflow, node: DataflowNode, number: number): string {
+function runLabel(
+  graph: Dataflow,
+  node: DataflowNode,
+  number: number,
+  offered: OfferedModels,
+): string {
   const title = node.title === defaultTitle(node.kind) ? '' : (node.title ?? '').trim()
   const prompt = runPrompt(graph, node)
-  const aspect = dataText(node, 'aspectRatio')
+  const model = modelOf(node, offered)
+  const aspect = model && nodeAspect(node, model)
   const parts = [
     cutText(title, 36) || `任务 ${number}`,
     isImageKind(node.kind) && countLabel(graph, node),
     aspect !== 'auto' && aspect,
-    dataText(node, 'resolution'),
+    model && nodeResolution(node, model),
   ]
   const request = cutText(prompt, 72) === prompt ? prompt : `${cutText(prompt, 71)}…`
   const lines = [parts.filter(Boolean).join(' · '), prompt === title ? '' : request]
@@ -72,14 +83,20 @@ export const runStepId = (index: number): string => `run-${index + 1}`
 export const isRunStep = (id: string): boolean => id.startsWith('run-')
 
 /** What a reply does on the canvas, step by step; empty when it only talks. */
-export function planSteps(reply: WorkflowReply, tried: AppliedWorkflow): PlanStep[] {
+export function planSteps(
+  reply: WorkflowReply,
+  tried: AppliedWorkflow,
+  offered: OfferedModels,
+): PlanStep[] {
   const { crops, comparisons } = reply
   const prepared = preparations(reply, tried)
   const step = (id: string, label: string): PlanStep => ({ id, label, status: 'waiting' })
   return [
     ...(crops.length > 0 ? [step('crop', `裁切 ${crops.length} 份素材`)] : []),
     ...(prepared.length > 0 ? [step('prepare', prepared.join('，'))] : []),
-    ...plannedRuns(tried).map((node, n) => step(runStepId(n), runLabel(tried.graph, node, n + 1))),
+    ...plannedRuns(tried).map((node, n) =>
+      step(runStepId(n), runLabel(tried.graph, node, n + 1, offered)),
+    ),
     ...(comparisons.length > 0 ? [step('compare', '打开图像对比')] : []),
   ]
 }
@@ -111,11 +128,11 @@ export interface CostQuote {
 function quoteRun(
   graph: Dataflow,
   node: DataflowNode,
-  { models, modelDefaults }: OfferedModels,
+  offered: OfferedModels,
 ): CostQuote['runs'][number] {
   const media = mediaOfKind(node.kind)
   if (!media) return { label: '语音合成', cost: null }
-  const { model } = nodeModel(node, models, modelDefaults[media])
+  const model = modelOf(node, offered)
   const resolution = model ? nodeResolution(node, model) : ''
   const name = model?.label ?? (media === 'image' ? '图像生成' : '视频生成')
   const detail = media === 'image' ? countLabel(graph, node) : model && nodeQuality(node, model)
