@@ -55,14 +55,14 @@ export function keepLayers(
   })
 }
 
-/** Puts what was made of a node's picture on a card beside it. What it was made of is done with. */
+/** Puts what was made of a node's picture on a card beside it. With that a cut-out that was only shown is done with. */
 export async function adoptImage(
   editor: Editor,
   nodeId: Id,
   assetId: Id,
   { width, height }: Size,
   title: string,
-  used: 'imageLayerStack' | 'imageWorkbenchPreview',
+  used?: 'imageWorkbenchPreview',
 ): Promise<boolean> {
   const ids = { nodeId: newId(), linkId: newId() }
   const measures = editor.measures.state.getState()
@@ -76,7 +76,7 @@ export async function adoptImage(
     const sized = updateNode(added, ids.nodeId, node =>
       withData(node, { sourceWidth: width, sourceHeight: height }),
     )
-    return updateNode(sized, nodeId, node => ({ ...node, [used]: undefined }))
+    return used ? updateNode(sized, nodeId, node => ({ ...node, [used]: undefined })) : sized
   })
   if (isStored) revealNode(editor, ids.nodeId)
   return isStored
@@ -95,9 +95,7 @@ export async function spreadLayers(
     const size = { width, height }
     const measures = editor.measures.state.getState()
     const spread = applyLayerStack(graph, nodeId, layers, nodeIds, groupId, size, measures)
-    return updateNode(spread, nodeId, node =>
-      withData(node, { layerGroupId: groupId }, { imageLayerStack: undefined }),
-    )
+    return updateNode(spread, nodeId, node => withData(node, { layerGroupId: groupId }))
   })
   if (isStored) focusNodes(editor, nodeIds)
   return isStored

@@ -104,7 +104,7 @@ export function LayerBench({ node, assetId, picture, mode: wanted }: BenchProps)
     )
     const merged = await workOnPicture('flatten', [await Promise.all(layers), size])
     const { assetId: id } = await uploadFile(editor, pngFile(merged, 'layer-stack.png'))
-    return adoptImage(editor, node.id, id, size, '拆层合并', 'imageLayerStack')
+    return adoptImage(editor, node.id, id, size, '拆层合并')
   }
   const locate = () => {
     editor.close(node.id)

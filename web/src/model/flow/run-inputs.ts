@@ -112,6 +112,7 @@ export function imageRunInputs(graph: Dataflow, nodeId: Id): ImageRunInputs {
 
   const masking = inputValues(graph, nodeId, 'mask')[0]
   const mask = masking?.assetIds[0]
+  if (masking && !from) throw new Error('使用蒙版时，请把原图接到“原图”端口')
   if (masking && (!source || !mask || masking.sourceAssetId !== source)) {
     throw new Error('蒙版还没有画好，或原图已更换，请打开蒙版编辑')
   }

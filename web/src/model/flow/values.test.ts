@@ -228,7 +228,7 @@ describe('inputs of an image run', () => {
     ]
     expect(run({}, masked)).toMatchObject({ source: 'a', mask: 'm' })
     expect(() => run({}, masked, images('b'))).toThrow('蒙版还没有画好')
-    expect(() => run({}, masked.slice(1))).toThrow('蒙版还没有画好')
+    expect(() => run({}, masked.slice(1))).toThrow('把原图接到“原图”端口')
   })
 })
 

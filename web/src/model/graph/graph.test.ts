@@ -11,7 +11,7 @@ import { addNote } from './notes'
 import { removeItems } from './remove'
 import { deliverResults, labelImages, reserveResultNode } from './results'
 import { splitImage, stackImages } from './stacks'
-import { replaceVersion } from './versions'
+import { ownVersions, replaceVersion, versionBeside } from './versions'
 
 const ids = { nodeId: 'new', linkId: 'new-link' }
 const images = (list: string, fields: object = {}) => ({ assetIds: list.split(''), ...fields })
@@ -262,6 +262,20 @@ describe('stacks', () => {
     const full = { ...card, imageVersions: [['b', ...hundred('v', 99)]] }
     expect(() => replaceVersion(full, ['b'], 0, 'new')).toThrow('这张图像已达到 100 个版本')
     expect(replaceVersion(full, ['b'], 0, 'v3').assetIds).toEqual(['v3'])
+  })
+
+  test('versions lead back to the result of an edit, and not to what that was made of', () => {
+    const data = { editOriginalId: 'photo' }
+    const cropped = node(
+      'n',
+      'image-display',
+      images('c', { data, imageVersions: [['photo', 'result', 'c']] }),
+    )
+    expect(versionBeside(cropped, 'c', -1)).toBe('result')
+    expect(ownVersions(cropped), 'in a stack').toEqual([['result', 'c']])
+    const whole = replaceVersion(cropped, ['c'], 0, 'result')
+    expect(versionBeside(whole, 'result', -1)).toBeUndefined()
+    expect(versionBeside(whole, 'result', 1)).toBe('c')
   })
 })
 

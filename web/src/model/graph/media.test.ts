@@ -30,6 +30,25 @@ test('a new version takes the place of its picture, also on a card that showed w
   expect(replaceImage(cropped, 'b', 'y', 'q', size)).toBe(cropped)
 })
 
+test('wires that carry one picture of a stack follow its new version, but for an expansion of the old one', () => {
+  const graph = graphOf(
+    [
+      node('stack', 'image-display', { assetIds: ['x', 'y'] }),
+      node('ai', 'ai-image-openai'),
+      node('wide', 'image-expand'),
+    ],
+    [
+      ['stack.output', 'ai.source'],
+      ['stack.output', 'wide.source'],
+      ['stack.output', 'ai.reference'],
+    ],
+  )
+  const pins = ['x', 'x', 'y']
+  const links = graph.links.map((link, i) => ({ ...link, pinnedImageAssetId: pins[i] }))
+  const cropped = replaceImage({ ...graph, links }, 'stack', 'x', 'z', size)
+  expect(cropped.links.map(link => link.pinnedImageAssetId)).toEqual(['z', 'x', 'y'])
+})
+
 test('an edited sound is stored in its node or in a copy, which is made once', () => {
   const edit = newAudioEdit('s', 3)
   const graph = graphOf([

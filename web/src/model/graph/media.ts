@@ -4,7 +4,7 @@ import type { Size } from '../geometry/box'
 import { CanvasLimits, clampPlace } from '../limits'
 import { withData } from '../nodes/node-data'
 import { cutText } from '../text'
-import type { AudioEdit, Dataflow, DataflowNode, Id } from '../types'
+import type { AudioEdit, Dataflow, DataflowLink, DataflowNode, Id } from '../types'
 import { hasRoomFor, markStale, updateNode } from './edit'
 import { replaceVersion } from './versions'
 
@@ -14,15 +14,25 @@ export function replaceImage(
   nodeId: Id,
   oldAsset: Id,
   newAsset: Id,
-  { width, height }: Size,
+  size?: Size,
 ): Dataflow {
   const changed = updateNode(graph, nodeId, node => {
     const shown = shownAssets(graph, node)
     const replaced = replaceVersion(node, shown, shown.indexOf(oldAsset), newAsset)
-    if (replaced === node) return node
-    return withData(replaced, { sourceWidth: width, sourceHeight: height })
+    if (replaced === node || !size) return replaced
+    return withData(replaced, { sourceWidth: size.width, sourceHeight: size.height })
   })
-  return changed === graph ? graph : markStale(changed, nodeId)
+  if (changed === graph) return graph
+  const { nodes } = indexOf(changed)
+  // An enlarged picture stays the one of what it was made of.
+  const follows = ({ from, to, pinnedImageAssetId }: DataflowLink) =>
+    from.nodeId === nodeId &&
+    pinnedImageAssetId === oldAsset &&
+    nodes.get(to.nodeId)?.kind !== 'image-expand'
+  const links = changed.links.map(link =>
+    follows(link) ? { ...link, pinnedImageAssetId: newAsset } : link,
+  )
+  return markStale({ ...changed, links }, nodeId)
 }
 
 const copyGap = 40

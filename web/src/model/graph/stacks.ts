@@ -6,7 +6,7 @@ import { hasPicture, newNode } from '../nodes/kinds'
 import { withData } from '../nodes/node-data'
 import type { Box, Dataflow, DataflowLink, DataflowNode, Id, Point } from '../types'
 import { hasRoomFor, markStale, repairGroups } from './edit'
-import { versionsAmong, versionsOf } from './versions'
+import { ownVersions, versionsAmong } from './versions'
 
 const isImageCard = (node: DataflowNode) => hasPicture(node.kind)
 
@@ -92,10 +92,7 @@ export function stackImages(graph: Dataflow, fromId: Id, ontoId: Id): Dataflow {
     .map(onto => {
       if (onto.id !== ontoId) return onto
       const expanded = unique([...expandedOn(onto), ...expandedOn(from)])
-      const versions = versionsAmong(
-        [...(onto.imageVersions ?? []), ...(from.imageVersions ?? [])],
-        union,
-      )
+      const versions = versionsAmong([...ownVersions(onto), ...ownVersions(from)], union)
       return withData(
         onto,
         { followInput: false, sourceWidth: null, sourceHeight: null },
@@ -145,7 +142,7 @@ export function splitImage(
 
   const isExpanded = expandedOn(node).includes(assetId)
   const at = position ?? { x: node.x, y: node.y - 210 }
-  const versions = versionsOf(node, assetId)
+  const versions = ownVersions(node).find(group => group.includes(assetId))
   const taken = withData(
     newNode(isExpanded ? 'image-expand' : node.kind, newNodeId, clampPlace(at)),
     { followInput: false },
@@ -154,7 +151,7 @@ export function splitImage(
       assetId,
       assetIds: [assetId],
       activeIndex: 0,
-      imageVersions: versions.length > 1 ? [versions] : undefined,
+      imageVersions: versions && [versions],
       status: 'ready',
     },
   )

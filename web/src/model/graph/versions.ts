@@ -1,11 +1,35 @@
 import { CanvasLimits } from '../limits'
-import { withData } from '../nodes/node-data'
+import { dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../types'
+
+/** The image that a card's edit began with. */
+export const editedFrom = (node: DataflowNode): Id =>
+  dataText(node, 'editOriginalId') || dataText(node, 'expandedFromAssetId')
 
 /** All versions of an image, itself included. */
 export function versionsOf(node: DataflowNode, assetId: Id): Id[] {
   return node.imageVersions?.find(group => group.includes(assetId)) ?? [assetId]
 }
+
+/**
+ * The version before an image, or the one after it. What an edit was made of has a card of its own, and no picture comes
+ * twice on one.
+ */
+export function versionBeside(node: DataflowNode, assetId: Id, step: -1 | 1): Id | undefined {
+  const versions = versionsOf(node, assetId)
+  const found = versions[versions.indexOf(assetId) + step]
+  const isElsewhere = found === editedFrom(node) || node.assetIds?.includes(found)
+  return isElsewhere ? undefined : found
+}
+
+/**
+ * The version groups without what an edit was made of, for cards that no longer tell which image that was: it must not take
+ * the place of the paid result.
+ */
+export const ownVersions = (node: DataflowNode): Id[][] =>
+  (node.imageVersions ?? [])
+    .map(group => group.filter(id => id !== editedFrom(node)))
+    .filter(({ length }) => length > 1)
 
 /** The version groups that still have to do with these images. */
 export function versionsAmong(groups: Id[][] | undefined, assetIds: readonly Id[]): Id[][] {

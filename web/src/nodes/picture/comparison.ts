@@ -1,5 +1,6 @@
 import { editTaskOf } from '../../model/edits/tasks'
-import { dataNumber, dataText } from '../../model/nodes/node-data'
+import { editedFrom, versionsOf } from '../../model/graph/versions'
+import { dataNumber } from '../../model/nodes/node-data'
 import type { Box, DataflowNode, Id } from '../../model/types'
 
 /** What a card's pictures are compared with: the one of two with the other, an edited one with its original. */
@@ -9,9 +10,11 @@ export function comparedPair(
   active: Id | undefined,
 ): [Id, Id] | undefined {
   if (shown.length === 2) return [shown[0], shown[1]]
-  const before = dataText(node, 'editOriginalId') || dataText(node, 'expandedFromAssetId')
-  const isEdited = shown.length === 1 && active && before && before !== active
-  return isEdited ? [before, active] : undefined
+  const before = editedFrom(node)
+  if (shown.length !== 1 || !active || !before) return undefined
+  // A crop of the result no longer has its shape.
+  const versions = versionsOf(node, active)
+  return versions.indexOf(active) === versions.indexOf(before) + 1 ? [before, active] : undefined
 }
 
 /** Where an enlarged picture shows the one that it was made of, in parts of its sides. */

@@ -40,7 +40,7 @@ const aiTools: { kind: NodeKind; category: string; icon: LucideIcon }[] = [
 const workflow: NodeKind[][] = [
   ['ai-chat'],
   ['image-display', 'video-display', 'audio-display', 'file-link'],
-  ['image-prompt-extract', 'mask-editor', 'image-expand'],
+  ['image-prompt-extract', 'mask-editor', 'image-expand', 'image-local-edit'],
 ]
 
 const menuLabels: Partial<Record<NodeKind, string>> = {
