@@ -4,7 +4,7 @@
 
 std::vector<http::Route> canvas_routes()
 {
-    return http::group_routes({.body_limit = 250 * http::mib},
+    return http::group_routes({.body_limit = 350 * http::mib},
         {
             {"GET", "/api/ai-canvases", list_canvases},
             {"POST", "/api/ai-canvases", create_canvas},

@@ -47,7 +47,7 @@ http::Response handle_magic_wand(AppState& state, const http::Request& request)
     target.check_version(body, "原图版本已变化");
     const std::string source = target.read(target.item(), "assetId");
     const PictureSlot slot({source});
-    const Image image = decode_image_limited(source, small_pixel_cap);
+    const Image image = decode_image_limited(source, large_pixel_cap);
     SelectionMask mask = target.current_selection(image.width(), image.height());
 
     const std::uint32_t tolerance = require_u32_field(body, "tolerance");

@@ -141,7 +141,7 @@ void open_picture(Question& question)
     }
     const std::string file = picture.read(picture.item(), "assetId");
     question.slot.emplace(std::initializer_list<std::string_view>{file});
-    question.image = decode_image_limited(file, small_pixel_cap);
+    question.image = decode_image_limited(file, large_pixel_cap);
     question.size = {image.width(), image.height()};
     check_request(body, image);
     if (request.client_gone()) throw ApiError(400, "请求已取消");
@@ -167,7 +167,7 @@ FoundMask find_mask(Question& question, const Json* subject)
     const auto& [state, request, body, route, picture, slot, image, size] = question;
     if (question.action() == "subject" && get_json_member(*subject, "maskAssetId").is_string()) {
         return {decode_mask_to_size(
-                    picture.read(*subject, "maskAssetId"), small_pixel_cap, size.width, size.height),
+                    picture.read(*subject, "maskAssetId"), large_pixel_cap, size.width, size.height),
             get_json_member(*subject, "maskAssetId")};
     }
     const SubjectOrder order = order_mask(state, body, route, std::move(question.image), subject);

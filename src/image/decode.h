@@ -5,8 +5,7 @@
 
 #include "image/image.h"
 
-/// The most pixels a caller accepts: for masks and pictures that go to a service, and for all others.
-inline constexpr std::uint64_t small_pixel_cap = 24'000'000;
+/// The most pixels of a picture. The page has the same number (web/src/model/limits.ts).
 inline constexpr std::uint64_t large_pixel_cap = 80'000'000;
 
 struct ImageSize {

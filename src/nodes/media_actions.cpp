@@ -66,7 +66,7 @@ Picture select_by_colour(const EditAssetFile& source, const Json& click)
 {
     const std::string bytes = read_edit_asset_file(source);
     const PictureSlot slot({bytes});
-    const Image image = decode_image_limited(bytes, small_pixel_cap);
+    const Image image = decode_image_limited(bytes, large_pixel_cap);
     const std::uint32_t x = require_u32_field(click, "x"), y = require_u32_field(click, "y");
     const SelectionMask mask
         = magic_wand_fill(image, x, y, wand_tolerance, false, SelectionMask(image.width(), image.height()));

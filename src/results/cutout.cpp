@@ -37,7 +37,7 @@ std::string read_source(AppState& state, const Json& journal)
 Image decode_source(const std::string& source)
 {
     try {
-        return decode_image_limited(source, small_pixel_cap);
+        return decode_image_limited(source, large_pixel_cap);
     } catch (const InternalError& error) {
         throw failed(error.full_text());
     }

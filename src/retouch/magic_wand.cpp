@@ -38,7 +38,7 @@ SelectionMask magic_wand_fill(const Image& image, std::uint32_t x, std::uint32_t
 {
     const std::uint32_t width = image.width(), height = image.height();
     if (x >= width || y >= height || width < smallest_side || height < smallest_side || mask.width != width
-        || mask.height != height || image.pixel_count() > small_pixel_cap) {
+        || mask.height != height || image.pixel_count() > large_pixel_cap) {
         throw InternalError("魔棒参数无效");
     }
 

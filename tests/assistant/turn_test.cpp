@@ -64,7 +64,7 @@ TEST_F(AssistantTurn, PicturesTravelAsSquares)
     EXPECT_EQ(content[0], Json({{"type", "input_text"}, {"text", "看"}}));
     const std::string url = content[2]["image_url"];
     ASSERT_TRUE(url.starts_with("data:image/png;base64,"));
-    const Image sent = decode_image_limited(*base64_decode(url.substr(url.find(',') + 1)), small_pixel_cap);
+    const Image sent = decode_image_limited(*base64_decode(url.substr(url.find(',') + 1)), large_pixel_cap);
     EXPECT_EQ(sent.width(), 1536u);
     EXPECT_EQ(sent.height(), 1536u);
     EXPECT_EQ(sent.at(1535, 1535)[0], 255);

@@ -55,7 +55,7 @@ TEST_F(MediaActions, CropCutsFractionsOut)
     const Answer answer = act("crop", picture, rect(0.5, 0.5, 0.5, 0.5));
     ASSERT_EQ(answer.status, 200) << answer.body;
     EXPECT_EQ(answer.body["width"], 51);
-    const Image part = decode_image_limited(result(answer), small_pixel_cap);
+    const Image part = decode_image_limited(result(answer), large_pixel_cap);
     EXPECT_EQ(part.height(), 51u);
     EXPECT_EQ(part.at(0, 0)[0], 255);
 
@@ -75,7 +75,7 @@ TEST_F(MediaActions, WandSelectsConnectedColours)
     EXPECT_EQ(answer.body["height"], 16);
     const std::string png = result(answer);
     EXPECT_EQ(png[25], 0) << "one grey channel";
-    const Image mask = decode_image_limited(png, small_pixel_cap);
+    const Image mask = decode_image_limited(png, large_pixel_cap);
     EXPECT_EQ(mask.at(0, 0)[0], 255);
     EXPECT_EQ(mask.at(10, 0)[0], 0);
     EXPECT_EQ(mask.at(11, 0)[0], 0);
@@ -152,7 +152,7 @@ TEST_F(MediaActions, AFrameOfAnHdrFilmHasTheColoursOfPictures)
     for (const auto& [time, white] : {std::pair(0.46, false), {0.47, false}, {0.49, true}, {0.0, false}}) {
         const Answer frame = act("frame", hdr, {{"time", time}});
         ASSERT_EQ(frame.status, 200) << frame.body;
-        const Image picture = decode_image_limited(result(frame), small_pixel_cap);
+        const Image picture = decode_image_limited(result(frame), large_pixel_cap);
         EXPECT_EQ(picture.at(32, 24)[0] > 127, white) << time;
     }
     EXPECT_EQ(act("frame", hdr, {{"time", -1}}), refusal(400, "视频时间无效"));

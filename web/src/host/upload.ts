@@ -1,4 +1,5 @@
 import largest from '@canvas/upload_limits.json'
+import { maxPixels } from '../model/limits'
 import { typeOfFile } from './file-type'
 
 /**
@@ -6,7 +7,6 @@ import { typeOfFile } from './file-type'
  * browser can read them.
  */
 const maxBytes = 128 * 1024 * 1024
-const maxPixels = 80_000_000
 
 /** True for a form that may carry files to a canvas. */
 export function isUpload(

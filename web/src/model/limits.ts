@@ -24,11 +24,8 @@ export const CanvasLimits = {
   fontFamilyLength: 200,
 } as const
 
-/** Pictures with more pixels take too much memory to be worked on in the page. */
-export const maxPixels = 24_000_000
-
-/** Enlarged pictures are put together by the server, which takes as many. */
-export const maxExpandedPixels = 80_000_000
+/** Of a picture. The server stores none with more. */
+export const maxPixels = 80_000_000
 
 export function clamp(value: number, min: number, max: number): number {
   return Math.min(max, Math.max(min, value))

@@ -1,6 +1,6 @@
 import { type Margins, maxMargin, targetSize } from '../model/edits/expand-layout'
 import type { Size } from '../model/geometry/box'
-import { clamp, maxExpandedPixels } from '../model/limits'
+import { clamp, maxPixels } from '../model/limits'
 import type { Box } from '../model/types'
 
 export interface OutpaintFrame extends Size {
@@ -45,7 +45,7 @@ export function outpaintFrame(
   const isValid = sides.every(side => Number.isInteger(side) && side >= 0 && side <= maxMargin)
   if (!isValid || sides.every(side => side === 0)) throw new Error('扩图范围应在 0–4096 像素之间')
   const { width, height } = targetSize(image, margins)
-  if (width * height > maxExpandedPixels) throw new Error('扩图后画面过大，请缩小扩展范围')
+  if (width * height > maxPixels) throw new Error('扩图后画面过大，请缩小扩展范围')
   if (resolution === undefined) {
     const placed = { x: left, y: top, width: image.width, height: image.height }
     return { width, height, image: placed, kept: placed }

@@ -17,7 +17,7 @@ function refusal({ session, measures }: Editor, nodeId: Id, assetId: Id): string
   if (shown[activeIndexIn(node, shown)] !== assetId) return '图片已切换，请重新选择要抠的图'
   const size = measures.state.getState().pictures.get(assetId)
   if (!size) return '图片还未加载完成，请稍后重试'
-  return size.width * size.height > maxPixels ? '图片超过 2400 万像素，请缩小后再抠图' : undefined
+  return size.width * size.height > maxPixels ? '图片超过 8000 万像素，请缩小后再抠图' : undefined
 }
 
 /** Lets the user point at what is kept of a picture. */

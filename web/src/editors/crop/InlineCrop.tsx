@@ -61,7 +61,7 @@ export function InlineCrop({ url, scale, onClose, onSave }: Props) {
     setBusy(true)
     setError('')
     try {
-      if (width * height > maxPixels) throw new Error('裁剪区域超过 2400 万像素，请缩小后再试')
+      if (width * height > maxPixels) throw new Error('裁剪区域超过 8000 万像素，请缩小后再试')
       const png = await drawPng(
         frame,
         context => context.drawImage(image, x, y, width, height, 0, 0, width, height),

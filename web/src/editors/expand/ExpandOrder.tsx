@@ -13,7 +13,7 @@ import {
   targetSize,
 } from '../../model/edits/expand-layout'
 import type { Size } from '../../model/geometry/box'
-import { maxExpandedPixels } from '../../model/limits'
+import { maxPixels } from '../../model/limits'
 import { canOutpaint } from '../../model/models/capabilities'
 import type { ModelEntry } from '../../model/models/catalog'
 import { classifyImageSeries, imageSeriesName } from '../../model/models/series'
@@ -57,10 +57,10 @@ export function ExpandOrder(props: Props) {
   const preset = presetOptions.find(({ value }) => value === layout.preset) ?? presetOptions[0]
   const isOrdering = actions.busy.size > 0
 
-  const isTooLarge = width * height > maxExpandedPixels
+  const isTooLarge = width * height > maxPixels
   const refusal = !model
     ? '请选择支持扩图的图片模型'
-    : picture.width * picture.height >= maxExpandedPixels
+    : picture.width * picture.height >= maxPixels
       ? '图片过大，没有可扩展的范围，请先缩小图片'
       : isTooLarge
         ? '目标尺寸过大，请缩小范围'

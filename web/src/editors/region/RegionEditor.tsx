@@ -51,7 +51,7 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
       const size = { width: loaded.naturalWidth, height: loaded.naturalHeight }
       // The edited region could not be put back into a larger one.
       if (size.width * size.height > maxPixels) {
-        throw new Error('图像超过 2400 万像素，请先缩小图像')
+        throw new Error('图像超过 8000 万像素，请先缩小图像')
       }
       if (isOpen) setImage(loaded)
     }

@@ -33,7 +33,7 @@ export function Workbench(props: EditorProps<'workbench'>) {
       <Order>
         <ErrorLine>
           {isTooLarge
-            ? '图像超过 2400 万像素，请先缩小图像'
+            ? '图像超过 8000 万像素，请先缩小图像'
             : hasFailed && '图像无法加载，请返回画布重新打开'}
         </ErrorLine>
         <span className="gap" />

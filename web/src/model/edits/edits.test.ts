@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { cropHandles } from '../geometry/crop'
 import { keepInView } from '../geometry/view'
-import { maxExpandedPixels } from '../limits'
+import { maxPixels } from '../limits'
 import { node } from '../sample-graph'
 import type { ImageLayer } from '../types'
 import {
@@ -94,7 +94,7 @@ describe('a frame around a picture', () => {
         const by = { x: 9999 * handle.x, y: 9999 * handle.y }
         const grown = resizeExpansion(layout, handle, by, { width: 1000, height: 900 })
         const { width, height } = targetSize({ width: 1000, height: 900 }, grown.margins)
-        expect(width * height).toBeLessThanOrEqual(maxExpandedPixels)
+        expect(width * height).toBeLessThanOrEqual(maxPixels)
         expect(Math.abs(height - width / ratio)).toBeLessThanOrEqual(0.5)
         expect(sidesOf(grown).every(side => side >= 0 && side <= maxMargin)).toBe(true)
       }

@@ -1,6 +1,6 @@
 import type { Size } from '../geometry/box'
 import type { CropHandle } from '../geometry/crop'
-import { CanvasLimits, clamp, maxExpandedPixels } from '../limits'
+import { CanvasLimits, clamp, maxPixels } from '../limits'
 import { ratios } from '../media/aspects'
 import { dataNumber, dataText, type NodeData } from '../nodes/node-data'
 import type { DataflowNode, Point } from '../types'
@@ -163,11 +163,11 @@ function resizeToRatio(
   const most = Math.min(
     picture.width + fixedWidth + roomAcross,
     Math.floor((picture.height + fixedHeight + roomDown) * ratio),
-    Math.floor(Math.sqrt(maxExpandedPixels * ratio)),
+    Math.floor(Math.sqrt(maxPixels * ratio)),
   )
   if (most < least) return layout
   let width = clamp(Math.round(picture.width + left + right + change), least, most)
-  if (width * Math.round(width / ratio) > maxExpandedPixels) width -= 1
+  if (width * Math.round(width / ratio) > maxPixels) width -= 1
   const addedAcross = width - picture.width
   const addedDown = Math.round(width / ratio) - picture.height
   if (width < least || addedDown < fixedHeight) return layout
@@ -201,7 +201,7 @@ export function choosePreset(
   const width = Math.max(picture.width, Math.round(picture.height * ratio))
   const height = Math.max(picture.height, Math.round(picture.width / ratio))
   const added = { width: width - picture.width, height: height - picture.height }
-  if (Math.max(added.width, added.height) > 2 * maxMargin || width * height > maxExpandedPixels) {
+  if (Math.max(added.width, added.height) > 2 * maxMargin || width * height > maxPixels) {
     throw new Error('这个比例超出可扩展范围')
   }
   const [left, right] = part(added.width)
