@@ -41,20 +41,29 @@ export async function copyResults(
   }
 }
 
-/** Brings the results of a generation into the canvas, fitted to what the node worked on. Gives their ids. */
+/** Where the picture of a model cannot be put back into its source. */
+export const offPlace = '模型返回的画幅与原图不一致，已保留它的结果，没有放回原图。'
+
+/**
+ * Brings the results of a generation into the canvas, fitted to what the node worked on. One of another shape stays as it
+ * came, and `fault` says so.
+ */
 export async function collectResults(
   tools: Tools,
   canvasId: Id,
   generationId: Id,
   { outpaint, selected, localEdit }: OrderFrame,
   signal: AbortSignal,
-): Promise<Id[]> {
+): Promise<{ assetIds: Id[]; fault?: string }> {
   const { assets } = await copyResults(tools.request, canvasId, generationId, outpaint, signal)
   const painted = assets.map(({ id }) => id)
   const results = selected
     ? await Promise.all(painted.map(id => putIntoSource(tools, canvasId, selected, id, signal)))
     : painted
-  if (!localEdit) return results
+  const isRaw = (id: Id) => painted.includes(id)
+  if (!localEdit) {
+    return { assetIds: results, fault: selected && results.some(isRaw) ? offPlace : undefined }
+  }
 
   // Results for a region of a larger picture become that picture again.
   const { sourceAssetId, cropRect, featherPercent } = localEdit
@@ -72,7 +81,7 @@ export async function collectResults(
     const place = JSON.stringify([cropRect, featherPercent])
     whole.push(await uploadMade(tools.request, canvasId, file, id, sourceAssetId, place))
   }
-  return whole
+  return { assetIds: whole, fault: whole.some(isRaw) ? offPlace : undefined }
 }
 
 /** The source with what was painted where it was selected. A picture of another shape than the source stays as it came. */

@@ -1,6 +1,6 @@
 import type { Size } from '../model/geometry/box'
 import type { Box } from '../model/types'
-import { readMask, selectedBox } from '../pixels/mask'
+import { workOnPicture } from './picture-work'
 
 /** A decoded picture from an address that media elements may load. */
 export async function loadImage(address: string, failure: string): Promise<HTMLImageElement> {
@@ -85,32 +85,8 @@ export function onSurface<T>(
   }
 }
 
-/** Enough to say in words where something lies. */
-const coarseSide = 400
-
-/** The box around what a stored mask selects, in parts of the picture's sides. */
-export async function findSelected(mask: Blob): Promise<Box> {
-  const unreadable = '蒙版无法读取'
-  const picture = await createImageBitmap(mask).catch(() => {
-    throw new Error(unreadable)
-  })
-  const scale = Math.min(1, coarseSide / Math.max(picture.width, picture.height))
-  const scaled = (side: number) => Math.max(1, Math.round(side * scale))
-  const size = { width: scaled(picture.width), height: scaled(picture.height) }
-  const draw = (context: CanvasRenderingContext2D) => {
-    context.drawImage(picture, 0, 0, size.width, size.height)
-    return context.getImageData(0, 0, size.width, size.height).data
-  }
-  const box = selectedBox(readMask(onSurface(size, draw, unreadable), size, 'red'))
-  picture.close()
-  if (!box) throw new Error('蒙版中没有选区')
-  return {
-    x: box.x / size.width,
-    y: box.y / size.height,
-    width: box.width / size.width,
-    height: box.height / size.height,
-  }
-}
+/** The box around all that a stored mask selects, in parts of the picture's sides. */
+export const findSelected = (mask: Blob): Promise<Box> => workOnPicture('findSelected', [mask])
 
 /** What `draw` puts on an empty surface, as PNG. */
 export async function drawPng(

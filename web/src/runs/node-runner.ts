@@ -163,10 +163,12 @@ export function createNodeRunner(options: Options): NodeRunner {
         throw new OutcomeUnknown(error || errors[0] || '未收到结果，请查询已有任务')
       }
       nodeNow(node.id)
-      const assetIds = await collectResults(tools, canvasId, generation.id, frame, signal)
+      const collected = await collectResults(tools, canvasId, generation.id, frame, signal)
+      const { assetIds, fault } = collected
       signal.throwIfAborted()
       const modelLabel = generation.modelName || model?.label || model?.id || ''
-      const failure = kind === 'image' ? missingText(answer, assetIds.length) : undefined
+      const missing = kind === 'image' ? missingText(answer, assetIds.length) : undefined
+      const failure = missing ?? fault
       const generationId = generation.id
       await finish(node.id, order, frame, { assetIds, generationId, modelLabel, failure })
     } finally {

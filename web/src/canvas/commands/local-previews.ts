@@ -84,13 +84,14 @@ export async function startLocalPreview(
         const tools = edits.tools(task.canvasId)
         const generationId = await orderEdit(tools, task, order)
         // Marked places are put back into the picture like selected ones.
-        const [{ assetId: resultId }] = await takeEdited(
+        const [{ assetId: resultId, fault }] = await takeEdited(
           tools,
           { ...task, mode: 'erase' },
           generationId,
           signal,
         )
         signal.throwIfAborted()
+        if (fault) throw new Error(fault)
         const isStored = await session.edit(
           graph => showResult(graph, nodeId, task, resultId),
           unrecorded,

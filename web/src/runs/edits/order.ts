@@ -1,9 +1,10 @@
 import type { OutpaintDescriptor } from '../../api/generations'
 import type { EditTask, ExpandTask } from '../../model/edits/tasks'
+import { hasSameShape } from '../../model/geometry/box'
 import type { EditedPicture } from '../../model/graph/edit-results'
 import { defaultFeather } from '../../model/nodes/local-edit'
 import type { Id } from '../../model/types'
-import { copyResults } from '../collect-results'
+import { copyResults, offPlace } from '../collect-results'
 import { keepUnselected } from '../keep-unselected'
 import { type PaidOrder, RequestOver } from '../paid-order'
 import { waitForGeneration } from '../wait-for-generation'
@@ -60,6 +61,10 @@ export async function takeEdited(
   if (task.mode === 'erase') {
     const { canvasId, assetId, maskAssetId, part, featherPercent } = task
     const size = sizeOf(task)
+    const painted = await tools.pixels.measure(tools.assetUrl(assets[0].id))
+    if (painted && !hasSameShape(painted, part ?? size)) {
+      return [{ assetId: assets[0].id, ...painted, fault: offPlace }]
+    }
     const selected = { assetId, maskAssetId, size, part, featherPercent }
     const pixels = { request, assetUrl: tools.assetUrl, workOnPicture: tools.pixels.workOnPicture }
     return [

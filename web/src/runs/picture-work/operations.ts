@@ -5,7 +5,7 @@ import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
 import { removeDrift } from '../../pixels/drift'
 import { fadeInwards, featherMask, featherPreview } from '../../pixels/feather'
-import { greyPixels, type Mask, readMask, resizeMask, tint } from '../../pixels/mask'
+import { greyPixels, type Mask, readMask, resizeMask, selectedBox, tint } from '../../pixels/mask'
 import { findShift, moveBack } from '../../pixels/shift'
 import { decode, drawPart, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
 
@@ -53,6 +53,20 @@ export async function drawSelection(
   marks: readonly Point[] = [],
 ): Promise<Blob> {
   return pixelsToPng(greyPixels(selectionMask(size, selection, marks)), size)
+}
+
+/** The box around all that a stored mask selects, in parts of the picture's sides. To the pixel: strokes may be thin. */
+export async function findSelected(mask: Blob): Promise<Box> {
+  const picture = await decode(mask, '蒙版无法读取')
+  const size = { width: picture.width, height: picture.height }
+  const box = selectedBox(readMask(readPixels(picture, size), size, 'red'))
+  if (!box) throw new Error('蒙版中没有选区')
+  return {
+    x: box.x / size.width,
+    y: box.y / size.height,
+    width: box.width / size.width,
+    height: box.height / size.height,
+  }
 }
 
 /** A layer for the editor that shows where a selection fades. The caller closes it. */
