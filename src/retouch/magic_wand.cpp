@@ -1,5 +1,7 @@
 #include "retouch/magic_wand.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -29,6 +31,40 @@ GreyImage find_similar(const Image& image, const std::uint8_t* colour, int toler
         }
     });
     return similar;
+}
+
+/// The grain of a camera leaves holes of a few pixels. Hairs and wires are longer, and stay out.
+void fill_specks(SelectionMask& mask)
+{
+    constexpr std::size_t largest = 4;
+    using Place = std::pair<std::int64_t, std::int64_t>;
+    const auto is_hole = [&](const Place& place) {
+        const auto [x, y] = place;
+        return x >= 0 && y >= 0 && x < mask.width && y < mask.height && mask.row(std::uint32_t(y))[x] == 0;
+    };
+    std::vector<Place> hole;
+    for (std::int64_t y = 0; y < mask.height; ++y) {
+        for (std::int64_t x = 0; x < mask.width; ++x) {
+            // Each hole is looked at from its first pixel.
+            if (!is_hole({x, y}) || is_hole({x - 1, y}) || is_hole({x - 1, y - 1}) || is_hole({x, y - 1})
+                || is_hole({x + 1, y - 1})) {
+                continue;
+            }
+            hole.assign(1, {x, y});
+            for (std::size_t at = 0; at < hole.size() && hole.size() <= largest; ++at) {
+                const auto [from_x, from_y] = hole[at];
+                for (const std::int64_t dy : {-1, 0, 1}) {
+                    for (const std::int64_t dx : {-1, 0, 1}) {
+                        const Place next{from_x + dx, from_y + dy};
+                        if (is_hole(next) && std::ranges::find(hole, next) == hole.end())
+                            hole.push_back(next);
+                    }
+                }
+            }
+            if (hole.size() > largest) continue;
+            for (const auto& [filled_x, filled_y] : hole) mask.row(std::uint32_t(filled_y))[filled_x] = 255;
+        }
+    }
 }
 
 }
@@ -66,5 +102,6 @@ SelectionMask magic_wand_fill(const Image& image, std::uint32_t x, std::uint32_t
             }
         }
     }
+    if (!subtract) fill_specks(mask);
     return mask;
 }

@@ -129,6 +129,16 @@ export function fadeInwards(mask: Mask, share: number): Mask {
   return feathered
 }
 
+/** The width of the softest edge that `featherMask` makes, in pixels. */
+export function widestFade(mask: Mask, percent: number): number {
+  const box = selectedBox(mask)
+  let widest = 0
+  for (const { piece } of box ? findRuns(mask, box) : []) {
+    widest = Math.max(widest, thickness(wholeOf(piece)))
+  }
+  return (widest * clamp(percent, 0, 25)) / 100
+}
+
 /** RGBA pixels that show where a selection fades. */
 export function featherPreview(mask: Mask, feathered: Mask): Uint8ClampedArray<ArrayBuffer> {
   const pixels = new Uint8ClampedArray(mask.data.length * 4)
@@ -136,4 +146,53 @@ export function featherPreview(mask: Mask, feathered: Mask): Uint8ClampedArray<A
     if (feathered.data[i] < mask.data[i]) pixels.set([16, 163, 131, 110], i * 4)
   }
   return pixels
+}
+
+/**
+ * What was painted shows up to the edge of the selection where it is unlike the source, such as a new background: there a
+ * soft edge would leave a seam of the old one. Alike is what differs by few levels in places of that `side`: in small ones
+ * other grass passes for another ground.
+ */
+export function keepUnlike(
+  source: Uint8ClampedArray,
+  edited: Uint8ClampedArray,
+  mask: Mask,
+  feathered: Mask,
+  side: number,
+): void {
+  const across = Math.ceil(mask.width / side)
+  const down = Math.ceil(mask.height / side)
+  const sums = new Int32Array(across * down * 4)
+  for (let y = 0, i = 0; y < mask.height; y++) {
+    for (let x = 0; x < mask.width; x++, i++) {
+      if (mask.data[i] === 0) continue
+      const place = (Math.floor(y / side) * across + Math.floor(x / side)) * 4
+      for (let c = 0; c < 3; c++) sums[place + c] += edited[i * 4 + c] - source[i * 4 + c]
+      sums[place + 3]++
+    }
+  }
+  const unlike = new Float32Array(across * down)
+  for (let place = 0; place < unlike.length; place++) {
+    const [red, green, blue, pixels] = sums.subarray(place * 4, place * 4 + 4)
+    const levels = Math.max(Math.abs(red), Math.abs(green), Math.abs(blue)) / Math.max(1, pixels)
+    const t = Math.min(1, Math.max(0, (levels - 8) / 16))
+    unlike[place] = t * t * (3 - 2 * t)
+  }
+  const at = (x: number, y: number, otherwise: number) => {
+    const place = Math.min(down - 1, Math.max(0, y)) * across + Math.min(across - 1, Math.max(0, x))
+    return sums[place * 4 + 3] > 0 ? unlike[place] : otherwise
+  }
+  for (let y = 0, i = 0; y < mask.height; y++) {
+    for (let x = 0; x < mask.width; x++, i++) {
+      if (feathered.data[i] >= mask.data[i]) continue
+      const own = unlike[Math.floor(y / side) * across + Math.floor(x / side)]
+      const [px, py] = [(x + 0.5) / side - 0.5, (y + 0.5) / side - 0.5]
+      const [left, top] = [Math.floor(px), Math.floor(py)]
+      const [fx, fy] = [px - left, py - top]
+      const upper = at(left, top, own) * (1 - fx) + at(left + 1, top, own) * fx
+      const lower = at(left, top + 1, own) * (1 - fx) + at(left + 1, top + 1, own) * fx
+      const share = upper * (1 - fy) + lower * fy
+      feathered.data[i] = Math.max(feathered.data[i], Math.round(mask.data[i] * share))
+    }
+  }
 }

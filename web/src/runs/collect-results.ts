@@ -96,6 +96,6 @@ async function putIntoSource(
     [selected.assetId, paintedId].map(id => tools.measure(tools.assetUrl(id))),
   )
   if (!size || !painted || !hasSameShape(selected.part ?? size, painted)) return paintedId
-  const part = { ...selected, size, featherPercent: defaultFeather }
+  const part = { ...selected, size, featherPercent: defaultFeather, mayExchange: true }
   return keepUnselected(tools, canvasId, part, paintedId, signal)
 }

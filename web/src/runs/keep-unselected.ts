@@ -17,13 +17,15 @@ export interface SelectedPart {
   /** What the model was shown of a large picture. */
   part?: Box
   featherPercent: number
+  /** Whether the ground may be what changes: then a soft edge would leave a rim of the old one. */
+  mayExchange?: boolean
 }
 
 /** Puts what a model painted into its source, softly and only where that was selected. Gives the id of the picture. */
 export async function keepUnselected(
   { request, assetUrl, workOnPicture }: Tools,
   canvasId: Id,
-  { assetId, maskAssetId, size, part, featherPercent }: SelectedPart,
+  { assetId, maskAssetId, size, part, featherPercent, mayExchange }: SelectedPart,
   editedId: Id,
   signal: AbortSignal,
 ): Promise<Id> {
@@ -34,7 +36,7 @@ export async function keepUnselected(
   ])
   const composed = await workOnPicture(
     'composeErase',
-    [source, edited, mask, size, featherPercent, part],
+    [source, edited, mask, size, featherPercent, part, mayExchange],
     signal,
   )
   const file = pngFile(composed, 'erase.png')

@@ -1,10 +1,17 @@
 import type { EditAnnotation, ImageSelection } from '../../model/edits/selection'
 import { hasSameShape, type Size } from '../../model/geometry/box'
+import { clamp } from '../../model/limits'
 import type { Box, Point } from '../../model/types'
 import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
 import { removeDrift } from '../../pixels/drift'
-import { fadeInwards, featherMask, featherPreview } from '../../pixels/feather'
+import {
+  fadeInwards,
+  featherMask,
+  featherPreview,
+  keepUnlike,
+  widestFade,
+} from '../../pixels/feather'
 import { greyPixels, type Mask, readMask, resizeMask, selectedBox, tint } from '../../pixels/mask'
 import { findShift, moveBack } from '../../pixels/shift'
 import { decode, drawPart, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
@@ -110,8 +117,8 @@ export async function drawVeil(source: Blob, mask: Blob, size: Size): Promise<Bl
 }
 
 /**
- * The source with what a mask selects of the edited picture, softly joined. `part` is what the edited picture shows of the
- * source.
+ * The source with what a mask selects of the edited picture, softly joined; with `mayExchange` only where both are alike.
+ * `part` is what the edited picture shows of the source.
  */
 export async function composeErase(
   source: Blob,
@@ -120,6 +127,7 @@ export async function composeErase(
   size: Size,
   featherPercent: number,
   part: Box = { x: 0, y: 0, ...size },
+  mayExchange = false,
 ): Promise<Blob> {
   const [original, result] = await Promise.all([decode(source), decode(edited)])
   if (original.width !== size.width || original.height !== size.height) {
@@ -139,7 +147,12 @@ export async function composeErase(
   const shift = findShift(pixels.data, painted, selected, modelPixel)
   if (shift) moveBack(painted, width, { x: 0, y: 0, width, height }, shift)
   removeDrift(pixels.data, painted, selected)
-  blendThroughMask(pixels.data, painted, featherMask(selected, featherPercent))
+  const soft = featherMask(selected, featherPercent)
+  if (mayExchange && soft !== selected) {
+    const side = clamp(Math.round(4 * widestFade(selected, featherPercent)), 8, 1024)
+    keepUnlike(pixels.data, painted, selected, soft, side)
+  }
+  blendThroughMask(pixels.data, painted, soft)
   context.putImageData(pixels, part.x, part.y)
   return toPng(context)
 }
