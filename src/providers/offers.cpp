@@ -23,16 +23,21 @@ void fit_resolutions(Json& entry, const UpstreamRoute& route, const ModelFamily&
     entry["imagePricesYuan"] = std::move(prices);
 }
 
+Json name_shapes(std::span<const OutputSize> made)
+{
+    Json shapes = Json::array();
+    for (const auto& [width, height] : made)
+        shapes.push_back(std::to_string(width) + ":" + std::to_string(height));
+    return shapes;
+}
+
 /// Null for a family that makes any shape.
 Json list_shapes(const ModelFamily& family)
 {
     if (family.range.max_pixels > 0) return nullptr;
     const std::span<const OutputSize> made = family.shapes.empty() ? family.sizes : family.shapes;
     if (made.empty() && family.is_told_size) return nullptr;
-    Json shapes = Json::array();
-    for (const auto& [width, height] : made)
-        shapes.push_back(std::to_string(width) + ":" + std::to_string(height));
-    return shapes;
+    return name_shapes(made);
 }
 
 void fit_picture_offer(Json& entry, const UpstreamRoute& route)
@@ -68,6 +73,7 @@ void fit_offer(Json& entry, const EffectiveSettings& settings)
         if (get_json_str(entry, "mediaKind") != "video") return fit_picture_offer(entry, route);
         const auto [least, most] = count_film_pictures(route);
         entry["pictures"] = {{"least", least}, {"most", most}};
+        entry["shapes"] = name_shapes(list_film_shapes(route));
     } catch (const InternalError&) {
         // An order will say why the model cannot be reached.
     }

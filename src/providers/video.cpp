@@ -50,6 +50,20 @@ PictureCount count_film_pictures(const UpstreamRoute& route)
     return {family.least_pictures, std::min<std::uint64_t>(limit, family.max_pictures)};
 }
 
+std::vector<OutputSize> list_film_shapes(const UpstreamRoute& route)
+{
+    const OrderForm form = find_way(route).form;
+    if (form == OrderForm::minimax) return {{16, 9}, {9, 16}, {1, 1}, {4, 3}, {3, 4}, {21, 9}};
+    const FilmFamily& family = find_film_family(route);
+    // A chat is told the shape in words.
+    const auto sizes = form == OrderForm::chat ? std::span<const FilmSize>() : family.sizes;
+    const auto made = family.ratios.empty() ? sizes : family.ratios;
+    if (made.empty()) return {{16, 9}, {9, 16}};
+    std::vector<OutputSize> shapes;
+    if (made.size() > 1) std::ranges::transform(made, std::back_inserter(shapes), &FilmSize::shape);
+    return shapes;
+}
+
 void check_film_pictures(const UpstreamRoute& route, std::size_t count)
 {
     const auto [least, most] = count_film_pictures(route);

@@ -3,8 +3,10 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/json.h"
+#include "providers/families.h"
 #include "providers/file_part.h"
 #include "providers/route.h"
 #include "store/state.h"
@@ -17,6 +19,9 @@ struct PictureCount {
 
 /// What the film's maker gets by that way, within the model's settings.
 PictureCount count_film_pictures(const UpstreamRoute& route);
+
+/// The shapes among which a user can choose; empty where the maker goes by the pictures, or has only one.
+std::vector<OutputSize> list_film_shapes(const UpstreamRoute& route);
 
 /// Refuses pictures that the model doesn't take, or that would be dropped on their way to it: the film would
 /// be paid. To be called before anything is written. Throws ApiError 400.

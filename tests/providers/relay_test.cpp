@@ -242,7 +242,10 @@ struct Relay : testing::Test {
     void order_films(const Case& wanted, const Json& model)
     {
         // Not the first, which relays may fill in by themselves.
-        const Json lengths = read_offer(wanted, model)["resolutions"];
+        const Json offer = read_offer(wanted, model);
+        if (wanted.orders & words)
+            EXPECT_EQ(!offer["shapes"].empty(), wanted.shape == Case::has_shape) << offer;
+        const Json& lengths = offer["resolutions"];
         const std::string length = lengths[lengths.size() > 1 ? 1 : 0];
         const auto check_length = [&](const Json& film) {
             if (film.is_null() || length == "默认") return;

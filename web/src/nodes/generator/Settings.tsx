@@ -5,6 +5,7 @@ import { revealNode } from '../../canvas/view-commands'
 import { orderedCount } from '../../model/flow/ordered-count'
 import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
+import { mediaOfKind } from '../../model/models/series'
 import { nodeAspect, nodeQuality, nodeResolution } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
 import type { DataflowNode } from '../../model/types'
@@ -21,13 +22,13 @@ interface Props {
 function summary(node: DataflowNode, quantity: number, model?: ModelEntry): string {
   if (!model) return ''
   const aspect = nodeAspect(node, model)
-  const parts = isImageKind(node.kind)
-    ? [
-        aspectOptions.find(({ value }) => value === aspect)?.label.split(' · ')[0],
-        nodeResolution(node, model),
-        quantity > 1 && `${quantity} 张`,
-      ]
-    : [nodeResolution(node, model), nodeQuality(node, model)]
+  const parts = [
+    mediaOfKind(node.kind) &&
+      aspectOptions.find(({ value }) => value === aspect)?.label.replace(' · ', ' '),
+    nodeResolution(node, model),
+    nodeQuality(node, model),
+    isImageKind(node.kind) && quantity > 1 && `${quantity} 张`,
+  ]
   return parts.filter(Boolean).join(' · ')
 }
 

@@ -1,4 +1,9 @@
-import { nodeResolution, takesVideoModes } from '../../model/models/traits'
+import {
+  nodeAspect,
+  nodeResolution,
+  offeredAspects,
+  takesVideoModes,
+} from '../../model/models/traits'
 import { dataText } from '../../model/nodes/node-data'
 import { videoModeOf } from '../../runs/check-node'
 import { Choice } from '../Row'
@@ -19,6 +24,15 @@ export function VideoSettings({ node, model, isEditable }: PanelProps) {
   const disabled = !isEditable
   return (
     <>
+      <Choice
+        label="比例"
+        name="视频比例"
+        options={offeredAspects(model)}
+        value={nodeAspect(node, model)}
+        minWidth={280}
+        disabled={disabled}
+        onChange={aspectRatio => edit({ aspectRatio })}
+      />
       <Choice
         label="时长/分辨率"
         options={(model.resolutions ?? []).map(value => ({ value, label: value }))}
