@@ -98,8 +98,9 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
 Json send_video_chat(const VideoOrder& order)
 {
     JsonBody body;
-    Json content
-        = Json::array({{{"type", "text"}, {"text", order.prompt + "\n画幅比例：" + order.aspect_ratio}}});
+    std::string words = order.prompt + "\n画幅比例：" + order.aspect_ratio;
+    if (order.seconds) words += "\n时长：" + std::to_string(*order.seconds) + " 秒";
+    Json content = Json::array({{{"type", "text"}, {"text", std::move(words)}}});
     for (const FormFilePart& image : order.images) {
         content.push_back({{"type", "image_url"}, {"image_url", {{"url", body.data_url(image)}}}});
     }

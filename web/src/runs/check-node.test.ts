@@ -91,6 +91,10 @@ test.each([
     plainVideo,
     video({}, { image: 1, 'last-frame': 1, 'reference-images': 1 }),
   ],
+  ['只接入了尾帧', h3, video({}, { 'last-frame': 1 })],
+  [undefined, h3, video(references, { 'last-frame': 1 })],
+  ['两张图像用作首帧和尾帧', plainVideo, video({}, { 'reference-images': 2 })],
+  [undefined, plainVideo, video({}, { 'reference-images': 1 })],
   [
     '当前模型由图像生成视频，请先接入一张图像',
     { ...plainVideo, pictures: { least: 1, most: 1 } },

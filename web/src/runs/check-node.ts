@@ -83,8 +83,16 @@ function videoRefusal(graph: Dataflow, node: DataflowNode, model: ModelEntry): s
   const count = [firstFrame, lastFrame].filter(Boolean).length + referenceImages.length
   const { least = 0, most: limit = 2 } = model.pictures ?? {}
   if (count < least) return '当前模型由图像生成视频，请先接入一张图像'
-  if (count <= limit) return undefined
-  return limit === 0
-    ? '当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型'
-    : `当前模型最多接入 ${limit} 张视频输入图像，当前为 ${count} 张`
+  if (count > limit) {
+    return limit === 0
+      ? '当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型'
+      : `当前模型最多接入 ${limit} 张视频输入图像，当前为 ${count} 张`
+  }
+  // Services go by the order: the first picture begins the film, and of two the second one ends it.
+  if (hasModes && !isFrames) return undefined
+  if (lastFrame && !firstFrame) return '只接入了尾帧，请把开头的画面接到“首帧”'
+  if (count === 2 && !lastFrame) {
+    return '当前模型会把两张图像用作首帧和尾帧，请改接“首帧”和“尾帧”端口，或换用支持多模态参考的模型'
+  }
+  return undefined
 }
