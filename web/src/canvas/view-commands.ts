@@ -51,18 +51,25 @@ const actionsHeight = 42
 
 /**
  * Moves the view only when the card cannot be seen or read as it is. One that was just added, or that `grows` now, is
- * measured first.
+ * measured first. The card `beside` it, with which the user works on, stays in sight.
  */
 export function revealNode(
   { viewport, scene, state, measures }: Editor,
   id: Id,
-  { grows = false } = {},
+  { grows = false, beside }: { grows?: boolean; beside?: Id } = {},
 ): void {
+  const whole = (card: Id) => {
+    const box = scene.getState().boxes.get(card)
+    return box && { ...box, height: box.height + actionsHeight }
+  }
   const reveal = () => {
-    const box = scene.getState().boxes.get(id)
+    const [box, other] = [whole(id), beside && whole(beside)]
     if (!box) return
-    const whole = { ...box, height: box.height + actionsHeight }
-    const view = revealCard(whole, viewport.target, viewport.size, state.getState().panel)
+    const { target, size } = viewport
+    const { panel } = state.getState()
+    const view = other
+      ? panTo(other, panTo(box, target, size, panel), size, panel)
+      : revealCard(box, target, size, panel)
     if (view) viewport.move(view)
   }
   const before = measures.state.getState().sizes.get(id)

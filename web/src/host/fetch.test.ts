@@ -80,6 +80,8 @@ test.each([
 test.each([
   ['IMG_1.HEIC', '', '\0\0\0\x18ftypheic\0\0\0\0mif1heic', /^无法读取 HEIC 照片/],
   ['a.heic', 'image/heic', '', /^无法读取 HEIC 照片/],
+  ['a.mkv', 'video/x-matroska', '', /请先转为 MP4/],
+  ['a.flac', 'audio/flac', '', /请先转为 MP3/],
   ['a.psd', 'application/octet-stream', '8BPS', /^无法读取 PSD 文件/],
   ['a', '', '\0\0', /^无法读取这种文件/],
 ])('%s of type “%s” is refused', async (name, type, start, reason) => {

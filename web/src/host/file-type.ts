@@ -42,6 +42,16 @@ const brands: readonly (readonly [RegExp, string])[] = [
   [/^qt {2}/, 'video/quicktime'],
 ]
 
+/** What the server does not take, with the reason for the user. */
+const refused: readonly (readonly [RegExp, string])[] = [
+  [/^image\/hei[cf]$/, '无法读取 HEIC 照片，请先另存为 JPEG 或 PNG'],
+  [/^video\/(?!(?:mp4|quicktime|webm)$)/, '不支持这种视频格式，请先转为 MP4、MOV 或 WebM'],
+  [
+    /^audio\/(?!(?:mpeg|wav|x-wav|mp4|ogg|webm)$)/,
+    '不支持这种音频格式，请先转为 MP3、WAV、M4A 或 OGG',
+  ],
+]
+
 function typeOfBytes(bytes: Uint8Array): string | undefined {
   const text = Array.from(bytes, byte => String.fromCharCode(byte)).join('')
   const known = signatures.find(([start, mark]) => text.startsWith(mark, start))
@@ -64,9 +74,8 @@ export async function typeOfFile(file: File): Promise<string> {
   const declared = file.type.split(';')[0].trim().toLowerCase()
   const isDeclared = declared !== '' && declared !== 'application/octet-stream'
   const type = isDeclared ? (otherNames[declared] ?? declared) : await readType(file)
-  if (type === 'image/heic' || type === 'image/heif') {
-    throw new Error('无法读取 HEIC 照片，请先另存为 JPEG 或 PNG')
-  }
+  const refusal = refused.find(([format]) => format.test(type ?? ''))
+  if (refusal) throw new Error(refusal[1])
   if (type !== undefined) return type
   const ending = /\.(\w{1,8})$/.exec(file.name)?.[1]
   const kind = ending ? ` ${ending.toUpperCase()} 文件` : '这种文件'

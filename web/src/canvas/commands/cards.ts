@@ -69,7 +69,7 @@ export async function addExtracted(
     return markStale(kept, nodeId)
   })
   if (!editor.scene.getState().cards.has(ids.nodeId)) return failure
-  revealNode(editor, ids.nodeId)
+  revealNode(editor, ids.nodeId, { beside: nodeId })
   return (await storing) ? '' : '画布尚未保存'
 }
 

@@ -33,7 +33,9 @@ export function shownPorts(graph: Dataflow, node: DataflowNode, protocol?: strin
     const connected = links.length > 0
     const inactive = framesOnly && multimodalPorts.includes(port.id)
     const isSpare = node.kind === 'image-display' && port.id === 'outputs'
-    const isHidden = inactive || (isSpare && shownAssets(graph, node).length < 2)
+    // No input takes the reference to a file.
+    const fitsNothing = port.type === 'FileRef'
+    const isHidden = inactive || fitsNothing || (isSpare && shownAssets(graph, node).length < 2)
     if (isHidden && !connected) return []
     return [{ ...port, connected, ...(inactive && { inactive }) }]
   })

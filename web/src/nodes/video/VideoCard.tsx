@@ -127,6 +127,15 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           onError={({ currentTarget: { error } }) =>
             setFault(error?.code === MediaError.MEDIA_ERR_NETWORK ? '视频加载失败' : unplayable)
           }
+          // WebKit sometimes tells a film's size only after its first pictures.
+          onResize={({ currentTarget: film }) => {
+            if (film.videoWidth === 0) return
+            setFault(said => (said === unplayable ? '' : said))
+            editor.measures.setPicture(assetId, {
+              width: film.videoWidth,
+              height: film.videoHeight,
+            })
+          }}
           // Of a recording without an index it becomes known as the film plays.
           onDurationChange={({ currentTarget: film }) =>
             duration !== undefined && Number.isFinite(film.duration) && setDuration(film.duration)
