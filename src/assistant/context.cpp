@@ -44,6 +44,7 @@ Json summarise_node(const Json& node, bool is_wanted)
     for (const char* key : {"collapsed", "id", "kind", "modelId", "status", "title"}) {
         summary[key] = get_json_member(node, key);
     }
+    if (const std::string& error = get_json_str(node, "error"); !error.empty()) summary["error"] = error;
     const Json& width = get_json_member(get_json_member(node, "data"), "sourceWidth");
     const Json& height = get_json_member(get_json_member(node, "data"), "sourceHeight");
     if (width.is_number() && height.is_number() && width > 0 && height > 0) {

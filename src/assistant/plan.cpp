@@ -5,15 +5,20 @@
 #include "assistant/plan_shape.h"
 #include "assistant/plan_values.h"
 #include "base/error.h"
+#include "base/text.h"
 
 namespace {
 
 /// The last whole object with a "reply" that lies in no other such: what stands before it are drafts. Words
-/// alone are a reply that changes nothing.
+/// alone are a reply that changes nothing, also when they hold a prompt in the form of JSON.
 Json find_plan(std::string_view text)
 {
     std::size_t at = text.find('{');
     if (at == text.npos) return {{"reply", text}};
+    if (!contains_any(text, {"\"reply\"", "\"nodes\"", "\"run\""})) {
+        const auto object = read_loose_object(text.substr(at));
+        if (object && !object->value.empty()) return {{"reply", text}};
+    }
     Json plan;
     while (at != text.npos) {
         auto object = read_loose_object(text.substr(at));

@@ -9,13 +9,17 @@ const messages = Array.from({ length: 45 }, (_, i) => ({
   content: `${i}`,
 }))
 
-test('the last forty messages go out, named by the newest', async () => {
+test('the first wish and the newest messages go out, named by the newest', async () => {
   const { request, calls } = scriptedFetch(() => ({ reply: '好' }))
   expect(await askAssistant(request, 'c', { messages, imageAssetIds: [] })).toBe('好')
   const [{ body }] = calls
   expect(body.clientRequestId).toBe('m44')
-  expect(body.messages).toHaveLength(40)
-  expect(body.messages[0]).toEqual({ role: 'assistant', content: '5' })
+  expect(body.messages).toHaveLength(39)
+  expect(body.messages.slice(0, 3).map(({ content }: { content: string }) => content)).toEqual([
+    '0',
+    '1',
+    '8',
+  ])
   expect(Object.keys(body)).toEqual(['clientRequestId', 'messages'])
 })
 

@@ -2,10 +2,29 @@ import { newId } from '../model/new-id'
 import type { ChatMessage, Id } from '../model/types'
 import { jsonBody, RequestError, requestLongJson } from './request'
 
-const sentMessages = 40
+const mostMessages = 40
+/** An odd number, so that they begin with a wish. */
+const newestMessages = 37
+
+type Said = Pick<ChatMessage, 'id' | 'role' | 'content'>
+
+/**
+ * What a model hears of a conversation: answers that follow each other as one, the newest messages, and always the first
+ * wish with its answer, as a script or a brief holds to the end.
+ */
+function heard(messages: readonly Said[]): Said[] {
+  const said: Said[] = []
+  for (const message of messages) {
+    const last = said.at(-1)
+    if (last?.role === 'assistant' && message.role === 'assistant') {
+      said[said.length - 1] = { ...last, content: `${last.content}\n${message.content}` }
+    } else said.push(message)
+  }
+  return said.length > mostMessages ? [...said.slice(0, 2), ...said.slice(-newestMessages)] : said
+}
 
 export interface AssistantTurn {
-  messages: readonly Pick<ChatMessage, 'id' | 'role' | 'content'>[]
+  messages: readonly Said[]
   imageAssetIds?: readonly Id[]
   modelId?: Id
   /** Asks for changes of the canvas instead of an answer in words. */
@@ -25,7 +44,7 @@ export async function askAssistant(
 ): Promise<string> {
   const body = {
     clientRequestId: messages.at(-1)?.id,
-    messages: messages.slice(-sentMessages).map(({ role, content }) => ({ role, content })),
+    messages: heard(messages).map(({ role, content }) => ({ role, content })),
     imageAssetIds: imageAssetIds?.length ? imageAssetIds : undefined,
     modelId,
     workflow,

@@ -1,6 +1,6 @@
-import { conversationOf, hasSamePictures } from '../model/assistant/conversation'
+import { conversationOf } from '../model/assistant/conversation'
 import { graphKey } from '../model/assistant/graph-key'
-import { guessMode, isGreeting, refersBack } from '../model/assistant/intent'
+import { guessMode } from '../model/assistant/intent'
 import { marksText, needsAnswer } from '../model/assistant/marked-edit'
 import { CanvasLimits } from '../model/limits'
 import { newId } from '../model/new-id'
@@ -38,18 +38,6 @@ export function canSend({ editor, state }: Assistant): boolean {
   return !approval || approval.key !== graphKey(graph, approval.nodeIds)
 }
 
-function startsTopic(
-  messages: readonly AssistantMessage[],
-  text: string,
-  references: AssistantReferences,
-  isWanted: boolean,
-): boolean {
-  if (messages.length === 0) return false
-  const last = messages.findLast(({ role }) => role === 'user')?.references
-  const hasOthers = Boolean(references.assetIds?.length) && !hasSamePictures(last, references)
-  return isWanted || isGreeting(text) || (hasOthers && !refersBack(text))
-}
-
 /** What the user has chosen for this message, as the conversation keeps it. */
 function chooseModels(
   { editor, state }: Assistant,
@@ -76,7 +64,7 @@ function chooseModels(
 /** The message as it would be sent now, with everything that goes along. */
 function compose(assistant: Assistant): Turn {
   const { editor, state } = assistant
-  const { draft, mode, explicit, isNewTopic } = state.getState()
+  const { draft, mode, isNewTopic } = state.getState()
   const text = draft.trim()
   const marked = markedPicture(editor)
   const marks = marked ? marksNow(editor, marked) : []
@@ -105,10 +93,9 @@ function compose(assistant: Assistant): Turn {
     throw new Error(`一条消息最多 ${CanvasLimits.textLength} 字，请缩短后再发送`)
   }
   const messages = conversationOf(editor.session.state.getState().graph)
-  if (startsTopic(messages, text, references, isNewTopic)) references.newTopic = true
+  if (isNewTopic && messages.length > 0) references.newTopic = true
   return {
     message: { id: newId(), role: 'user', content, references },
-    isExplicit: explicit !== null,
     isTrusted: mode === 'run',
     isPlainEdit,
   }
@@ -161,6 +148,6 @@ export async function answerQuestions(
     selectedAnswers,
   }
   const { mode } = assistant.state.getState()
-  const turn = { message, isExplicit: false, isTrusted: mode === 'run', isPlainEdit: false }
+  const turn = { message, isTrusted: mode === 'run', isPlainEdit: false }
   await takeTurn(assistant, turn)
 }

@@ -14,8 +14,6 @@ export type ChatMode = 'auto' | 'discuss' | 'plan' | 'run'
 export interface Turn {
   /** The user's message: the last one of the conversation, or about to be. */
   message: AssistantMessage
-  /** The user put the references together by hand. */
-  isExplicit: boolean
   /** Plans that cost money run without a question. */
   isTrusted: boolean
   /** A plain edit of a marked picture, which needs no model to plan it. */

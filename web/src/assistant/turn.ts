@@ -5,7 +5,7 @@ import { type AppliedWorkflow, tryWorkflow } from '../model/assistant/apply'
 import { conversationOf, currentTopic, withPlanState } from '../model/assistant/conversation'
 import { fitReply } from '../model/assistant/fit'
 import { graphKey, plannedNodes } from '../model/assistant/graph-key'
-import { isSmallTalk } from '../model/assistant/intent'
+import { forbidsChange, isSmallTalk } from '../model/assistant/intent'
 import { planSteps, planTitle, quoteCost } from '../model/assistant/plan'
 import { appendTextReferences } from '../model/assistant/references'
 import {
@@ -132,13 +132,11 @@ function defaultsFor({ editor }: Assistant, { message }: Turn): ModelDefaults {
 const planRequest =
   '[计划模式] 有关键分歧时先用 questions 确认；信息足够时返回完整画布操作和 plan，由客户端等待确认。用将来时说明方案，不要宣称已执行。'
 
-const speaksOfOthers = /画布|节点|连线|分组|备注|所有|全部|其他/
-
 /** One answer of the model. With `modelDefaults` it may change the canvas. */
 function ask(
   { editor }: Assistant,
   canvasId: Id,
-  { message, isExplicit, fault }: Turn,
+  { message, fault }: Turn,
   signal: AbortSignal,
   modelDefaults?: ModelDefaults,
 ): Promise<string> {
@@ -150,16 +148,13 @@ function ask(
     includeCanvasImages = false,
     activeOnly = false,
     assetIds = [],
-    newTopic = false,
     review,
   } = references
-  const isFocused = isSmallTalk(content) || newTopic || isExplicit || assetIds.length > 0
   const workflow = modelDefaults && {
     selectedNodeIds,
     namedNodeIds,
     includeCanvasImages,
     activeOnly,
-    focusOnly: !includeCanvasImages && isFocused && !speaksOfOthers.test(content),
     modelDefaults,
   }
   const wish = [
@@ -172,7 +167,12 @@ function ask(
     ...earlier.map(withPlanState),
     {
       ...message,
-      content: appendTextReferences(wish.filter(Boolean).join('\n'), graph, references),
+      content: appendTextReferences(
+        wish.filter(Boolean).join('\n'),
+        graph,
+        references,
+        earlier.flatMap(said => (said.role === 'user' && said.references?.selectedNodeIds) || []),
+      ),
     },
   ]
   const chatModelId = references.chatModelId ?? graph.assistant?.modelId
@@ -252,6 +252,7 @@ async function receive(
   const mustAsk =
     references.review ||
     isUnasked ||
+    forbidsChange(content) ||
     isDestructive(reply) ||
     reply.adjusted ||
     tried.isRewired ||

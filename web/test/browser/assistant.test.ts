@@ -53,9 +53,12 @@ function answerTo({ path, request }: Call): object | undefined {
   if (path.startsWith('/api/generate')) return generation
   if (path.endsWith('/dataflow-results')) return { assets: [{ id: `result${orders}` }] }
   if (!path.endsWith('/assistant')) return undefined
-  turns.push(request.postDataJSON())
+  const turn: Turn = request.postDataJSON()
+  turns.push(turn)
   const [reply] = replies.length > 1 ? replies.splice(0, 1) : replies
-  return { reply: typeof reply === 'string' ? reply : JSON.stringify(reply) }
+  if (typeof reply !== 'string') return { reply: JSON.stringify(reply) }
+  // The server makes a reply of plain words.
+  return { reply: turn.workflow ? JSON.stringify({ reply }) : reply }
 }
 
 const node = (id: string, kind: string, x: number, fields = {}) =>
@@ -300,7 +303,7 @@ test('stopping keeps the request of the node that was ordered', async () => {
 test('a reply that breaks the contract changes nothing, and can be asked for again', async () => {
   const half = { ...drawing, nodes: [...drawing.nodes, { id: 'x', kind: 'teapot' }] }
   const mute = { ...drawing, nodes: [{ id: 'cat', kind: 'ai-image-openai' }] }
-  replies = [half, mute, '{"reply":"清茶"}']
+  replies = [half, mute, { reply: '清茶' }]
   await open()
   await choose('对话模式', '直接执行')
   await say('画一只猫')

@@ -1,6 +1,12 @@
 import { CanvasLimits } from '../limits'
 import { cutText } from '../text'
-import type { AssistantMessage, AssistantReferences, Dataflow, Id } from '../types'
+import type {
+  AssistantMessage,
+  AssistantQuestion,
+  AssistantReferences,
+  Dataflow,
+  Id,
+} from '../types'
 import { isRunStep, type PlanStep } from './plan'
 
 const keptMessages = 500
@@ -69,10 +75,15 @@ function stepState({ id, status }: PlanStep): string {
   return states[status]
 }
 
-/** An answer with what became of its plan, or the model would take all of it for done. */
+/** What was asked, with its choices: the user may answer “第二种”. */
+const asked = ({ prompt, options }: AssistantQuestion): string =>
+  `${prompt}（${options.map(({ label }, at) => `${at + 1}. ${label}`).join('；')}）`
+
+/** An answer with what it asked, and what became of its plan, or the model would take all of it for done. */
 export function withPlanState(message: AssistantMessage): AssistantMessage {
-  const { plan, content } = message
-  if (!plan) return message
+  const { plan, questions = [] } = message
+  const content = [message.content, ...questions.map(asked)].join('\n')
+  if (!plan) return questions.length > 0 ? { ...message, content } : message
   const steps = plan.steps.map(step => `- ${step.label}：${stepState(step)}`)
   const lines = [content, `计划“${plan.title}”的执行情况：`, ...steps]
   return { ...message, content: cutText(lines.join('\n'), CanvasLimits.textLength) }

@@ -28,46 +28,20 @@ export const asksForChange = (text: string): boolean => change.test(text)
 export const mentionsSelection = (text: string): boolean =>
   aboutSelection.test(text) || mentionsImages(text) || asksForChange(text)
 
-const backwards =
-  /刚才|刚刚|之前|上面|上述|前面|上一[个版次]|上次|你[说提给推]|建议|继续|接着|同样|第\s*[一二三四五六七八九十\d]+\s*[个种点条版款项套]|(?:方案|方向|选项|风格)\s*(?:[一二三四五六\d]|[A-E](?![a-z]))/i
-
-/** Words that only the conversation so far explains. */
-export const refersBack = (text: string): boolean => backwards.test(text)
+/** Asks for an opinion, and says that nothing is to be changed yet: “先别改”. */
+export const forbidsChange = (text: string): boolean =>
+  /先别|先不要|(?:别|不要|不用)(?:改|动)/.test(text)
 
 export const isGreeting = (text: string): boolean => greeting.test(text.trim())
 
 /** Nothing that should cost more than an answer. */
 export const isSmallTalk = (text: string): boolean => isGreeting(text) || ideasOnly.test(text)
 
-const forbidsWork =
-  /(?:别|不要|不用|无需|不必|不)(?:直接|实际|再)?(?:生成|执行|生图|出图|改图|画图|动手|操作|(?:修改|改动|改|画)(?=画布|原图|图片|[，,。！!\s]|$))/
-
-const wantsPrompt =
-  /(?:写|生成|反推|优化|提取|只给|只要|输出|给我(?!按|用|根据|参考)).{0,16}(?:提示词|\bprompt\b)/i
-
-const thenMakes = /(?:然后|接着|并且?|再)(?:帮我|为我)?(?:生成|画一|制作|改成|换成|换背景|设计一)/
-
-const asksForWords =
-  /请问|咨询|怎么|如何|什么|哪[种些个里]|怎样|分析|解释|点评|讨论|聊聊|帮我看看|(?:给|有|提).{0,8}建议|^(?:how|why|what)\b/i
-
-const question = /[?？]|(?:吗|呢)[。！!]*$/
-const makes = /生成|画(?!布|面)|做|改|换|调|去掉|移除|删除|裁切|加上/
-const politely = /帮我|给我|能不能|可以吗|行吗/
-
 const wantsPlan = /先.{0,10}(?:计划|方案|步骤)|规划|(?:做|给|制定).{0,6}计划|等我确认|确认后再|批量/
 
 const wantsSeveral =
   /(?:生成|画(?!布|面)|做|设计|制作|来|出|给我).{0,10}(?:一组|一整?套|系列|(?:[2-9]|[1-9]\d+|[两二三四五六七八九十几多])\s*(?:张|版|套|款|个版本))/
 
-export type TurnMode = 'discuss' | 'plan' | 'run'
-
-/** How a wish is meant when the user leaves that to the assistant. */
-export function guessMode(wish: string): TurnMode {
-  const text = wish.trim().replace(/\s+/g, ' ')
-  if (!text || forbidsWork.test(text) || wantsPrompt.test(text)) return 'discuss'
-  if (!thenMakes.test(text) && asksForWords.test(text)) return 'discuss'
-  const isRequest = makes.test(text) && politely.test(text)
-  if (question.test(text) && !isRequest) return 'discuss'
-  if (wantsPlan.test(text) || wantsSeveral.test(text)) return 'plan'
-  return isSmallTalk(text) ? 'discuss' : 'run'
-}
+/** How a wish is meant when the user leaves that to the assistant. Whether it is a question the model knows best. */
+export const guessMode = (wish: string): 'plan' | 'run' =>
+  wantsPlan.test(wish) || wantsSeveral.test(wish) ? 'plan' : 'run'

@@ -1,6 +1,7 @@
 import { indexOf } from '../flow/graph-index'
 import { orderedCount } from '../flow/ordered-count'
 import { runPrompt } from '../flow/run-inputs'
+import { unique } from '../flow/values'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
@@ -56,6 +57,18 @@ function modelOf(node: DataflowNode, { models, modelDefaults }: OfferedModels) {
   return media && nodeModel(node, models, modelDefaults[media]).model
 }
 
+const pictureInputs = ['source', 'reference', 'image', 'last-frame']
+
+/** From which pictures a node works, by the names of their cards: the user pays for a change of these, and no others. */
+function originLabel(graph: Dataflow, { id }: DataflowNode): string {
+  const { nodes } = indexOf(graph)
+  const names = graph.links
+    .filter(({ to }) => to.nodeId === id && pictureInputs.includes(to.portId))
+    .flatMap(({ from }) => nodes.get(from.nodeId) ?? [])
+    .map(({ kind, title }) => title || defaultTitle(kind))
+  return names.length > 0 ? `参考“${cutText(unique(names).join('、'), 40)}”` : ''
+}
+
 /** One line for what is made, and below it the request. */
 function runLabel(
   graph: Dataflow,
@@ -72,6 +85,7 @@ function runLabel(
     isImageKind(node.kind) && countLabel(graph, node),
     aspect !== 'auto' && aspect,
     model && nodeResolution(node, model),
+    originLabel(graph, node),
   ]
   const request = cutText(prompt, 72) === prompt ? prompt : `${cutText(prompt, 71)}…`
   const lines = [parts.filter(Boolean).join(' · '), prompt === title ? '' : request]
@@ -136,7 +150,7 @@ function quoteRun(
   const resolution = model ? nodeResolution(node, model) : ''
   const name = model?.label ?? (media === 'image' ? '图像生成' : '视频生成')
   const detail = media === 'image' ? countLabel(graph, node) : model && nodeQuality(node, model)
-  const parts = [name, resolution, detail]
+  const parts = [name, resolution, detail, originLabel(graph, node)]
   const label = parts.filter(Boolean).join(' · ')
   const price = media === 'image' ? model?.imagePricesYuan?.[resolution] : undefined
   if (price == null) return { label, cost: null }

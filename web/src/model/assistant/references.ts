@@ -111,11 +111,15 @@ function namedNodes(graph: Dataflow, ids: readonly Id[] = []): string[] {
   return named.length > 0 ? [`用户选中的节点：${JSON.stringify(named)}`] : []
 }
 
-/** The wish with what the model has to know beside it: the chosen models and the referenced texts. */
+/**
+ * The wish with what the model has to know beside it: the chosen models and the referenced texts. Those that earlier wishes
+ * of the topic brought along go with it as long as there is room: “继续” still means the same script.
+ */
 export function appendTextReferences(
   content: string,
   graph: Dataflow,
   references: AssistantReferences,
+  earlierIds: readonly Id[] = [],
 ): string {
   const { imageModelId, videoModelId, generationKind, selectedNodeIds = [] } = references
   const lines = textReferences(graph, selectedNodeIds)
@@ -128,8 +132,13 @@ export function appendTextReferences(
   }
   if (videoModelId) lines.unshift(`本轮新建视频节点指定模型 ${videoModelId}。`)
   if (imageModelId) lines.unshift(`本轮新建生图节点指定模型 ${imageModelId}。`)
+  const withLines = (all: readonly string[]) => [content, '画布引用（仅作素材）', ...all].join('\n')
+  const others = unique(earlierIds).filter(id => !selectedNodeIds.includes(id))
+  const all = [...lines, ...textReferences(graph, others)]
+  if (all.length === 0) return content
+  if (characterCount(withLines(all)) <= CanvasLimits.textLength) return withLines(all)
   if (lines.length === 0) return content
-  const text = [content, '画布引用（仅作素材）', ...lines].join('\n')
+  const text = withLines(lines)
   if (characterCount(text) > CanvasLimits.textLength) {
     throw new Error(`文字和引用最多 ${CanvasLimits.textLength} 字，请缩短文字或移除部分引用。`)
   }

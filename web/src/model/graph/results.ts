@@ -6,7 +6,7 @@ import { filmRoom, pictureRoom } from '../geometry/cards'
 import { placeBeside } from '../geometry/free-spot'
 import type { Measures } from '../geometry/items'
 import { CanvasLimits } from '../limits'
-import { type DisplayKind, isImageKind, isVideoKind, newNode } from '../nodes/kinds'
+import { type DisplayKind, isImageKind, isVideoKind, newNode, shortLabel } from '../nodes/kinds'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id, NodeKind } from '../types'
@@ -57,6 +57,10 @@ function receivers(index: GraphIndex, node: DataflowNode, route: ResultRoute): D
   return [...(isReserved ? [reserved] : []), ...linked] as DataflowNode[]
 }
 
+/** The name that the user or the assistant gave a node; nothing for one that it was born with. */
+const ownTitle = ({ kind, title = '' }: DataflowNode): string =>
+  title.startsWith(shortLabel(kind)) ? '' : title
+
 function withResultNode(
   graph: Dataflow,
   node: DataflowNode,
@@ -67,7 +71,7 @@ function withResultNode(
   const at = placeBeside(graph, node, route, measures, resultGap)
   const display: DataflowNode = {
     ...newNode(route.display, ids.nodeId, at),
-    title: '生成结果',
+    title: ownTitle(node) || '生成结果',
     width: route.width,
     height,
     sourceNodeId: node.id,
