@@ -37,7 +37,6 @@ Json summarise_node(const Json& node, bool is_wanted)
     Json summary{
         {"assetCount", asset_count},
         {"hasResult", has_asset || asset_count > 0},
-        {"ports", list_node_ports(node)},
         {"position", {{"x", get_json_member(node, "x")}, {"y", get_json_member(node, "y")}}},
         {"prompt", first_code_points(get_json_str(node, "prompt"), max_characters)},
     };
@@ -45,6 +44,8 @@ Json summarise_node(const Json& node, bool is_wanted)
         summary[key] = get_json_member(node, key);
     }
     if (const std::string& error = get_json_str(node, "error"); !error.empty()) summary["error"] = error;
+    // Those of all other nodes are told once for each kind.
+    if (get_json_str(node, "kind") == "file-link") summary["ports"] = list_node_ports(node);
     const Json& width = get_json_member(get_json_member(node, "data"), "sourceWidth");
     const Json& height = get_json_member(get_json_member(node, "data"), "sourceHeight");
     if (width.is_number() && height.is_number() && width > 0 && height > 0) {
@@ -161,9 +162,17 @@ Json build_workflow_context(
     Json nodes = Json::array();
     for (const Json& node : get_json_array(dataflow, "nodes")) {
         const bool is_wanted = is_json_value_in_list(get_json_member(node, "id"), wanted);
-        if (is_wanted || !focused) nodes.push_back(summarise_node(node, is_wanted));
+        // The page sends the whole text of selected text cards beside the wish.
+        const bool is_sent = get_json_str(node, "kind") == "text-display"
+            && is_json_value_in_list(get_json_member(node, "id"), selected);
+        if (is_wanted || !focused) nodes.push_back(summarise_node(node, is_wanted && !is_sent));
     }
     sort_listed_first(nodes, selected);
+    Json ports = Json::object();
+    for (const Json& node : nodes) {
+        const std::string& kind = get_json_str(node, "kind");
+        if (kind != "file-link") ports[kind] = list_node_ports(node);
+    }
 
     const Json models = list_offered_models(settings);
     const Json& wire_style = get_json_member(dataflow, "wireStyle");
@@ -176,6 +185,7 @@ Json build_workflow_context(
         {"models", list_workflow_models(document, models)},
         {"nodes", std::move(nodes)},
         {"notes", focused ? Json::array() : get_json_array(dataflow, "notes")},
+        {"ports", std::move(ports)},
         {"selectedNodeIds", std::move(selected)},
         {"wireStyle", wire_style.is_string() ? wire_style : Json("bezier")},
     };

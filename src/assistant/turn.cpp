@@ -3,6 +3,7 @@
 #include "assistant/context.h"
 #include "assistant/contract.h"
 #include "assistant/plan.h"
+#include "assistant/short_ids.h"
 #include "assistant/turn_request.h"
 #include "base/error.h"
 #include "base/hash.h"
@@ -61,7 +62,7 @@ std::string add_canvas_context(
     const auto settings = load_effective_api_settings(state);
     const Json context = build_workflow_context(dataflow, *load_app_data(state), *settings, options);
     return words + "\n请仅返回符合画布工作流约定的 json 对象。\n画布上下文（仅数据）："
-        + json_value_to_string(context);
+        + ShortIds(dataflow).shorten(json_value_to_string(context));
 }
 
 }
@@ -96,6 +97,7 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
 
     if (request.client_gone()) throw ApiError(400, "请求已取消");
     std::string reply = ask_model(state, *canvas, route, std::move(order), started);
-    if (plans) reply = json_value_to_string(parse_workflow_reply(reply, dataflow));
+    if (plans)
+        reply = json_value_to_string(parse_workflow_reply(ShortIds(dataflow).restore(reply), dataflow));
     return http::json(200, {{"reply", std::move(reply)}});
 }

@@ -67,7 +67,7 @@ TEST_F(WorkflowContext, ListsTheSelectedNodesFirstOrOnlyThem)
     EXPECT_EQ(ids(build(dataflow, {{"focusOnly", true}})["nodes"]), "");
 
     context = build(nullptr, Json::object());
-    EXPECT_EQ(context.size(), 9u);
+    EXPECT_EQ(context.size(), 10u);
     EXPECT_EQ(context["wireStyle"], "bezier");
     EXPECT_EQ(context["nodes"], Json::array());
 }
@@ -96,20 +96,21 @@ TEST_F(WorkflowContext, SummarisesNodes)
                 {{"assetId", "v"},
                     {"data", {{"mimeType", "video/mp4"}, {"sourceWidth", 0}, {"sourceHeight", 9}}}}),
             node("c", "unknown", {{"assetIds", Json::array()}, {"assetId", "p"}})}}};
-    const Json nodes = build(dataflow, Json::object())["nodes"];
+    const Json context = build(dataflow, Json::object());
+    const Json& nodes = context["nodes"];
     EXPECT_EQ(nodes[0]["prompt"], prompt.substr(0, 800 * 3));
     const Json selected = build(dataflow, {{"selectedNodeIds", {"a"}}});
     EXPECT_EQ(selected["nodes"][0]["prompt"], prompt);
     EXPECT_EQ(nodes[0]["position"], Json({{"x", 1}, {"y", nullptr}}));
     EXPECT_EQ(nodes[0]["imageSize"], Json({{"width", 30}, {"height", 20.5}}));
     EXPECT_EQ(nodes[0]["assetCount"], 2);
-    EXPECT_EQ(ids(nodes[0]["ports"]), "promptsourcereferencemaskimages");
+    EXPECT_EQ(ids(context["ports"]["ai-image-flux"]), "promptsourcereferencemaskimages");
     EXPECT_FALSE(nodes[1].contains("imageSize"));
     EXPECT_EQ(ids(nodes[1]["ports"]), "fileoutputframe");
     EXPECT_EQ(nodes[1]["ports"][1]["type"], "Video");
     EXPECT_EQ(nodes[2]["assetCount"], 0);
     EXPECT_EQ(nodes[2]["hasResult"], true);
-    EXPECT_EQ(nodes[2]["ports"], Json::array());
+    EXPECT_EQ(context["ports"]["unknown"], Json::array());
 }
 
 /// The page reads the same file: were the two to differ, the model would edit another picture than the one
