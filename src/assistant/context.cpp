@@ -107,7 +107,8 @@ AssetIds list_node_images(PortValues& port_values, const Json& node, bool active
     return images;
 }
 
-/// Which node each attached picture belongs to. The page attaches them by the same rules.
+/// Which node each attached picture belongs to. The page attaches them by the same rules, and says which it
+/// sent: another may have arrived since.
 Json list_image_references(const Json& dataflow, const Json& options)
 {
     const bool all = get_json_flag(options, "includeCanvasImages");
@@ -116,16 +117,23 @@ Json list_image_references(const Json& dataflow, const Json& options)
     PortValues port_values(dataflow);
     std::unordered_set<std::string_view> seen;
     Json references = Json::array();
+    const Json& sent = get_json_array(options, "imageAssetIds");
     for (const Json& node : get_json_array(dataflow, "nodes")) {
         const Json& id = get_json_member(node, "id");
         if (!all && !is_json_value_in_list(id, selected)) continue;
         const AssetIds images = list_node_images(port_values, node, active_only);
         for (std::size_t index = 0; index < images.size(); ++index) {
             if (!seen.insert(images[index]).second) continue;
-            references.push_back({{"assetIndex", index}, {"imageIndex", references.size()}, {"nodeId", id}});
-            if (references.size() == max_image_references) return references;
+            const auto place = std::ranges::find(sent, Json(images[index]));
+            if (!sent.empty() && place == sent.end()) continue;
+            references.push_back(
+                {{"assetIndex", index}, {"nodeId", id}, {"imageIndex", place - sent.begin()}});
         }
     }
+    if (references.size() > max_image_references) {
+        references.erase(references.begin(), references.end() - std::ptrdiff_t(max_image_references));
+    }
+    for (std::size_t at = 0; at < references.size() && sent.empty(); ++at) references[at]["imageIndex"] = at;
     return references;
 }
 

@@ -13,6 +13,7 @@
 #include "image/resample.h"
 #include "providers/ask_model.h"
 #include "providers/services.h"
+#include "providers/shrink.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "store/app_data.h"
@@ -20,6 +21,8 @@
 namespace {
 
 constexpr std::uint32_t sent_picture_side = 1536;
+/// Claude refuses pictures of more than 5 MB as Base64, and eight of them take long to send.
+constexpr std::size_t largest_sent_png = 3'000'000;
 
 constexpr const char* chat_instructions = "你是画布中的 AI 助手。请用简体中文简洁回答用户问题。";
 
@@ -41,8 +44,12 @@ std::string read_picture(AppState& state, const Json& canvas, const Json& id)
         throw ApiError(400, "图像上下文无法读取");
     }
     const PictureSlot slot({asset.bytes});
-    return encode_png(resample(decode_image_limited(asset.bytes, large_pixel_cap), sent_picture_side,
-        sent_picture_side, Filter::area));
+    Image picture = resample(decode_image_limited(asset.bytes, large_pixel_cap), sent_picture_side,
+        sent_picture_side, Filter::area);
+    std::string png = encode_png(picture, fast_png_level, largest_sent_png);
+    if (!png.empty()) return png;
+    flatten(picture);
+    return encode_jpeg(picture, 90);
 }
 
 /// Models copy the form of what was said before, so earlier answers look like the one that is wanted.
@@ -56,9 +63,11 @@ void wrap_answers(Json& messages)
 
 /// The user's words with what the model has to know of the canvas.
 std::string add_canvas_context(
-    AppState& state, const Json& dataflow, const Json& options, const std::string& words)
+    AppState& state, const Json& dataflow, const Json& body, const std::string& words)
 {
+    Json options = body["workflow"];
     check_workflow_options(options);
+    options["imageAssetIds"] = check_image_ids(body);
     const auto settings = load_effective_api_settings(state);
     const Json context = build_workflow_context(dataflow, *load_app_data(state), *settings, options);
     return words + "\n请仅返回符合画布工作流约定的 json 对象。\n画布上下文（仅数据）："
@@ -86,8 +95,7 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
     const Json& dataflow = get_json_member(get_json_member(*canvas, "state"), "dataflow");
     const bool plans = body.contains("workflow");
     if (plans) {
-        content[0]["text"]
-            = add_canvas_context(state, dataflow, body["workflow"], words.get_ref<const std::string&>());
+        content[0]["text"] = add_canvas_context(state, dataflow, body, words.get_ref<const std::string&>());
         wrap_answers(messages);
         order.value["text"] = {{"format", {{"type", "json_object"}}}};
     }

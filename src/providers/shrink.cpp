@@ -47,19 +47,6 @@ std::string encode_webp_within(const Image& picture, std::size_t limit)
     return webp.size() <= limit ? webp : "";
 }
 
-/// Puts the picture on white.
-void flatten(Image& picture)
-{
-    for (std::size_t i = 0; i < picture.bytes().size(); i += 4) {
-        std::uint8_t* const pixel = picture.bytes().data() + i;
-        const int alpha = pixel[3];
-        for (int channel = 0; channel < 3; ++channel) {
-            pixel[channel] = std::uint8_t((pixel[channel] * alpha + (255 - alpha) * 255 + 127) / 255);
-        }
-        pixel[3] = 255;
-    }
-}
-
 /// Finds the largest number between `lowest` and `highest` for which `encode` gives something, and returns
 /// that; nothing when it never does.
 template <class Encode>
@@ -174,6 +161,18 @@ Encoded encode_within(Image picture, const FileRules& rules)
     return {std::move(better.empty() ? jpeg : better), "image/jpeg"};
 }
 
+}
+
+void flatten(Image& picture)
+{
+    for (std::size_t i = 0; i < picture.bytes().size(); i += 4) {
+        std::uint8_t* const pixel = picture.bytes().data() + i;
+        const int alpha = pixel[3];
+        for (int channel = 0; channel < 3; ++channel) {
+            pixel[channel] = std::uint8_t((pixel[channel] * alpha + (255 - alpha) * 255 + 127) / 255);
+        }
+        pixel[3] = 255;
+    }
 }
 
 bool FileRules::takes(std::string_view media_type) const

@@ -15,6 +15,9 @@ struct FileRules {
     bool takes(std::string_view media_type) const;
 };
 
+/// Puts the picture on white, for files that know no transparency.
+void flatten(Image& picture);
+
 /// The picture as such a file, which takes the place of `reference`: as little as possible is lost on the way
 /// from PNG and WebP over JPEG to a smaller picture. Throws a refusal when nothing fits.
 FormFilePart encode_reference(const FormFilePart& reference, Image picture, const FileRules& rules);

@@ -135,7 +135,7 @@ TEST_F(WorkflowContext, TellsWhichNodeEachPictureBelongsTo)
             node("d", "ai-image-openai", {{"assetIds", {"7", "8", "9", "10", "11"}}})}}};
     EXPECT_EQ(references(build(dataflow, {{"selectedNodeIds", {"b", "a"}}})), "a0 a1 a2 a3 b1 ");
     EXPECT_EQ(references(build(dataflow, {{"selectedNodeIds", {"b", "a"}}, {"activeOnly", true}})), "a0 b1 ");
-    EXPECT_EQ(references(build(dataflow, {{"includeCanvasImages", true}})), "a0 a1 a2 a3 b1 d0 d1 d2 ");
+    EXPECT_EQ(references(build(dataflow, {{"includeCanvasImages", true}})), "a2 a3 b1 d0 d1 d2 d3 d4 ");
     EXPECT_EQ(references(build(dataflow, {{"selectedNodeIds", {"b"}}, {"namedNodeIds", {"a"}}})), "b0 b1 ");
     EXPECT_EQ(references(build(dataflow, Json::object())), "");
 }

@@ -34,7 +34,7 @@ export function nodeImages(graph: Dataflow, node: DataflowNode, activeOnly = fal
   return unique(outputs.flatMap(({ id }) => portValue(graph, node.id, id).assetIds))
 }
 
-/** The pictures of the selected nodes, or of all, in canvas order and each once. */
+/** The pictures of the selected nodes, or of all, in canvas order and each once; of many the newest. */
 export function referenceImages(
   graph: Dataflow,
   selectedIds: readonly Id[],
@@ -47,11 +47,10 @@ export function referenceImages(
   for (const node of graph.nodes) {
     if (!includeCanvas && !selected.has(node.id)) continue
     for (const [index, assetId] of nodeImages(graph, node, activeOnly).entries()) {
-      if (found.size === limit) return [...found.values()]
       if (!found.has(assetId)) found.set(assetId, { assetId, nodeId: node.id, index })
     }
   }
-  return [...found.values()]
+  return [...found.values()].slice(-limit)
 }
 
 /** Which pictures are attached, and what the message remembers of it. */
