@@ -2,6 +2,7 @@ import { askAssistant, isRefusal } from '../api/assistant'
 import { messageOf, RequestError } from '../api/request'
 import { adjustForMarkedEdit, forceModel, markedEditPlan } from '../model/assistant/adjust'
 import { type AppliedWorkflow, tryWorkflow } from '../model/assistant/apply'
+import { checkRead } from '../model/assistant/apply-prompts'
 import { conversationOf, currentTopic, withPlanState } from '../model/assistant/conversation'
 import { fitReply } from '../model/assistant/fit'
 import { graphKey, plannedNodes } from '../model/assistant/graph-key'
@@ -132,23 +133,40 @@ function defaultsFor({ editor }: Assistant, { message }: Turn): ModelDefaults {
 const planRequest =
   '[计划模式] 有关键分歧时先用 questions 确认；信息足够时返回完整画布操作和 plan，由客户端等待确认。用将来时说明方案，不要宣称已执行。'
 
+/** The wish as the model gets it, with the texts that go along. */
+function wordsOf(graph: Dataflow, { message, fault }: Turn): string {
+  const { content, references = {} } = message
+  const wish = [
+    !references.discussion && references.review && planRequest,
+    content,
+    fault && `上一次返回的计划无法执行：${fault}。请改正后重新返回。`,
+  ]
+  const earlier = currentTopic(conversationOf(graph)).slice(0, -1)
+  return appendTextReferences(
+    wish.filter(Boolean).join('\n'),
+    graph,
+    references,
+    earlier.flatMap(said => (said.role === 'user' && said.references?.selectedNodeIds) || []),
+  )
+}
+
 /** One answer of the model. With `modelDefaults` it may change the canvas. */
 function ask(
   { editor }: Assistant,
   canvasId: Id,
-  { message, fault }: Turn,
+  turn: Turn,
   signal: AbortSignal,
   modelDefaults?: ModelDefaults,
 ): Promise<string> {
   const { graph } = editor.session.state.getState()
-  const { content, references = {} } = message
+  const { message } = turn
+  const { references = {} } = message
   const {
     selectedNodeIds = [],
     namedNodeIds = [],
     includeCanvasImages = false,
     activeOnly = false,
     assetIds = [],
-    review,
   } = references
   const workflow = modelDefaults && {
     selectedNodeIds,
@@ -157,28 +175,12 @@ function ask(
     activeOnly,
     modelDefaults,
   }
-  const wish = [
-    workflow && review && planRequest,
-    content,
-    fault && `上一次返回的计划无法执行：${fault}。请改正后重新返回。`,
-  ]
   const earlier = currentTopic(conversationOf(graph)).slice(0, -1)
-  const messages = [
-    ...earlier.map(withPlanState),
-    {
-      ...message,
-      content: appendTextReferences(
-        wish.filter(Boolean).join('\n'),
-        graph,
-        references,
-        earlier.flatMap(said => (said.role === 'user' && said.references?.selectedNodeIds) || []),
-      ),
-    },
-  ]
+  const messages = [...earlier.map(withPlanState), { ...message, content: wordsOf(graph, turn) }]
   const chatModelId = references.chatModelId ?? graph.assistant?.modelId
   const modelId = serviceModelId(editor.catalog.state.getState(), 'chat', chatModelId)
-  const turn = { messages, imageAssetIds: assetIds, modelId, workflow }
-  return askAssistant(editor.request, canvasId, turn, signal)
+  const asked = { messages, imageAssetIds: assetIds, modelId, workflow }
+  return askAssistant(editor.request, canvasId, asked, signal)
 }
 
 function plainEdit({ editor }: Assistant, { message }: Turn): WorkflowReply {
@@ -270,6 +272,8 @@ function tryOut(
   task: Task,
 ): { reply: WorkflowReply; tried: AppliedWorkflow } {
   try {
+    const graph = graphNow(assistant)
+    checkRead(graph, answered.nodes, turn.message.references, wordsOf(graph, turn))
     const reply = adjust(assistant, turn, answered, modelDefaults)
     const options = applyOptions(assistant, modelDefaults)
     return { reply, tried: tryWorkflow(graphNow(assistant), reply, options) }

@@ -3,11 +3,14 @@ import { wiredPrompt } from '../flow/run-inputs'
 import { joinTexts, textValue } from '../flow/values'
 import { updateNode } from '../graph/edit'
 import { removeLinks } from '../graph/links'
+import { defaultTitle } from '../nodes/kinds'
 import { dataText } from '../nodes/node-data'
-import { cutText } from '../text'
-import type { Dataflow, DataflowNode, Id } from '../types'
+import { characterCount, cutText } from '../text'
+import type { AssistantReferences, Dataflow, DataflowNode, Id } from '../types'
 import { mayRun } from './fit'
 import type { WorkflowNode } from './reply'
+
+const textPorts = ['prompt', 'text']
 
 /** How much of a card's text a model gets to see, by whether it is selected (`src/assistant/context.cpp`). */
 const seenLengths = [800, 10_000]
@@ -22,6 +25,36 @@ const repeats = (words: string, text: string): boolean =>
 export function withNewWords(entry: WorkflowNode, present?: DataflowNode): WorkflowNode {
   const isOld = entry.prompt !== undefined && repeats(entry.prompt, present?.prompt ?? '')
   return present && isOld ? { ...entry, prompt: undefined } : entry
+}
+
+/**
+ * Throws for new words for a text of which the model has read only the beginning: it writes no more than that, and the rest
+ * would be gone. It reads all of what the user has chosen, of the texts that go in there, and of what was sent with the wish.
+ */
+export function checkRead(
+  graph: Dataflow,
+  entries: readonly WorkflowNode[],
+  { selectedNodeIds = [], namedNodeIds = [] }: AssistantReferences = {},
+  sentWords = '',
+): void {
+  const chosen = [...selectedNodeIds, ...namedNodeIds]
+  const isRead = (id: Id) =>
+    chosen.includes(id) ||
+    graph.links.some(
+      ({ from, to }) =>
+        from.nodeId === id && textPorts.includes(to.portId) && chosen.includes(to.nodeId),
+    )
+  const cut = entries.find(entry => {
+    const node = indexOf(graph).nodes.get(entry.id)
+    const isLong = characterCount(node?.prompt ?? '') > seenLengths[0]
+    const isSent = () => sentWords.includes(JSON.stringify(node?.prompt).slice(1, -1))
+    return (
+      isLong && withNewWords(entry, node).prompt !== undefined && !isRead(entry.id) && !isSent()
+    )
+  })
+  if (!cut) return
+  const { title, kind } = indexOf(graph).nodes.get(cut.id) ?? cut
+  throw new Error(`「${title || defaultTitle(kind)}」较长，AI 只读到开头。请先选中它，再发送要求。`)
 }
 
 /**
@@ -44,7 +77,7 @@ export function heedPrompts(
     const present = indexOf(before).nodes.get(node.id)
     const isOld = present && wiredPrompt(before, present) === wired
     const wires = graph.links.filter(
-      ({ to }) => to.nodeId === node.id && (to.portId === 'prompt' || to.portId === 'text'),
+      ({ to }) => to.nodeId === node.id && textPorts.includes(to.portId),
     )
     const bare = removeLinks(
       graph,
