@@ -39,6 +39,13 @@ std::string upstream_model_id(const Json& route, const Json& model)
     return get_trimmed_str(route, "upstreamModelId", get_trimmed_str(model, "upstreamModelId", model_id));
 }
 
+/// The catalog has films of Seedance as a chat. Most relays sell them as all others.
+bool is_seldom_path(const Json& model)
+{
+    return get_json_flag(model, "builtin") && get_json_str(model, "kind") == "video"
+        && get_json_str(get_json_member(model, "extra"), "upstreamPath") == "/v1/chat/completions";
+}
+
 std::string_view capability_of(std::string_view kind)
 {
     if (kind == "chat") return "text";
@@ -113,7 +120,7 @@ ResolvedModelRoute resolve_connection_route(const Json& connection, const Json& 
         },
         .upstream_model_id = upstream_model_id(route, model),
         .protocol = protocol.empty() ? get_json_str(model, "protocol") : protocol,
-        .protocol_overridden = !protocol.empty(),
+        .protocol_overridden = !protocol.empty() || is_seldom_path(model),
         .resolutions = get_json_member(route, "resolutions"),
         .image_prices_yuan = get_json_member(route, "imagePricesYuan"),
         .max_image_bytes = get_json_member(connection, "maxImageBytes"),

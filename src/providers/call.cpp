@@ -6,6 +6,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "providers/makers.h"
 #include "providers/protocols.h"
 #include "providers/refusal.h"
 #include "providers/unpack.h"
@@ -174,14 +175,14 @@ http::Answer ask(http::Call question)
     const bool is_content = is_content_refusal(reply);
     if (is_content) message += "内容未通过审核：";
     const std::string* const text = find_failure_text(reply);
-    const char* const wordless = status == 413 ? "服务不接受这么大的文件" : "服务暂不可用";
+    const char* const wordless = status == 413 ? "服务不接受这么大的文件"
+        : status == 404                        ? "服务没有这个接口，请核对接口地址"
+                                               : "服务暂不可用";
     message += text ? show_upstream_text(*text, route) : wordless;
     if (!is_free_failure(status, reply)) throw UnclearFailure(502, message, error_code::upstream_uncertain);
     if (is_content) throw ContentRefusal(400, message, error_code::upstream_rejected);
     if (status == 413) throw TooLarge(400, message, error_code::upstream_rejected);
-    // A maker's own 404, say for an unknown model, has other words.
-    if (status == 404 && text && text->starts_with("Invalid URL"))
-        throw MissingPath(400, message, error_code::upstream_rejected);
+    if (is_missing_path(status, reply)) throw MissingPath(400, message, error_code::upstream_rejected);
 
     const bool own_status
         = route.hosted && (status == 402 || status == 404 || status == 410 || status == 422);
@@ -192,6 +193,7 @@ http::Answer ask(http::Call question)
 
 std::string join_api_url(std::string_view base, std::string_view path)
 {
+    if (auto url = find_url_at_maker(base, path)) return std::move(*url);
     base = trim_end(base, '/');
     const std::string_view own = leading_version(path);
     const std::string_view last = base.substr(std::min(base.rfind('/'), base.size()));
@@ -203,6 +205,7 @@ std::string join_api_url(std::string_view base, std::string_view path)
         else if (has_version)
             base.remove_suffix(last.size());
     }
+    if (base.ends_with("/api/minimax") && path.starts_with("/api/minimax/")) path.remove_prefix(12);
     path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
     return std::string(base).append("/").append(path);
 }

@@ -119,6 +119,14 @@ bool is_free_failure(int status, const Json& reply)
     return status == 503 && (google_status == "UNAVAILABLE" || lacks_channel(reply));
 }
 
+bool is_missing_path(int status, const Json& reply)
+{
+    if (get_json_str(reply, "code") == "invalid_api_platform") return true; // new-api, of films
+    // A maker's own 404, say for an unknown model, has other words.
+    const std::string* const text = find_failure_text(reply);
+    return status == 404 && (!text || *text == "Not Found" || text->starts_with("Invalid URL"));
+}
+
 bool is_content_refusal(const Json& reply)
 {
     if (explain_held_back(reply)) return true;

@@ -44,5 +44,8 @@ std::optional<std::string> explain_held_back(const Json& reply);
 /// Whether an answer with that status, which is no success, certainly means that nothing is charged.
 bool is_free_failure(int status, const Json& reply);
 
+/// Whether an answer says that the service lacks the path, or sells nothing of the model there.
+bool is_missing_path(int status, const Json& reply);
+
 /// Whether an answer refuses the words or pictures of an order, as a ContentRefusal does.
 bool is_content_refusal(const Json& reply);

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "providers/auth_headers.h"
+#include "providers/makers.h"
 
 namespace {
 
@@ -17,14 +18,20 @@ UpstreamRoute build_upstream_route(
     route.base = check_api_base_url(resolved.base_url);
     route.request_id = new_uuid();
     route.api_key = resolved.api_key;
-    route.protocol = resolved.protocol.empty() ? "openai-v1-images-generations" : resolved.protocol;
+    constexpr std::string_view openai_pictures = "openai-v1-images-generations";
+    route.protocol = resolved.protocol.empty() ? openai_pictures : resolved.protocol;
+    const Maker* const maker = find_maker(route.base);
+    // As lists and the catalog have them, which know nothing of the address.
+    if (maker && !maker->pictures.empty() && route.protocol == openai_pictures)
+        route.protocol = maker->pictures;
     route.auth_headers = build_auth_headers(resolved.auth, route.api_key, route.protocol, route.base);
     route.upstream_model_id = resolved.upstream_model_id.empty() ? model_id : resolved.upstream_model_id;
     route.connection_id = resolved.connection_id;
     route.extra = model_view;
     route.extra["maxReferenceImageBytes"] = resolved.max_image_bytes;
     route.extra["routeImagePricesYuan"] = resolved.image_prices_yuan;
-    if (resolved.protocol_overridden) route.extra["upstreamPath"] = nullptr;
+    // The catalog's paths are those of relays.
+    if (resolved.protocol_overridden || maker) route.extra["upstreamPath"] = nullptr;
     return route;
 }
 
@@ -162,9 +169,14 @@ std::string route_upstream_path_or(const UpstreamRoute& route, std::string_view 
 
 std::string_view strip_api_address(std::string_view typed)
 {
-    const std::string_view address = trim_end(trim_end(typed, '#'), '/');
-    for (const std::string_view order :
-        {"/images/generations", "/images/edits", "/chat/completions", "/responses", "/videos", "/models"}) {
+    std::string_view address = trim_end(trim_end(typed, '#'), '/');
+    // A name follows these, behind the host.
+    for (const std::string_view order : {"/services/aigc/", "/flux-2-"})
+        address = address.substr(0, address.find(order, 8));
+    if (address.ends_with(":generateContent")) address = address.substr(0, address.rfind('/'));
+    for (const std::string_view order : {"/images/generations", "/images/edits", "/chat/completions",
+             "/responses", "/videos", "/models", "/audio/speech", "/audio/transcriptions", "/interactions",
+             "/t2a_v2", "/v2/video_generation", "/contents/generations/tasks"}) {
         if (address.ends_with(order)) return trim_end(address.substr(0, address.size() - order.size()), '/');
     }
     return address;

@@ -7,11 +7,14 @@
 #include "base/text.h"
 #include "providers/call.h"
 #include "providers/film_families.h"
+#include "providers/makers.h"
+#include "providers/refusal.h"
 #include "providers/video_order.h"
 
 namespace {
 
 constexpr std::string_view minimax_protocol = "minimax-v2-video-generation";
+constexpr std::string_view seedance_protocol = "seedance2-openai-video-stream";
 
 enum class OrderForm { minimax, chat, videos_api };
 
@@ -27,6 +30,22 @@ OrderWay find_way(const UpstreamRoute& route)
     if (is_minimax || path.ends_with(minimax_video_path)) return {OrderForm::minimax, std::move(path)};
     const bool is_chat = path.find("chat/completions") != std::string::npos;
     return {is_chat ? OrderForm::chat : OrderForm::videos_api, std::move(path)};
+}
+
+/// Asks for a task that nobody has. Relays with tasks for films say so; the few that sell Seedance only as a
+/// chat would refuse an order there in many ways, of which not all are certain to be free.
+bool has_film_tasks(const UpstreamRoute& route)
+{
+    http::Call question{.url = join_api_url(route.base, "/v1/videos/0"), .timeout = std::chrono::seconds(20)};
+    apply_route_headers(question, route);
+    try {
+        const http::Answer answer = send_upstream(std::move(question), ApiError(502, ""));
+        if (is_web_page(answer.headers)) return false;
+        return contains_any(ascii_lower(answer.body), {"task", "任务"})
+            || (answer.status == 200 && contains_any(answer.body, {"\"status\""}));
+    } catch (const ApiError&) {
+        return true; // whoever orders is told of it
+    }
 }
 
 Json parse_value(const std::string& text)
@@ -82,6 +101,12 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
     const Json& options = get_json_object(journal, "nativeOptions");
     const OrderWay way = find_way(route);
 
+    const Maker* const maker = find_maker(route.base);
+    if (maker && maker->films != route.protocol) {
+        throw upstream_rejected_error(
+            "程序不能直接向该服务商订购这个视频模型，此次未发送收费请求；请通过中转站使用");
+    }
+
     const VideoOrder order{.route = route,
         .files = files,
         .url = join_api_url(route.base, way.path),
@@ -92,7 +117,17 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
         .input_mode = get_json_str(options, "videoInputMode"),
         .images = files.references};
     if (way.form == OrderForm::minimax) return send_minimax_video(order);
-    return way.form == OrderForm::chat ? send_video_chat(order) : send_videos_api(order);
+    if (way.form == OrderForm::chat) return send_video_chat(order);
+    if (route.protocol == seedance_protocol && !has_film_tasks(route)) {
+        VideoOrder chat = order;
+        chat.url = join_api_url(route.base, "/v1/chat/completions");
+        try {
+            return send_video_chat(chat);
+        } catch (const MissingPath&) {
+            // Nobody was asked, so it has tasks after all.
+        }
+    }
+    return send_videos_api(order);
 }
 
 Json send_video_chat(const VideoOrder& order)

@@ -182,7 +182,8 @@ Json send_videos_api(const VideoOrder& order)
 
 Json ask_videos_api(const AppState&, const UpstreamRoute& route, const Json& task)
 {
-    const std::string stored_path = route_upstream_path_or(route, "/v1/videos");
+    std::string stored_path = route_upstream_path_or(route, "/v1/videos");
+    if (contains_any(stored_path, {"chat/completions"})) stored_path = "/v1/videos"; // no task is there
     const std::string_view path = trim_end(stored_path, '/');
     const auto url_below = [&, id = form_encode(get_json_str(task, "taskId"))](std::string_view folder) {
         return join_api_url(route.base, std::string(folder) + "/" + id);

@@ -27,6 +27,13 @@ TEST(UpstreamCall, JoinsAddressesWithoutRepeatingTheVersion)
         {"https://a.b/v1", "v1/token", "https://a.b/v1/v1/token"},
         {"https://a.b//", "//x", "https://a.b/x"},
         {"https://a.b", "", "https://a.b/"},
+        // Makers, whichever of their addresses was typed.
+        {"https://dashscope.aliyuncs.com", "/v1/responses",
+            "https://dashscope.aliyuncs.com/compatible-mode/v1/responses"},
+        {"https://w.maas.aliyuncs.com/compatible-mode/v1", "/api/v1/tasks/7",
+            "https://w.maas.aliyuncs.com/api/v1/tasks/7"},
+        {"https://ark.cn-beijing.volces.com/api/coding/v3", "/v1/models",
+            "https://ark.cn-beijing.volces.com/api/coding/v3/models"},
     };
     for (const auto& [base, path, url] : cases) EXPECT_EQ(join_api_url(base, path), url);
 }

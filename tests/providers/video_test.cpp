@@ -129,6 +129,8 @@ TEST(Videos, AreOrderedInTheFormOfTheRoute)
         journal["prompt"] = "海浪";
         route["mediaKind"] = "video";
         GenerationFiles files = make_files(a.images);
+        // Whether there are tasks for films is asked first.
+        if (a.name == std::string("seedance")) services.answer({{"json", {{"status", "queued"}}}});
         services.answer({{"json", {{"id", a.name}}}});
         EXPECT_EQ(submit_generation_upstream(files, state, make_route(services.origin(), route), journal),
             Json({{"id", a.name}}));

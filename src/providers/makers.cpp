@@ -1,0 +1,59 @@
+#include "providers/makers.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "base/url.h"
+
+namespace {
+
+constexpr Maker makers[] = {
+    {.domains = "generativelanguage.googleapis.com",
+        .own = "/v1beta",
+        .openai = "/v1beta/openai",
+        .films = "openai-chat-completions-video-stream"},
+    {.domains
+        = "dashscope.aliyuncs.com|dashscope-intl.aliyuncs.com|dashscope-us.aliyuncs.com|maas.aliyuncs.com",
+        .own = "/api/v1",
+        .openai = "/compatible-mode/v1",
+        .pictures = "dashscope-native-image"},
+    {.domains = "ark.cn-beijing.volces.com|ark.ap-southeast.bytepluses.com|ark.eu-west.bytepluses.com",
+        .own = "/api/v3",
+        .openai = "/api/v3"},
+    {.domains = "minimaxi.com|minimax.io|minimax.cn|minimax.chat",
+        .own = "/v2",
+        .openai = "/v1",
+        .films = "minimax-v2-video-generation"},
+    {.domains = "api.apimart.ai", .own = "/v1", .openai = "/v1", .pictures = "apimart-v1-async-image"},
+};
+
+bool is_below(std::string_view host, std::string_view domain)
+{
+    return host == domain || (host.ends_with(domain) && host[host.size() - domain.size() - 1] == '.');
+}
+
+}
+
+const Maker* find_maker(std::string_view address)
+{
+    const auto url = parse_http_url(address);
+    if (!url) return nullptr;
+    const auto row = std::ranges::find_if(makers, [&](const Maker& maker) {
+        const auto domains = split(maker.domains, '|');
+        return std::ranges::any_of(
+            domains, [&](std::string_view domain) { return is_below(url->host, domain); });
+    });
+    return row == std::end(makers) ? nullptr : &*row;
+}
+
+std::optional<std::string> find_url_at_maker(std::string_view base, std::string_view path)
+{
+    const Maker* const maker = find_maker(base);
+    if (!maker) return std::nullopt;
+    const auto url = parse_http_url(base);
+    const std::string_view typed = trim_end(url->path, '/');
+    // Whoever has a plan of his own there, such as "/api/coding/v3", keeps its address.
+    if (!typed.empty() && typed != maker->own && !typed.ends_with(maker->openai)) return std::nullopt;
+    const bool is_openai = path.starts_with("/v1/");
+    return url->origin().append(is_openai ? maker->openai : "").append(path.substr(is_openai ? 3 : 0));
+}
