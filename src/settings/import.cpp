@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 #include <unordered_set>
+#include <utility>
 
 #include "base/text.h"
 #include "models/settings.h"
@@ -139,9 +140,14 @@ std::set<std::string> merge_models(Json& settings, const Json& imported)
     return unlike;
 }
 
-/// Prices that were entered on the other machine after the last import.
-void add_missing_prices(Json& local, const Json& imported)
+/// What the other machine says of the same route, such as prices that were entered there after the last
+/// import.
+void complete_route(Json& local, const Json& imported)
 {
+    for (const char* field : {"upstreamModelId", "protocol"}) {
+        const std::string told = get_trimmed_str(imported, field);
+        if (get_trimmed_str(local, field).empty() && !told.empty()) local[field] = told;
+    }
     for (const auto& [resolution, price] : get_json_object(imported, "imagePricesYuan").items()) {
         if (!get_json_member(local, "imagePricesYuan").is_object()) local["imagePricesYuan"] = Json::object();
         Json& known = local["imagePricesYuan"][resolution];
@@ -149,22 +155,26 @@ void add_missing_prices(Json& local, const Json& imported)
     }
 }
 
+/// A connection stands once with a model.
+void add_route(Json& routes, Json route)
+{
+    const auto known = std::ranges::find(routes, get_json_str(route, "connectionId"),
+        [](const Json& local) { return get_json_str(local, "connectionId"); });
+    if (known == routes.end())
+        routes.push_back(std::move(route));
+    else
+        complete_route(*known, route);
+}
+
 void merge_routes(Json& routes, const Json& imported, const std::map<std::string, std::string>& local_ids)
 {
+    // Earlier imports may have left some twice.
+    for (Json& route : std::exchange(routes, Json::array())) add_route(routes, std::move(route));
     for (Json route : imported) {
         const auto connection = local_ids.find(get_json_str(route, "connectionId"));
         if (connection == local_ids.end()) continue;
         route["connectionId"] = connection->second;
-        const auto known = std::ranges::find_if(routes, [&](const Json& local) {
-            return get_json_str(local, "connectionId") == connection->second
-                && get_trimmed_str(local, "upstreamModelId") == get_trimmed_str(route, "upstreamModelId")
-                && get_trimmed_str(local, "protocol") == get_trimmed_str(route, "protocol");
-        });
-        if (known == routes.end()) {
-            routes.push_back(std::move(route));
-        } else {
-            add_missing_prices(*known, route);
-        }
+        add_route(routes, std::move(route));
     }
 }
 

@@ -133,7 +133,9 @@ export async function readGatewayModels(
     const models = listed.filter((id): id is string => typeof id === 'string')
     return { models, videoSeries: answer.videoSeries ?? {} }
   } catch (error) {
-    const { status } = await ask<{ status?: number }>('test').catch(() => ({ status: undefined }))
+    const unknown: { status?: number; message?: string } = {}
+    const { status, message } = await ask<typeof unknown>('test').catch(() => unknown)
+    if (status === 404 && message) throw new Error(message)
     if (status !== 401 && status !== 403) throw error
     throw new KeyError(`API 密钥有误或没有权限（HTTP ${status}），请核对后重新填写`)
   }

@@ -68,7 +68,7 @@ const untoldLength = '默认'
 const lengthsBySeries: Readonly<Record<string, string[]>> = { 'video-sora': ['4s', '8s', '12s'] }
 
 /** The lengths that a new film of a series can have: those of all its built-in models. */
-function filmLengths({ models }: SettingsView, series: string): string[] {
+export function filmLengths({ models }: SettingsView, series: string): string[] {
   const lists = models
     .filter(model => model.builtin && model.kind === 'video' && model.series === series)
     .map(({ resolutions }) => resolutions.filter(length => /^\d+s$/.test(length)))

@@ -96,6 +96,14 @@ export function suitsKind({ baseUrl, authMode }: ApiConnection, kind: ServiceKin
   return plainModes.includes(authMode) && (kind === 'chat' || baseUrl.startsWith('https://'))
 }
 
+/** Why it cannot, in words that tell what to change; empty where it can. */
+export function misfitOf(connection: ApiConnection, kind: ServiceKind): string {
+  if (suitsKind(connection, kind)) return ''
+  return kind === 'audio' && !connection.baseUrl.startsWith('https://')
+    ? '声音模型需要 https:// 地址'
+    : '鉴权方式不兼容'
+}
+
 export const kindLabels: Readonly<Record<ServiceKind, string>> = {
   image: '图片模型',
   video: '视频模型',

@@ -5,7 +5,7 @@ import type {
   ServiceSeries,
   SettingsView,
 } from '../../api/settings'
-import { gatewayOf, providersOf, relayGateway, suitsKind, withoutScheme } from './gateways'
+import { gatewayOf, misfitOf, providersOf, relayGateway, withoutScheme } from './gateways'
 
 export const maxRoutes = 20
 
@@ -56,7 +56,7 @@ export function movedTo<T>(list: T[], idOf: (entry: T) => string, id: string, ta
 export function refusalOf(connection: ApiConnection, model: ServiceModel): string {
   if (!connection.enabled) return '已停用'
   if (!connection.hasApiKey) return '未填写密钥'
-  return suitsKind(connection, model.kind) ? '' : '协议不兼容'
+  return misfitOf(connection, model.kind)
 }
 
 /** Why the primary connection of a model will not work, or an empty text. */
@@ -66,7 +66,7 @@ export function issueOf(view: SettingsView, model: ServiceModel): string {
   if (!connection) return ''
   if (!connection.enabled) return '主用 API 已停用'
   if (!connection.hasApiKey) return '主用 API 缺少 Key'
-  return suitsKind(connection, model.kind) ? '' : '鉴权方式不兼容'
+  return misfitOf(connection, model.kind)
 }
 
 const gatewayMark = 'gateway:'

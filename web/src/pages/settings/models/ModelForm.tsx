@@ -6,6 +6,7 @@ import {
   type SettingsView,
   settingsPath,
 } from '../../../api/settings'
+import { filmLengths } from '../../../store/settings/add-models'
 import { isUsable, kindLabels, suitsKind } from '../../../store/settings/gateways'
 import type { Settings } from '../../../store/settings/settings'
 import {
@@ -47,8 +48,8 @@ interface Props {
 
 const imageSizes = ['1K', '2K', '4K']
 
-const usualSizes = (kind: ServiceKind): string[] =>
-  kind === 'image' ? ['1K', '2K'] : kind === 'video' ? ['默认'] : []
+const usualSizes = (kind: ServiceKind, series: string, view: SettingsView): string[] =>
+  kind === 'image' ? ['1K', '2K'] : kind === 'video' ? filmLengths(view, series) : []
 
 const firstFit = ({ connections }: SettingsView, kind: ServiceKind) =>
   connections.find(connection => isUsable(connection) && suitsKind(connection, kind))?.id ?? ''
@@ -64,7 +65,7 @@ function newModel(kind: ServiceKind, series: ServiceSeries | undefined, view: Se
     series: series?.id ?? '',
     protocol: series?.defaultProtocol || view.protocols[kind]?.[0]?.id || '',
     extra: undefined as ServiceModel['extra'],
-    resolutions: usualSizes(kind),
+    resolutions: usualSizes(kind, series?.id ?? '', view),
   }
 }
 
@@ -95,7 +96,11 @@ export function ModelForm(props: Props) {
   }
   const changeSeries = (id: string) => {
     const protocol = ofKind.find(entry => entry.id === id)?.defaultProtocol
-    change(!model && kind === 'video' && protocol ? { series: id, protocol } : { series: id })
+    const isNewFilm = !model && kind === 'video'
+    change({
+      series: id,
+      ...(isNewFilm && { resolutions: filmLengths(view, id), ...(protocol && { protocol }) }),
+    })
   }
 
   const submit = async (event: FormEvent) => {

@@ -9,6 +9,7 @@ import {
 } from '../../../api/settings'
 import {
   gatewayOf,
+  hasAddress,
   type ProviderPreset,
   providersOf,
   relayGateway,
@@ -85,7 +86,7 @@ export function ProvidersTab({ settings }: { settings: Settings }) {
     })
 
   const addFrom = (preset?: ProviderPreset) => {
-    if (preset && gatewayOf(preset.baseUrl) === relayGateway) {
+    if (preset && hasAddress(preset) && gatewayOf(preset.baseUrl) === relayGateway) {
       open(provider, { gateway: relayGateway, preset })
     } else {
       open(adding, { preset })
