@@ -175,9 +175,11 @@ Json run_speech_job(
         write_unwritten(state, record.path());
         if (auto result = record.find_result()) return std::move(*result);
         if (get_json_flag(body, "isOrdered")) {
+            refuse_ordering(state, key); // whoever hears that orders anew
             throw upstream_rejected_error("上次没有提交成功，未产生费用，可以重新生成");
         }
         running.emplace(state, key);
+        if (running->is_stopped()) throw upstream_rejected_error("请求已取消，未提交语音任务");
     }
 
     const bool speaks = get_json_str(body, "action") == "speech";

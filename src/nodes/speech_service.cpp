@@ -60,7 +60,7 @@ http::Answer send_order(const UpstreamRoute& route, const char* path, const Json
 std::string read_minimax_sound(http::Answer answer, const UpstreamRoute& route)
 {
     Json reply = read_upstream_response(std::move(answer), route);
-    check_speech_service_status(reply, error_code::upstream_rejected);
+    check_speech_service_status(route, reply, error_code::upstream_rejected);
     // A long text gives 100 MB of digits, so they are moved and not copied.
     require_str_field(get_json_member(reply, "data"), "audio");
     auto sound = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));

@@ -76,11 +76,11 @@ bool is_voice_id(std::string_view text)
 }
 
 /// The reply to a call that was carried out.
-Json ask_for_voices(const std::function<Json()>& call)
+Json ask_for_voices(const UpstreamRoute& route, const std::function<Json()>& call)
 {
     try {
         Json reply = call();
-        check_speech_service_status(reply);
+        check_speech_service_status(route, reply);
         return reply;
     } catch (const MissingPath&) {
         throw ApiError(400, "此中转只能朗读，不能查询或定制音色。可使用内置音色，或手填音色 ID");
@@ -90,7 +90,7 @@ Json ask_for_voices(const std::function<Json()>& call)
 /// The provider's id of the stored sample, a text or a number.
 Json upload_sample(const UpstreamRoute& route, const FormFilePart& sample)
 {
-    const Json reply = ask_for_voices([&] {
+    const Json reply = ask_for_voices(route, [&] {
         return post_upstream_form(join_api_url(route.base, "/v1/files/upload"),
             {{"purpose", "voice_clone"}, make_audio_field(sample)}, route,
             ApiError(502, "音色样本上传失败，请检查网络"));
@@ -108,7 +108,7 @@ http::Response handle_voice_list(AppState& state, const http::Request& request)
 {
     load_edit_canvas(state, request.path("id"));
     const UpstreamRoute route = resolve_service_route(state, "speech", request.query("modelId"));
-    const Json reply = ask_for_voices([&] {
+    const Json reply = ask_for_voices(route, [&] {
         return post_upstream_json(
             join_api_url(route.base, "/v1/get_voice"), Json{{"voice_type", "all"}}, route);
     });
@@ -140,7 +140,7 @@ http::Response handle_voice_clone(AppState& state, const http::Request& request)
         form.model_id.empty() ? std::nullopt : std::optional<std::string_view>(form.model_id));
 
     const Json file_id = upload_sample(route, *form.sample);
-    ask_for_voices([&] {
+    ask_for_voices(route, [&] {
         return post_upstream_json(join_api_url(route.base, "/v1/voice_clone"),
             Json{{"file_id", file_id}, {"voice_id", form.voice_id}}, route);
     });

@@ -109,8 +109,12 @@ http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manne
     try {
         answer = send_upstream(
             std::move(call), upstream_uncertain_error("AI 服务连接失败或超时，请恢复原任务，避免重复提交"));
-    } catch (const ApiError&) {
-        if (answer.status != 200 || !contains_any(body, {"data:"})) throw;
+    } catch (const ApiError& error) {
+        if (answer.status != 200 || !contains_any(body, {"data:"})) {
+            if (error.code() != error_code::upstream_uncertain) throw;
+            // No task is there that one could ask for.
+            throw upstream_uncertain_error("没有收到完整的回复，可能已经扣费，可以重新发送");
+        }
     }
     answer.body = std::move(body);
     return answer;

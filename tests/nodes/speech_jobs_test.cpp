@@ -232,11 +232,8 @@ TEST_F(SpeechJobs, OrderNothingForAQuestion)
     const Json body = speech();
     const Json question = merge_json_values(body, {{"isOrdered", true}});
     EXPECT_EQ(act(canvas, question), never_sent("上次没有提交成功，未产生费用，可以重新生成"));
+    EXPECT_EQ(act(canvas, body), never_sent("请求已取消，未提交语音任务")) << "it was still on its way";
     EXPECT_EQ(services.requests(), Json::array());
-    answer_with_sound("a");
-    const Answer sound = act(canvas, body);
-    EXPECT_EQ(sound.status, 200) << sound.body;
-    EXPECT_EQ(act(canvas, question), sound);
 }
 
 TEST_F(SpeechJobs, GoToRelaysInTheFormThatTheseHave)

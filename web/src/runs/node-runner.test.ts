@@ -9,6 +9,7 @@ import { createModelCatalog } from '../store/model-catalog'
 import { type SentCall, scriptedFetch } from '../store/scripted-fetch'
 import { createNodeRunner } from './node-runner'
 import { createRunningWork } from './running-work'
+import { lostOrder } from './wait-for-generation'
 
 beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }))
 afterEach(() => void vi.useRealTimers())
@@ -482,7 +483,7 @@ describe('speech', () => {
   test.each([
     ['over', { status: 400, error: '拒绝', code: 'UPSTREAM_REJECTED' }],
     ['over', { status: 409, error: '曾拒绝', code: 'UPSTREAM_REJECTED' }],
-    ['kept', { status: 409, error: '需要核对', code: 'UPSTREAM_UNCERTAIN' }],
+    ['kept', { status: 409, error: lostOrder, code: 'UPSTREAM_UNCERTAIN' }],
     ['kept', { status: 400, error: '磁盘已满' }],
     ['kept', { status: 502, error: '中断' }],
   ])('the request is %s after %o', async (outcome, answer) => {
@@ -502,9 +503,9 @@ describe('speech', () => {
     expect(await runToEnd(canvas.runner.run('n'))).toEqual({ ok: true })
     expect(canvas.sent(media).map(({ requestId }) => requestId)).toEqual(['old', 'old', 'old'])
 
-    const unclear = { status: 409, error: '需要核对', code: 'UPSTREAM_UNCERTAIN' }
+    const unclear = { status: 409, error: lostOrder, code: 'UPSTREAM_UNCERTAIN' }
     const late = await openCanvas(graph, { [media]: [running, unclear] })
-    expect(await runToEnd(late.runner.run('n'))).toEqual({ ok: false, error: '需要核对' })
+    expect(await runToEnd(late.runner.run('n'))).toEqual({ ok: false, error: lostOrder })
     // Only the user may let go of it.
     expect(late.node().data).toMatchObject({ requestId: 'old', outcomeUnknown: true })
   })

@@ -11,11 +11,12 @@ import { stoppedByUser } from './running-work'
 
 const isUnknown = ({ status }: RequestError) => status === 404
 
+export const lostOrder = '没有收到结果，可能已经扣费。请到服务商后台核对；不会自动重新生成。'
+
 /** How an order stands that has brought nothing, and the provider's own words where there are any. */
 const lost = ({ hasTask, serviceWords = '' }: GenerationAnswer): string =>
-  (hasTask
-    ? '还没有收到结果，任务编号已保留。请稍后查询；重新生成可能再次付费。'
-    : '没有收到结果，可能已经扣费。请到服务商后台核对；不会自动重新生成。') + serviceWords
+  (hasTask ? '还没有收到结果，任务编号已保留。请稍后查询；重新生成可能再次付费。' : lostOrder) +
+  serviceWords
 
 const undelivered = '结果已生成，但还没下载下来。请稍后查询；重新生成会再次付费。'
 
