@@ -119,7 +119,9 @@ GenerationOrder check_generation_order(
         .user_id = std::move(user_id), .request_id = std::move(request_id), .texts = std::move(form.texts)};
     order.model_id = form_text_field(order.texts, "modelId");
     if (order.model_id.empty()) throw ApiError(400, "请选择模型");
-    order.route = resolve_upstream_route(state, order.model_id);
+    order.backups = resolve_upstream_routes(state, order.model_id);
+    order.route = std::move(order.backups.front());
+    order.backups.erase(order.backups.begin());
     order.prompt = read_prompt(order.texts);
     order.quantity = read_quantity(order.texts);
 

@@ -41,6 +41,7 @@ struct GenerationOrder {
     GenerationTextFields texts;
     std::string model_id;
     UpstreamRoute route;
+    std::vector<UpstreamRoute> backups; // the model's other routes, in their order
     std::string prompt;
     std::uint64_t quantity = 1;
     Json canvas_job; // the edit of a canvas picture that wants this generation, else null

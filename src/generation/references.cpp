@@ -100,6 +100,16 @@ std::optional<FormFilePart> find_canvas_node_mask(const std::vector<FormFilePart
 
 }
 
+void check_picture_count(const UpstreamRoute& route, std::size_t count)
+{
+    const std::uint64_t limit = reference_limit(route);
+    if (count > limit) {
+        throw ApiError(
+            400, limit == 0 ? "当前模型不接受参考图，请移除图像或换用其他模型" : "参考图数量超过模型限制");
+    }
+    if (get_json_str(route.extra, "mediaKind") == "video") check_film_pictures(route, count);
+}
+
 void collect_references(AppState& state, GenerationOrder& order)
 {
     const std::vector<FormFilePart>& files = order.files.form_files;
@@ -118,13 +128,7 @@ void collect_references(AppState& state, GenerationOrder& order)
         references.push_back(read_canvas_source(state, order.canvas_job));
     }
 
-    const std::uint64_t limit = reference_limit(order.route);
-    if (references.size() > limit) {
-        throw ApiError(
-            400, limit == 0 ? "当前模型不接受参考图，请移除图像或换用其他模型" : "参考图数量超过模型限制");
-    }
-    if (get_json_str(order.route.extra, "mediaKind") == "video")
-        check_film_pictures(order.route, references.size());
+    check_picture_count(order.route, references.size());
     for (const FormFilePart& reference : references) {
         if (!reference.content_type.starts_with("image/")) throw ApiError(400, "原图与参考图须为有效图片");
         check_image_decodes(*reference.bytes, large_pixel_cap);

@@ -16,6 +16,9 @@
 /// each reference is a picture.
 void collect_references(AppState& state, GenerationOrder& order);
 
+/// Throws ApiError 400 when the model takes fewer pictures, or more, over that route.
+void check_picture_count(const UpstreamRoute& route, std::size_t count);
+
 /// A file of the local user's history.
 FormFilePart resolve_reference_asset(AppState& state, std::string_view asset_id);
 

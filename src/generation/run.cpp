@@ -1,6 +1,7 @@
 #include "generation/run.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/error.h"
 #include "base/ids.h"
@@ -95,16 +96,79 @@ void change_form(AppState& state, GenerationOrder& order, GenerationFiles files,
     fit_pictures(order.files, order.route, journal);
 }
 
+/// Makes the pictures fit, in the form in which the order will go out.
+void fit_order(AppState& state, GenerationOrder& order, const GenerationFiles& given, Json& journal)
+{
+    if (needs_relay_form(state, order.route))
+        change_form(state, order, given, journal);
+    else
+        fit_pictures(order.files, order.route, journal);
+}
+
+/// Whether the route takes what was ordered as it was chosen.
+bool can_carry(const UpstreamRoute& route, const GenerationOrder& order, std::size_t pictures)
+{
+    const Json& made = get_json_array(route.extra, "routeResolutions");
+    const std::string& wanted = form_text_field(order.texts, "resolution");
+    if (!wanted.empty() && !made.empty() && !is_json_value_in_list(wanted, made)) return false;
+    check_picture_count(route, pictures);
+    return true;
+}
+
+/// Whether the user agreed to less than that: the button names the price of the first route.
+bool is_dearer(const Json& price, const Json& agreed)
+{
+    return price.is_number() && agreed.is_number() && price.get<double>() > agreed.get<double>();
+}
+
+/// Leads an order that nobody has taken to the model's next route, with its prices and limits. The journal
+/// stays that of the same work. False when there is none: an edit is made for the route that it began with.
+/// `refusals` gets the price of one that is dearer.
+bool change_route(AppState& state, GenerationOrder& order, const GenerationFiles& given, Json& journal,
+    const Json& agreed_price, std::string& refusals)
+{
+    if (order.canvas_job.is_object() || order.local_edit.is_object()) return false;
+    while (!order.backups.empty()) {
+        GenerationOrder next = order;
+        next.route = std::move(order.backups.front());
+        order.backups.erase(order.backups.begin());
+        next.backups = order.backups;
+        next.files = given;
+        try {
+            if (!can_carry(next.route, next, given.references.size())) continue;
+            Json renewed = build_journal(next);
+            if (const Json& price = renewed["unitPriceYuan"]; is_dearer(price, agreed_price)) {
+                refusals += "；备用 API 单价更高（¥" + price.dump() + "），没有自动改用";
+                continue;
+            }
+            for (const char* same : {"generationId", "submittedAt", "inputAssets"})
+                renewed[same] = journal[same];
+            renewed["refusedRoutes"] = get_json_array(journal, "refusedRoutes");
+            renewed["refusedRoutes"].push_back(journal["nativeProvider"]);
+            fit_order(state, next, given, renewed);
+            journal = std::move(renewed);
+            order = std::move(next);
+            return true;
+        } catch (const ApiError&) {
+            // What this route doesn't take, another may.
+        }
+    }
+    return false;
+}
+
 /// One request's submissions, each recorded in the journal before it is sent and after it is answered.
 class Run {
 public:
-    /// `change_form` is called where a relay lacks the path of the model's maker.
-    Run(AppState& state, GenerationOrder& order, Json& journal, std::function<void()> change_form)
+    /// `change_form` is called where a relay lacks the path of the model's maker, `change_route` where the
+    /// connection can't take the first order. It says whether there is another.
+    Run(AppState& state, GenerationOrder& order, Json& journal, std::function<void()> change_form,
+        std::function<bool(std::string&)> change_route)
         : state_(state)
         , route_(order.route)
         , files_(order.files)
         , journal_(journal)
         , change_form_(std::move(change_form))
+        , change_route_(std::move(change_route))
     {
     }
 
@@ -136,6 +200,11 @@ public:
                 = files_.references.empty() ? "" : "，请在“模型与服务”中调低该连接的“单图压缩阈值”";
             note_failure(index, error.message() + help, true);
             return false;
+        } catch (const Unavailable& error) {
+            refusals_ += (refusals_.empty() ? "" : "；备用 API：") + error.message();
+            const bool is_first = journal_["nativeSubmissionIndices"].size() == 1;
+            if (is_first && change_route_(refusals_)) return submit(index);
+            return note_failure(index, std::exchange(refusals_, {}), true);
         } catch (const UnclearFailure& error) {
             return note_unknown(index, error.message(), error.message());
         } catch (const ApiError& error) {
@@ -252,6 +321,8 @@ private:
     const GenerationFiles& files_;
     Json& journal_;
     std::function<void()> change_form_;
+    std::function<bool(std::string&)> change_route_;
+    std::string refusals_; // of the routes that could not take the order
 };
 
 }
@@ -263,17 +334,19 @@ void run_generation(AppState& state, GenerationOrder order, const std::function<
     prepare_edit_inputs(state, order, journal);
     store_inputs(state, order.files.references, journal);
     const GenerationFiles given = order.files;
-    if (needs_relay_form(state, order.route))
-        change_form(state, order, given, journal);
-    else
-        fit_pictures(order.files, order.route, journal);
+    fit_order(state, order, given, journal);
     if (is_stopped()) throw ApiError(400, "请求已取消，未提交生成");
     if (!write_first_journal(state, journal)) return;
 
-    Run run(state, order, journal, [&] {
-        if (is_stopped()) throw ApiError(400, "请求已取消，未提交生成");
-        change_form(state, order, given, journal);
-    });
+    Run run(
+        state, order, journal,
+        [&] {
+            if (is_stopped()) throw ApiError(400, "请求已取消，未提交生成");
+            change_form(state, order, given, journal);
+        },
+        [&, agreed_price = journal["unitPriceYuan"]](std::string& refusals) {
+            return !is_stopped() && change_route(state, order, given, journal, agreed_price, refusals);
+        });
     for (std::uint64_t index = 0; index < order.quantity; ++index) {
         if (index > 0 && (is_stopped() || http::are_orders_stopped())) break;
         if (!run.submit(index)) break;

@@ -184,6 +184,9 @@ http::Answer ask(http::Call question)
     if (status == 413) throw TooLarge(400, message, error_code::upstream_rejected);
     if (is_missing_path(status, reply)) throw MissingPath(400, message, error_code::upstream_rejected);
 
+    const bool is_of_connection
+        = status == 401 || status == 402 || status == 403 || status == 404 || status == 429 || status >= 500;
+    if (is_of_connection && !route.hosted) throw Unavailable(400, message, error_code::upstream_rejected);
     const bool own_status
         = route.hosted && (status == 402 || status == 404 || status == 410 || status == 422);
     throw ApiError(own_status ? status : 400, message, error_code::upstream_rejected);
@@ -282,7 +285,8 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     } catch (const http::CallError& error) {
         using Failure = http::CallError::Failure;
         if (is_order && (error.failure == Failure::unreachable || error.failure == Failure::bad_request)) {
-            throw upstream_rejected_error("无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址");
+            throw Unavailable(400, "无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址",
+                error_code::upstream_rejected);
         }
         if (!error.head_arrived) throw unanswered;
         if (error.failure == Failure::too_large) {

@@ -14,10 +14,16 @@ class ContentRefusal : public ApiError {
     using ApiError::ApiError;
 };
 
+/// Thrown when a connection can't take the order now, whatever it holds: it can't be reached, has no money or
+/// nobody to ask. Nothing was paid, and another connection may take it.
+class Unavailable : public ApiError {
+    using ApiError::ApiError;
+};
+
 /// Thrown for an order to a path that the relay does not have, such as that of a model's maker. Nobody was
 /// asked, and the relay may sell the same model in another form.
-class MissingPath : public ApiError {
-    using ApiError::ApiError;
+class MissingPath : public Unavailable {
+    using Unavailable::Unavailable;
 };
 
 /// Thrown for an order that is larger than the service takes.

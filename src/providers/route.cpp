@@ -30,6 +30,7 @@ UpstreamRoute build_upstream_route(
     route.extra = model_view;
     route.extra["maxReferenceImageBytes"] = resolved.max_image_bytes;
     route.extra["routeImagePricesYuan"] = resolved.image_prices_yuan;
+    route.extra["routeResolutions"] = resolved.resolutions;
     // The catalog's paths are those of relays.
     if (resolved.protocol_overridden || maker) route.extra["upstreamPath"] = nullptr;
     return route;
