@@ -80,12 +80,15 @@ void add_journal_files(const AppState& state, const WorkIds& ids, Json& paths)
     }
 }
 
-/// The works of the user that the canvas's own picture edits have produced and no other canvas uses.
+/// The works of the user that this canvas uses and no other.
 WorkIds find_orphaned_works(
     const AppState& state, const Works& works, std::string_view user_id, const Json& canvas)
 {
     const WorkIds used = collect_canvas_work_ids(state, list_user_canvases(state, user_id));
-    WorkIds orphans = collect_job_work_ids(state, canvas);
+    auto deleted = list_user_canvases(state, user_id, DeletedCanvases::included);
+    std::erase_if(deleted,
+        [&](const auto& other) { return get_json_str(other->fields, "id") != get_json_str(canvas, "id"); });
+    WorkIds orphans = collect_canvas_work_ids(state, deleted);
     std::erase_if(
         orphans, [&](const std::string& id) { return used.contains(id) || !works.find(id, user_id); });
     return orphans;

@@ -89,9 +89,8 @@ TEST_F(ReclaimCanvas, DeletingGivesBackOnlyWhatIsItsOwn)
     EXPECT_EQ(deleted["assetCleanupPending"], false);
     EXPECT_EQ(deleted["storageCleanupComplete"], true);
     EXPECT_EQ(deleted["revision"], 1);
-    EXPECT_FALSE(is_there(own));
-    EXPECT_FALSE(is_there(by_request));
-    for (const std::string& work : {listed, shared, foreign}) EXPECT_TRUE(is_there(work));
+    for (const std::string& work : {own, by_request, listed}) EXPECT_FALSE(is_there(work));
+    for (const std::string& work : {shared, foreign}) EXPECT_TRUE(is_there(work));
     std::vector<std::string> left;
     for (const auto& entry : fs::directory_iterator(folder(canvas) / "assets")) {
         left.push_back(entry.path().extension());
