@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/ids.h"
 #include "library/failures.h"
+#include "store/app_data.h"
 #include "store/files.h"
 
 namespace {
@@ -17,9 +17,28 @@ fs::path storage_settings_path(const AppState& state)
     return state.app_dir / "storage.json";
 }
 
+constexpr const char* publisher_key = "sharedPublisherId";
+
+/// Who publishes. That lies in the data, and moves with them to another computer; older versions had it only
+/// in the settings of the place. Empty before there is a user.
+std::string find_publisher(AppState& state, const Json& settings)
+{
+    const DataLock lock(state);
+    const SharedJson stored = load_app_data(lock);
+    std::string id = get_json_str(*stored, publisher_key);
+    if (!id.empty()) return id;
+    id = get_json_str(settings, publisher_key);
+    if (id.empty()) id = find_local_user_id(*stored).value_or("");
+    if (id.empty()) return id;
+    Json changed = *stored;
+    changed[publisher_key] = id;
+    save_app_data(lock, std::move(changed));
+    return id;
 }
 
-LibraryContext open_shared_library(const AppState& state)
+}
+
+LibraryContext open_shared_library(AppState& state)
 {
     const Json settings = read_storage_settings(state);
     const fs::path root = get_json_str(settings, "sharedLibraryRoot");
@@ -31,19 +50,18 @@ LibraryContext open_shared_library(const AppState& state)
         check_library_manifest(folder);
         return folder;
     });
-    return {root, get_json_str(settings, "authorName"), get_json_str(settings, "sharedPublisherId"), worker,
-        folder};
+    return {root, get_json_str(settings, "authorName"), find_publisher(state, settings), worker, folder};
 }
 
-std::string ensure_shared_publisher_id(AppState& state, const LibraryContext& library)
+std::string ensure_shared_publisher_id(AppState& state)
 {
-    if (!library.publisher_id.empty()) return library.publisher_id;
-    const DataLock lock(state);
+    ensure_local_user(state);
     Json settings = read_storage_settings(state);
-    std::string id = get_json_str(settings, "sharedPublisherId");
-    if (!id.empty()) return id; // made by another request meanwhile
-    id = new_uuid();
-    settings["sharedPublisherId"] = id;
+    const std::string id = find_publisher(state, settings);
+    if (get_json_str(settings, publisher_key) == id) return id;
+    const DataLock lock(state);
+    settings = read_storage_settings(state);
+    settings[publisher_key] = id; // for older versions
     write_storage_settings(lock, settings);
     return id;
 }

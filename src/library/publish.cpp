@@ -78,7 +78,7 @@ http::Response publish_shared_item(AppState& state, const http::Request& request
     const LibraryContext library = open_shared_library(state);
     check_share_text(library.author_name, longest_author_name);
     auto [title, tags] = read_share_title_and_tags(body);
-    const std::string publisher_id = ensure_shared_publisher_id(state, library);
+    const std::string publisher_id = ensure_shared_publisher_id(state);
 
     Item item;
     item.id = new_uuid();

@@ -10,6 +10,7 @@
 #include "library/failures.h"
 #include "library/template.h"
 #include "media/poster.h"
+#include "media/recording.h"
 #include "records/canvas_assets.h"
 #include "records/media_types.h"
 #include "store/files.h"
@@ -111,7 +112,9 @@ std::string copy_canvas_asset_to_library(AppState& state, const Json& canvas, st
     const bool is_picture = type.starts_with("image/"), is_video = type.starts_with("video/");
     if (!is_shared(type)) throw bad_request_error("请移除模板中的本地文档后再分享");
     const fs::path source = canvas_asset_path(state, record);
-    const auto bytes = std::make_shared<const std::string>(read_local_asset(source));
+    std::string content = read_local_asset(source);
+    if (!is_picture) hide_origin(content);
+    const auto bytes = std::make_shared<const std::string>(std::move(content));
     const std::string name = make_asset_name(*bytes, extension_for_mime(type).value());
     const std::string thumbnail = name.substr(0, hash_length) + ".webp";
     const bool has_thumbnail = library.reach([=](const SharedFolder& folder) {

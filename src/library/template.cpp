@@ -47,6 +47,17 @@ const Keys link_keys = split_words("id pinnedImageAssetId");
 const Keys link_end_keys = split_words("nodeId portId");
 const Keys group_keys = split_words("id title");
 
+/// Says which text is refused: a canvas has many, and some lie behind a wire.
+void check_text(std::string_view text)
+{
+    try {
+        check_share_text(text, longest_canvas_text);
+    } catch (const ApiError& error) {
+        throw bad_request_error(
+            error.message() + "：“" + std::string(first_code_points(trim(text), 30)) + "”");
+    }
+}
+
 /// Numbers, booleans and checked texts. A list or an object is no value of these fields.
 Json copy_allowed_fields(const Json& source, const Keys& keys)
 {
@@ -57,7 +68,7 @@ Json copy_allowed_fields(const Json& source, const Keys& keys)
         if (value.is_structured()) throw damaged_resource();
         if (value.is_string()) {
             const auto& text = value.get_ref<const std::string&>();
-            if (!trim(text).empty()) check_share_text(text, longest_canvas_text);
+            if (!trim(text).empty()) check_text(text);
         }
         copy.emplace(key, value);
     }

@@ -88,7 +88,8 @@ TEST(TemplateGraph, UnfitGraphsAreRefused)
         {graph_of({{"assetIds", nullptr}}), damaged},
         {graph_of({{"assetIds", {1}}}), damaged},
         {graph_of({{"x", Json::object()}}), damaged},
-        {graph_of({{"prompt", "see https://a"}}), "400  内容可能包含密钥、网址或本机路径，请移除后再发布"},
+        {graph_of({{"prompt", "see https://a"}}),
+            "400  内容可能包含密钥、网址或本机路径，请移除后再发布：“see https://a”"},
         {graph_of({{"assetIds", {std::string(101, 'a')}}}), "400  请检查名称或内容长度"},
     };
     for (const auto& [graph, refusal] : cases) {

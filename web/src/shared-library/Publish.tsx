@@ -4,7 +4,7 @@ import type { Editor } from '../canvas/editor'
 import type { SharedItem, WorkflowScope } from '../model/library/items'
 import type { CanvasTemplate } from '../model/library/template'
 import { checkedPrompt, parseTags, promptTitle, sharedTextLimits } from '../model/library/texts'
-import { characterCount, cutText } from '../model/text'
+import { characterCount } from '../model/text'
 import type { Background } from '../model/types'
 import { CanvasPreview } from '../stage/CanvasPreview'
 import { Button } from '../ui/Button'
@@ -122,7 +122,7 @@ export function Publish({ request, actions, editor, scope: given, onPublished }:
                 required
                 data-initial-focus
                 value={prompt}
-                onChange={event => setPrompt(cutText(event.target.value, sharedTextLimits.prompt))}
+                onChange={event => setPrompt(event.target.value)}
               />
             )}
           </Field>
