@@ -31,6 +31,16 @@ struct Target {
     bool is_chosen; // by the user, who agreed to replace a file that is there
 };
 
+/// A name that no file there has, so that the second clip is not offered the name of the first.
+std::string find_free_name(const fs::path& folder, const std::string& name)
+{
+    const auto [stem, extension] = split_extension(name);
+    std::string free = name;
+    for (int number = 1; identify_file(folder / free); ++number)
+        free = stem + " (" + std::to_string(number) + ")" + extension;
+    return free;
+}
+
 Target choose_target(NativeState& native, const std::string& name)
 {
     const Json settings = native.storage_settings.copy();
@@ -41,9 +51,12 @@ Target choose_target(NativeState& native, const std::string& name)
         create_folders(export_root);
         return {export_root / name, false};
     }
-    const auto chosen = native.shell.choose_file(export_root, name);
+    const auto chosen = native.shell.choose_file(export_root, find_free_name(export_root, name));
     if (!chosen) throw Canceled();
-    return {*chosen, true};
+    const std::string ending = fs::path(name).extension(), typed = ascii_lower(chosen->extension().string());
+    if (typed == ending || (typed == ".jpeg" && ending == ".jpg")) return {*chosen, true};
+    // A PNG called JPEG is refused wherever it is sent. Nobody agreed to replace a file of the longer name.
+    return {fs::path(*chosen) += ending, false};
 }
 
 /// A file that appears in its place when it is whole, and not at all when it never is.

@@ -129,7 +129,7 @@ TEST_F(ExportTest, WhatTheServerAnswersIsSaved)
 
     native.storage_settings.document.erase("askExportLocation");
     EXPECT_EQ(save(request), Json({{"canceled", true}}));
-    EXPECT_THAT(shell.calls(), ElementsAre("choose_file " + (exports / "片段.mp4").string()));
+    EXPECT_THAT(shell.calls(), ElementsAre("choose_file " + (exports / "片段 (1).mp4").string()));
     shell.chosen_file = app.folder / "chosen.mp4";
     put_file(*shell.chosen_file, "replaced, as the user has agreed");
     EXPECT_EQ(save(request), Json({{"saved", true}}));
