@@ -134,7 +134,8 @@ private:
     {
         if (!connection_ || !member.is_string()) return;
         std::string& text = member.get_ref<std::string&>();
-        if (text.starts_with('/')) text.insert(0, connection_->origin());
+        if (text.starts_with('/'))
+            text.insert(0, text.starts_with("//") ? connection_->scheme + ":" : connection_->origin());
     }
 
     /// A relay may name its own files as it sees them itself: at an inner address, or without the TLS that a

@@ -2,20 +2,57 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <future>
+#include <mutex>
+#include <unordered_set>
 
 #include "records/unfinished_work.h"
 #include "results/recover.h"
 #include "store/files.h"
 
+namespace {
+
+/// How long the others wait for an answer.
+constexpr std::chrono::seconds patience{10};
+
+/// Orders whose services still owe an answer.
+struct Asked {
+    std::mutex mutex;
+    std::unordered_set<std::string> journals;
+};
+
+void collect(AppState& state, const std::filesystem::path& journal)
+{
+    try {
+        recover_generation(state, read_json_guarded(journal));
+    } catch (const std::exception&) {
+        // Whoever asks for it on the canvas is told why.
+    }
+    auto& asked = state.shared<Asked>();
+    const std::lock_guard lock(asked.mutex);
+    asked.journals.erase(journal.native());
+}
+
+}
+
 void collect_results(AppState& state, const std::stop_token& stop)
 {
+    auto& asked = state.shared<Asked>();
     for (const JournalFacts& journal : list_awaited_generations(state)) {
         if (stop.stop_requested()) return;
-        try {
-            recover_generation(state, read_json_guarded(journal.path));
-        } catch (const std::exception&) {
-            // Whoever asks for it on the canvas is told why.
+        {
+            const std::lock_guard lock(asked.mutex);
+            if (!asked.journals.insert(journal.path.native()).second) continue;
         }
+        const auto end = std::make_shared<std::promise<void>>();
+        const bool is_begun = state.background.start([&state, path = journal.path, end](std::stop_token) {
+            collect(state, path);
+            end->set_value();
+        });
+        if (is_begun)
+            end->get_future().wait_for(patience);
+        else
+            collect(state, journal.path);
     }
 }
 

@@ -5,7 +5,7 @@
 #include "store/state.h"
 
 /// Asks once for each order of the last day whose results are still missing, and saves what has arrived. It
-/// orders nothing. A failure leaves the order for the next time.
+/// orders nothing. A failure leaves the order for the next time, and a silent service holds up no others.
 void collect_results(AppState& state, const std::stop_token& stop = {});
 
 /// Does so every minute until the program ends: the user may have left the canvas or started the program

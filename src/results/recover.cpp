@@ -73,11 +73,9 @@ public:
 
         const bool nothing_delivered = count(is_output_delivered) == 0;
         const std::size_t pending = count(is_output_undelivered);
-        if (nothing_delivered && !task_running_ && !unusable.empty() && pending == unusable.size()) {
-            throw ApiError(
-                400, "结果已生成，但无法使用：" + unusable.begin()->second + "。重新生成会再次付费");
-        }
-        if (nothing_delivered && is_undecided()) {
+        const bool is_all_unusable
+            = nothing_delivered && !task_running_ && !unusable.empty() && pending == unusable.size();
+        if (nothing_delivered && !is_all_unusable && is_undecided()) {
             save_journal();
             return nothing_delivered_answer(journal_);
         }
@@ -87,7 +85,9 @@ public:
             if (const std::string& doubt = get_json_str(task, "doubt"); !doubt.empty())
                 note_failed_download(journal_, doubt);
         }
-        return save();
+        Json answer = save(); // else it would be fetched again every minute, for a day
+        if (!is_all_unusable) return answer;
+        throw ApiError(400, "结果已生成，但无法使用：" + unusable.begin()->second + "。重新生成会再次付费");
     }
 
 private:
