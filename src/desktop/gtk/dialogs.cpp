@@ -38,7 +38,8 @@ bool show_script_dialog(GtkWidget* view, WebKitScriptDialog* question)
         gtk_dialog_add_buttons(
             GTK_DIALOG(dialog), "取消", GTK_RESPONSE_CANCEL, "确定", GTK_RESPONSE_OK, nullptr);
     }
-    gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_OK);
+    gtk_dialog_set_default_response(
+        GTK_DIALOG(dialog), type == WEBKIT_SCRIPT_DIALOG_ALERT ? GTK_RESPONSE_OK : GTK_RESPONSE_CANCEL);
     // The script waits until the last one lets go of its question.
     webkit_script_dialog_ref(question);
     on_response(dialog, [dialog, question, type](int response) {

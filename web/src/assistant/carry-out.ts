@@ -138,11 +138,15 @@ export async function carryOut(
     })
   }
 
-  function compare({ comparisons: [comparison] }: typeof reply): void {
-    if (!comparison) return
+  /** False when there is nothing to compare, or when that would end what the user is in the middle of. */
+  function compare({ comparisons: [comparison] }: typeof reply): boolean {
+    const { open } = editor.state.getState()
+    const isFree = !open || open.what === 'stack' || markedPicture(editor) !== undefined
+    if (!comparison || !isFree) return false
     const [source, result] = comparisonPair(graphNow(), comparison)
     editor.open({ what: 'compared', id: comparison.resultNodeId, source, result })
     mark('done', isStep('compare'))
+    return true
   }
 
   try {
@@ -150,8 +154,8 @@ export async function carryOut(
     const applied = await prepare(cropped.reply)
     if (applied.created.length > 0 && isSelectionSame()) focusNodes(editor, applied.created)
     await run(applied.run)
-    compare(cropped.reply)
-    const message = closing(graphNow(), applied, cropped.nodeIds, reply.comparisons.length > 0)
+    const hasCompared = compare(cropped.reply)
+    const message = closing(graphNow(), applied, cropped.nodeIds, hasCompared)
     await say(assistant, message)
     const shown = message.references?.selectedNodeIds ?? []
     if (shown.length > 0 && isSelectionSame()) focusNodes(editor, shown)

@@ -67,6 +67,7 @@ export function TextCard({ node, isEditable, hasActions }: CardProps) {
       // biome-ignore lint/a11y/noAutofocus: it replaces the text that was double-clicked
       autoFocus
       value={text}
+      onFocus={event => event.target.setSelectionRange(text.length, text.length)}
       onChange={event => setText(keptText(editor, event.target.value))}
       onBlur={() => {
         leave()

@@ -139,7 +139,8 @@ export function createNodeRunner(options: Options): NodeRunner {
       checkNodeRunnable(graph, node, model)
       const { selected } = frame
       if (selected) {
-        const part = await findSentPart(tools, selected, nodeResolution(node, model), signal)
+        const resolution = nodeResolution(node, model)
+        const part = await order.keep(findSentPart(tools, selected, resolution, signal))
         frame = { ...frame, selected: { ...selected, part } }
       }
       await store(node.id, order, {

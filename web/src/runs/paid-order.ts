@@ -30,7 +30,7 @@ export async function noticeEnd<T>(
 }
 
 /** What a node has ordered for money, while this window waits for it. */
-export interface PaidOrder extends Pick<Waiting, 'signal' | 'tell'> {
+export interface PaidOrder extends Pick<Waiting, 'signal' | 'tell' | 'keep'> {
   /** Empty until it is stored in the canvas; nothing is sent before. */
   requestId: Id
   /** Somebody may be at work for it: it is only asked for, never placed again. */

@@ -12,6 +12,8 @@ export interface Waiting {
   isCurrent(): boolean
   /** For the cards that show it. */
   tell(progress: RunProgress): void
+  /** Until this has ended the page asks before the canvas is left: nobody could take it up again. */
+  keep: CanvasSession['countUnsaved']
   /** Lets go of the node before the work itself has returned. */
   release(): void
 }
@@ -76,6 +78,7 @@ export function createRunningWork(session: CanvasSession): RunningWork {
         tell(progress) {
           if (isCurrent()) session.setRun(id, progress)
         },
+        keep: session.countUnsaved,
         release,
       }
       running.set(id, entry)

@@ -73,7 +73,8 @@ async function askUntilEnd(
     })
 
   const place = async (building: Promise<FormData>) => {
-    const form = await building
+    // Large pictures take seconds.
+    const form = await order.keep(building)
     signal.throwIfAborted()
     order.isSent = true
     return postGeneration(request, form, signal)

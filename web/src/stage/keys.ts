@@ -1,3 +1,4 @@
+import { showPicture } from '../canvas/commands/cards'
 import { copySelection, pasteCopied } from '../canvas/commands/clipboard'
 import { takeBackPoint } from '../canvas/commands/cutout'
 import { closeExpansion } from '../canvas/commands/expand'
@@ -13,10 +14,8 @@ import {
 import type { Editor } from '../canvas/editor'
 import { showFocused } from '../canvas/view-commands'
 import { indexOf } from '../model/flow/graph-index'
-import { itemOf } from '../model/flow/selection'
 import { activeIndexIn, shownAssets } from '../model/flow/values'
 import type { Side } from '../model/geometry/align'
-import { updateNode } from '../model/graph/edit'
 import { isComposing, takesKeys } from '../ui/keys'
 
 export interface HeldKeys {
@@ -61,7 +60,7 @@ function stepPicture(editor: Editor, step: number): boolean {
   const shown = node?.kind === 'image-display' ? shownAssets(graph, node) : []
   if (!node || selection.size !== 1 || shown.length <= 2) return false
   const activeIndex = (activeIndexIn(node, shown) + step + shown.length) % shown.length
-  editor.edit(now => updateNode(now, id, item => ({ ...item, activeIndex })))
+  showPicture(editor, id, activeIndex)
   return true
 }
 
@@ -128,7 +127,8 @@ function pickReached(editor: Editor, { reached }: HeldKeys): void {
   const isMeant = reached?.element === focused && reached?.selection === selection
   if (!isMeant || selection.size > 1 || !focused?.matches('.card, .note')) return
   const { id = '' } = (focused as HTMLElement).dataset
-  pick(editor, itemOf(editor.session.state.getState().graph, id), false)
+  // The one with the focus, and not all of its group.
+  pick(editor, id, false)
 }
 
 /** Keys and clipboard of the stage, until the returned function is called. */

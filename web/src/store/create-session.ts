@@ -8,7 +8,7 @@ import { type Step, withChange } from '../model/graph/steps'
 import { reuseEqual } from '../model/reuse'
 import type { CanvasDocument, Dataflow, Id } from '../model/types'
 import { SavedCopy } from './saved-copy'
-import type { CanvasSession, CanvasSessionState } from './session'
+import type { CanvasSession, CanvasSessionState, EditOptions } from './session'
 
 interface Options {
   request: typeof fetch
@@ -126,14 +126,15 @@ export function createCanvasSession({
   }
 
   /** The steps with one more; words that are typed on belong to the step that they began. */
-  function withStep(step: Step, typing?: symbol): Partial<CanvasSessionState> {
-    const { past } = get()
+  function withStep(step: Step, options: EditOptions): Partial<CanvasSessionState> {
+    const { typing, keepsRedo } = options
+    const { past, future } = get()
     const last = past.at(-1)
     const isSame = last !== undefined && typing !== undefined && typing === lastTyping
     lastTyping = typing
     const before = isSame ? past.slice(0, -1) : past.slice(1 - undoSteps)
     const joined = isSame ? { before: last.before, after: withChange(last.after, step) } : step
-    return { past: [...before, joined], future: [] }
+    return { past: [...before, joined], future: keepsRedo ? future : [] }
   }
 
   /** Takes the last step back that still shows, and makes that a step of the other kind. */
@@ -199,13 +200,16 @@ export function createCanvasSession({
   return {
     state,
 
-    async edit(change, { record = true, typing } = {}) {
+    async edit(change, options = {}) {
       if (!mayEdit()) return false
       const { graph } = get()
       const changed = change(graph)
       if (changed !== graph) {
         const after = followInputs(changed)
-        return show(after, record ? withStep({ before: graph, after }, typing) : {})
+        return show(
+          after,
+          options.record === false ? {} : withStep({ before: graph, after }, options),
+        )
       }
       const asOf = edits
       await holder.chain

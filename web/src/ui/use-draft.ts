@@ -9,7 +9,7 @@ export interface Draft {
   setText(text: string): void
   /** Stores what was typed. Call it when the field is left. */
   leave(): void
-  /** Brings back what stood there when the typing began. */
+  /** Brings back what stood there when the typing began, as a step of its own: undo gives back what was typed. */
   discard(): void
 }
 
@@ -52,10 +52,12 @@ export function useDraft(
       before.current = null
     },
     discard() {
+      const latest = typed.current ?? stored
+      if (rests) flush()
       const old = before.current
       before.current = null
       type(null)
-      if (old && old.text !== stored) store(old.text, old.typing)
+      if (old && old.text !== latest) store(old.text, Symbol())
     },
   }
 }

@@ -32,6 +32,13 @@ function partsOf(label: string): [string, string] {
   return at === undefined ? [label, ''] : [label.slice(0, at), label.slice(at + 1).trim()]
 }
 
+/** Who is writing on a card, or paints in an editor, goes on with that. */
+function isAtWork(): boolean {
+  const { activeElement: held } = document
+  const isElsewhere = takesKeys(held) && !held?.closest('.composer > textarea')
+  return isElsewhere || document.querySelector('[aria-modal="true"]') !== null
+}
+
 interface Given {
   picked: readonly string[]
   free: string
@@ -74,9 +81,8 @@ function Asked({ message, questions }: AskedProps) {
   const section = useRef<HTMLElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each question is ready for the keys 1 to 5
   useLayoutEffect(() => {
-    // Who is writing goes on writing.
     const { draft, heardId } = state.getState()
-    const isAwaited = at > 0 || (heardId === message.id && !draft)
+    const isAwaited = at > 0 || (heardId === message.id && !draft && !isAtWork())
     if (isAwaited) section.current?.querySelector('button')?.focus()
   }, [at])
   return (

@@ -34,20 +34,31 @@ const gap = { width: 40, height: 40 }
 /** What stops an import, in words for the user. */
 class ImportStop extends Error {}
 
+/** The latest import of each canvas. */
+const imports = new WeakMap<Editor, Promise<Id[]>>()
+
 /**
  * Uploads files one after the other and puts each on the canvas as soon as it is there, or into `target`. Gives the ids of
- * the nodes that were made or changed. The stage says which files were refused, and why; the others arrive.
+ * the nodes that were made or changed. The stage says which files were refused, and why; the others arrive. Files that come
+ * meanwhile wait.
  */
-export async function importFiles(
+export function importFiles(
+  editor: Editor,
+  files: readonly File[] | Promise<File[]>,
+  options?: Options,
+): Promise<Id[]> {
+  const before = imports.get(editor) ?? Promise.resolve([])
+  const all = before.then(() => importNext(editor, files, options))
+  imports.set(editor, all)
+  return all
+}
+
+async function importNext(
   editor: Editor,
   files: readonly File[] | Promise<File[]>,
   { at, target }: Options = {},
 ): Promise<Id[]> {
   const { state } = editor
-  if (state.getState().isImporting) {
-    editor.notify('正在导入素材，请稍后再试')
-    return []
-  }
   state.setState({ isImporting: true })
   editor.notify('')
   const nodes: DataflowNode[] = []
@@ -136,7 +147,8 @@ function placeInRows(
     room ??= findRoom(sizes[0])
     const { x, y } = layInRows(sizes, gap, count).places[nodes.length]
     const placed = { ...node, ...clampPlace({ x: room.x + x, y: room.y + y }) }
-    editor.edit(now => ({ ...now, nodes: [...now.nodes, placed] }), { typing: step })
+    const options = { typing: step, keepsRedo: nodes.length > 0 }
+    editor.edit(now => ({ ...now, nodes: [...now.nodes, placed] }), options)
     nodes.push(placed)
     // Who looks at something else by now is left there.
     if (editor.viewport.target === shown) {

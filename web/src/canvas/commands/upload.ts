@@ -10,9 +10,12 @@ export async function uploadFile(
 ): Promise<ImportedFile> {
   const canvasId = await session.ensureCanvas()
   if (!canvasId) throw new Error('请先创建画布')
-  const uploaded = await session.countUnsaved(uploadAsset(request, canvasId, file))
-  // Its card has its shape from the start: upright films would grow over others, and out of sight.
-  const size = uploaded.mimeType.startsWith('video/') ? await measureFilm(file) : undefined
-  if (size) measures.setPicture(uploaded.assetId, size)
-  return { ...uploaded, ...size }
+  const take = async () => {
+    const uploaded = await uploadAsset(request, canvasId, file)
+    // Its card has its shape from the start: upright films would grow over others, and out of sight.
+    const size = uploaded.mimeType.startsWith('video/') ? await measureFilm(file) : undefined
+    if (size) measures.setPicture(uploaded.assetId, size)
+    return { ...uploaded, ...size }
+  }
+  return session.countUnsaved(take())
 }

@@ -5,6 +5,7 @@ import { fadeWithin, keepRange, keptLength } from '../../model/media/audio-edit'
 import { type DraftPlace, deleteFromDraft, splitDraft } from '../../model/media/audio-timeline'
 import type { AudioEdit, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
+import { Confirm } from '../../ui/Confirm'
 import { ErrorLine } from '../../ui/Field'
 import { takesKeys } from '../../ui/keys'
 import { animate, motion } from '../../ui/motion'
@@ -39,6 +40,7 @@ export function AudioEditor(props: Props) {
   const [loop, setLoop] = useState(false)
   const [speed, setSpeed] = useState(1)
   const [zoom, setZoom] = useState(1)
+  const [isLeaving, setLeaving] = useState(false)
   const [chosen, setSelected] = useState(0)
   const flash = useRef<HTMLDivElement>(null)
   const history = useDraftHistory()
@@ -101,6 +103,11 @@ export function AudioEditor(props: Props) {
     }
   }
 
+  const leave = () => {
+    if (history.canUndo) setLeaving(true)
+    else onClose()
+  }
+
   const onKey = (event: React.KeyboardEvent) => {
     const isCommand = event.ctrlKey || event.metaKey
     if (isCommand && event.key.toLowerCase() === 'z')
@@ -118,7 +125,7 @@ export function AudioEditor(props: Props) {
       subject={title}
       closeLabel="关闭 (Esc)"
       className="audio-editor"
-      onClose={() => !isSaving && onClose()}
+      onClose={() => !isSaving && leave()}
       onKey={onKey}
       tools={
         <>
@@ -139,7 +146,7 @@ export function AudioEditor(props: Props) {
       footer={
         <>
           {draft && <ErrorLine>{error}</ErrorLine>}
-          <Button onClick={onClose} disabled={isSaving}>
+          <Button onClick={leave} disabled={isSaving}>
             取消
           </Button>
           {canSaveAs && (
@@ -153,6 +160,15 @@ export function AudioEditor(props: Props) {
         </>
       }
     >
+      {isLeaving && (
+        <Confirm
+          question="放弃未保存的音频编辑？"
+          action="放弃修改"
+          keep="继续编辑"
+          onConfirm={onClose}
+          onClose={() => setLeaving(false)}
+        />
+      )}
       {draft && heard && sound ? (
         <>
           <Timeline
