@@ -30,15 +30,17 @@ function(embed_page target)
     set(built ${CMAKE_BINARY_DIR}/page)
     set(output ${CMAKE_BINARY_DIR}/page_files.S)
     file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${web}/src/* ${web}/public/*)
-    # Data that the page and the server share.
-    set(shared_facts ${CMAKE_SOURCE_DIR}/src/models/presets.json ${CMAKE_SOURCE_DIR}/src/models/relay.json)
+    # Data that the page and the server share: the folders that vite.config.ts names.
+    set(server ${CMAKE_SOURCE_DIR}/src)
+    file(GLOB shared_facts CONFIGURE_DEPENDS ${server}/canvas/*.json ${server}/models/*.json ${server}/nodes/*.json)
     add_custom_command(OUTPUT ${web}/node_modules/.installed
         COMMAND ${CMAKE_SOURCE_DIR}/scripts/setup-page
         DEPENDS ${web}/package-lock.json
         COMMENT "Installing the page's packages"
         VERBATIM)
     add_custom_command(OUTPUT ${output}
-        COMMAND ${CMAKE_SOURCE_DIR}/scripts/npm run --silent build -- --outDir ${built} --emptyOutDir
+        COMMAND ${CMAKE_COMMAND} -E env VITE_RELEASE_SITE=${LUMETRA_RELEASE_SITE}
+            ${CMAKE_SOURCE_DIR}/scripts/npm run --silent build -- --outDir ${built} --emptyOutDir
         COMMAND ${CMAKE_COMMAND} -DOUTPUT=${output} -DROOT=${built} -P ${CMAKE_SOURCE_DIR}/cmake/embed_page.cmake
         DEPENDS ${page_sources} ${shared_facts} ${web}/index.html ${web}/vite.config.ts ${web}/package.json
             ${web}/node_modules/.installed

@@ -93,7 +93,8 @@ function statusOf(state: UpdateState | null): string {
   }
   if (phase === 'downloaded') return '更新已下载。准备好后点击“重启并更新”。'
   if (!enabled) return '请在安装版中检查更新'
-  if (phase === 'error') return '更新失败，可重试或前往 GitHub 下载'
+  if (phase === 'error')
+    return releaseSite ? '更新失败，可重试或前往 GitHub 下载' : '更新失败，请重试'
   if (targetVersion) return `检测到新版本：v${targetVersion}`
   return phase === 'checking' ? '正在检查新版本…' : '当前已是最新版本'
 }
