@@ -175,7 +175,7 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
     ports: [input('text', '朗读文本', 'Text'), output('audio', '生成音频', 'Audio')],
   },
   'image-prompt-extract': {
-    title: '图像提示词',
+    title: '反推提示词',
     short: '提示词',
     category: 'chat',
     width: 240,
@@ -372,6 +372,9 @@ export function shownStatus({ status = 'idle' }: DataflowNode, running = false):
   return status === 'running' ? 'queued' : status
 }
 
+/** The name that somebody gave an AI card; the one it was made with names its kind, perhaps a former one. */
+const ownTitle = ({ title = '' }: DataflowNode): string => (/^AI /.test(title) ? '' : title)
+
 export function cardHeading(
   node: DataflowNode,
   running = false,
@@ -379,13 +382,14 @@ export function cardHeading(
   const { kind } = node
   if (isImageKind(kind)) {
     const series = kind.slice('ai-image-'.length) as ImageSeries
-    return { title: shortLabel(kind), subtitle: imageSeriesLabels[series] }
+    return { title: ownTitle(node) || shortLabel(kind), subtitle: imageSeriesLabels[series] }
   }
   if (isVideoKind(kind)) {
     const series = kind.slice('ai-video-'.length) as VideoSeries
-    return { title: shortLabel(kind), subtitle: videoSeriesLabels[series] }
+    return { title: ownTitle(node) || shortLabel(kind), subtitle: videoSeriesLabels[series] }
   }
-  if (kind === 'ai-tts') return { title: defaultTitle(kind), subtitle: 'Speech 2.8' }
+  if (kind === 'ai-tts')
+    return { title: ownTitle(node) || defaultTitle(kind), subtitle: 'Speech 2.8' }
   if (isMediaKind(kind)) return { title: shortLabel(kind), subtitle: '' }
   return {
     title: node.title || defaultTitle(kind),

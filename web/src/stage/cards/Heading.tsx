@@ -54,7 +54,7 @@ export function Heading({ node, rows, isEditable }: Props) {
     >
       <h3 title={isGenerator && isEditable ? '拖动节点' : title}>
         <Icon of={icon} />
-        <span className="clip">{title}</span>
+        <span className="clip num">{title}</span>
       </h3>
       {isGenerator ? (
         <FamilyChoice node={node} families={families} isEditable={isEditable} />
@@ -81,9 +81,8 @@ export function Heading({ node, rows, isEditable }: Props) {
       )}
       <div className={classes('afar', !isGenerator && 'is-low')} aria-hidden="true">
         <Icon of={icon} />
-        <b>{cutText(title, 8)}</b>
-        {family && <span>{family}</span>}
-        {isSaid && <span className="status">{said}</span>}
+        <b className="num">{cutText(title, 16).replace(' · ', '\n')}</b>
+        {isSaid && status !== 'ready' && <span className="status">{said}</span>}
       </div>
     </header>
   )
