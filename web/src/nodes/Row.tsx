@@ -23,10 +23,18 @@ export function Row({ label, isTall, children }: RowProps) {
 }
 
 /** In place of a choice: why there is none, and the way to where that changes. */
-export function Missing({ label, children }: { label: string; children: string }) {
+export function Missing({
+  label,
+  tab = 'models',
+  children,
+}: {
+  label: string
+  tab?: 'models' | 'providers'
+  children: string
+}) {
   return (
     <Row label={label}>
-      <Link className="ticket-link" href={settingsAddress('models')}>
+      <Link className="ticket-link" href={settingsAddress(tab)}>
         {children}
       </Link>
     </Row>

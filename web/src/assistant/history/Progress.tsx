@@ -3,18 +3,20 @@ import { focusNodes } from '../../canvas/view-commands'
 import { settingsAddress } from '../../host/addresses'
 import { indexOf } from '../../model/flow/graph-index'
 import { useSession } from '../../store/use-session'
-import { Button } from '../../ui/Button'
+import { Button, ButtonLink } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Icon } from '../../ui/Icon'
 import { Link } from '../../ui/Link'
 import { retry } from '../send'
 import { type Assistant, useAssistant, useAssistantState } from '../state'
+import { useCatalog } from '../use-catalog'
 
 /** What the turn under way does, or how the last one failed. */
 export function Progress() {
   const assistant = useAssistant()
   const progress = useAssistantState(now => now.progress)
   const failure = useAssistantState(now => now.failure)
+  const isNothingConnected = useCatalog().models.length === 0
   if (progress) {
     return (
       <p className="assistant-status" role="status">
@@ -25,6 +27,20 @@ export function Progress() {
     )
   }
   if (!failure) return null
+  if (failure.isUnset && isNothingConnected) {
+    return (
+      <div className="assistant-status">
+        <p>还没有可用的 AI 服务。连接以后，这句话会在输入框里等你。</p>
+        <ButtonLink
+          kind="outline"
+          href={settingsAddress('providers')}
+          before={() => keepWish(assistant)}
+        >
+          去连接
+        </ButtonLink>
+      </div>
+    )
+  }
   return (
     <div className="assistant-status">
       <ErrorLine>{failure.text}</ErrorLine>

@@ -15,7 +15,9 @@ export function MediaModel({
   isEditable,
 }: PanelProps & { choices: ModelEntry[] }) {
   const edit = useNodeEdit(node)
-  const failure = useStore(useEditor().catalog.state, ({ error }) => error)
+  const { catalog } = useEditor()
+  const failure = useStore(catalog.state, ({ error }) => error)
+  const isNothingConnected = useStore(catalog.state, ({ models }) => models.length === 0)
   const choose = (modelId: string) => {
     const chosen = choices.find(({ id }) => id === modelId)
     if (!chosen) return
@@ -43,8 +45,12 @@ export function MediaModel({
           disabled={!isEditable}
           onChange={choose}
         />
+      ) : isNothingConnected ? (
+        <Missing label="模型" tab="providers">
+          先连接一个 AI 服务
+        </Missing>
       ) : (
-        <Missing label="模型">请在“模型与服务”中启用并绑定 API</Missing>
+        <Missing label="模型">这个系列还没有可用的模型</Missing>
       )}
       {!model && <ErrorLine>{failure}</ErrorLine>}
     </>

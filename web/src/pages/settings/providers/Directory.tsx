@@ -51,6 +51,11 @@ export function Directory({ view, onOpen, onAdd }: Props) {
           </li>
         )}
       </ul>
+      {isEmpty && (
+        <p className="say">
+          选一家服务商，填入它给你的 API 密钥，就可以开始生成。费用由服务商直接收取。
+        </p>
+      )}
       {showsPresets && <Presets view={view} onAdd={onAdd} />}
     </>
   )
