@@ -8,6 +8,13 @@ import { Menu } from '../../ui/Menu'
 /** A save under way is waited for that long; then the page asks about unsaved work. */
 const longestSave = 3000
 
+/** Which canvas this is. */
+export function CanvasName() {
+  const { session } = useEditor()
+  const title = useSession(session, state => state.title)
+  return title && <h1 className="bar canvas-name clip">{title}</h1>
+}
+
 /** What leads from a canvas to other places. */
 export function CanvasBar({ libraryHref }: { libraryHref: string }) {
   const { session, open } = useEditor()

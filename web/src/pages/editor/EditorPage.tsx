@@ -8,7 +8,7 @@ import { CanvasEditor } from '../../stage/CanvasEditor'
 import { createCanvasSession } from '../../store/create-session'
 import type { CanvasSession } from '../../store/session'
 import { useSession } from '../../store/use-session'
-import { CanvasBar } from './CanvasBar'
+import { CanvasBar, CanvasName } from './CanvasBar'
 import './editor.css'
 import { SaveAlert } from './SaveAlert'
 
@@ -64,6 +64,7 @@ export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
         request={runtime.request}
         fitOnOpen={fitOnOpen || place === 'new canvas'}
       >
+        <CanvasName />
         <CanvasBar libraryHref={runtime.libraryHref} />
         <CanvasLibrary />
       </CanvasEditor>
