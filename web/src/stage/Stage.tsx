@@ -102,5 +102,10 @@ function EmptyCanvas() {
     session,
     ({ graph, opening }) => !opening && graph.nodes.length === 0 && !graph.notes?.length,
   )
-  return isEmpty && !isImporting ? <p className="stage-empty">空白画布</p> : null
+  return isEmpty && !isImporting ? (
+    <p className="stage-empty">
+      从一句话开始
+      <small>写下你的想法，或把图片、视频拖进来</small>
+    </p>
+  ) : null
 }
