@@ -74,20 +74,28 @@ function explain(view: Place['view'], inPoints: boolean): string {
 
 function Content({ place, answer }: { place: Place; answer?: Answer }) {
   if (!answer) return <p className="say">正在读取调用统计…</p>
-  const { read, error } = answer
-  if (!read) return <Failure view={place.view} error={error} />
+  const { read } = answer
+  if (!read) return <Failure view={place.view} answer={answer} />
   if (read.view === 'images') return <ImageView place={place} stats={read.stats} />
   if (read.view === 'tokens') return <TokenView place={place} stats={read.stats} />
   return <BillingView stats={read.stats} />
 }
 
-function Failure({ view, error }: { view: Place['view']; error?: string }) {
+function Failure({ view, answer }: { view: Place['view']; answer: Answer }) {
+  if (view === 'billing' && !answer.isSignedOut) {
+    return (
+      <p className="say" role="alert">
+        {answer.error}
+        {'\u3000'}
+        <Link href={settingsAddress('wallet')}>账户与充值</Link>
+      </p>
+    )
+  }
   if (view === 'billing') {
     return (
       <p className="say" role="alert">
-        {error}
-        {'\u3000'}
-        <Link href={settingsAddress('wallet')}>账户与充值</Link>
+        这里只有澄岚托管账户的收支。用自己的 API 时，请看{' '}
+        <Link href={addressOf({ view: 'images', days: 30, page: 0 })}>生图统计</Link>
       </p>
     )
   }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { messageOf } from '../../api/request'
+import { messageOf, RequestError } from '../../api/request'
 import { readStats, type StatsViews } from '../../api/statistics'
 
 type View = keyof StatsViews
@@ -12,6 +12,8 @@ export interface Answer {
   days: number
   read?: Stats
   error?: string
+  /** Of the hosted account, which few have. */
+  isSignedOut?: boolean
 }
 
 /** The numbers of a view and period, read once; nothing until they are there. */
@@ -24,7 +26,11 @@ export function useStats(request: typeof fetch, view: View, days: number): Answe
     }
     readStats(request, view, days, control.signal).then(
       stats => show({ read: { view, stats } as Stats }),
-      error => show({ error: messageOf(error, '暂时无法读取调用统计') }),
+      error =>
+        show({
+          error: messageOf(error, '暂时无法读取调用统计'),
+          isSignedOut: error instanceof RequestError && error.status === 401,
+        }),
     )
     return () => control.abort()
   }, [request, view, days])
