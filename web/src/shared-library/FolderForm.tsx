@@ -58,6 +58,11 @@ export function FolderForm({ request, actions, onSaved }: Props) {
       }}
     >
       <div>
+        {!isConnected && (
+          <p className="secondary">
+            选一个几台电脑都能打开的文件夹，例如共享盘或同步盘。素材、提示词和画布放进去，其他电脑就能取用。
+          </p>
+        )}
         <div className="library-folder">
           <Field label="共享目录">
             {control => (
