@@ -48,14 +48,17 @@ export function importFiles(
   options?: Options,
 ): Promise<Id[]> {
   const before = imports.get(editor) ?? Promise.resolve([])
-  const all = before.then(() => importNext(editor, files, options))
-  imports.set(editor, all)
+  const ready = Promise.resolve(files)
+  // Why they cannot be read is told when it is their turn.
+  ready.catch(() => {})
+  const all = before.then(() => importNext(editor, ready, options))
+  imports.set(editor, editor.session.countUnsaved(all))
   return all
 }
 
 async function importNext(
   editor: Editor,
-  files: readonly File[] | Promise<File[]>,
+  files: Promise<readonly File[]>,
   { at, target }: Options = {},
 ): Promise<Id[]> {
   const { state } = editor
@@ -82,7 +85,7 @@ async function importNext(
         refused.push(`“${file.name}”过长，只读取了前 ${CanvasLimits.textLength} 字`)
       }
       checkTarget(editor, target, [uploaded.mimeType], true)
-      if (target) editor.edit(graph => takeFile(graph, target, uploaded))
+      if (target) editor.edit(graph => takeFile(graph, target, uploaded), { keepsRedo: true })
       else nodes.push(put(uploaded))
     }
     failure = refused.join('；')
@@ -147,7 +150,7 @@ function placeInRows(
     room ??= findRoom(sizes[0])
     const { x, y } = layInRows(sizes, gap, count).places[nodes.length]
     const placed = { ...node, ...clampPlace({ x: room.x + x, y: room.y + y }) }
-    const options = { typing: step, keepsRedo: nodes.length > 0 }
+    const options = { typing: step, keepsRedo: true }
     editor.edit(now => ({ ...now, nodes: [...now.nodes, placed] }), options)
     nodes.push(placed)
     // Who looks at something else by now is left there.
