@@ -83,6 +83,12 @@ std::vector<OutputSize> list_film_shapes(const UpstreamRoute& route)
     return shapes;
 }
 
+const char* find_last_frame_mode(const UpstreamRoute& route)
+{
+    const bool is_told = find_way(route).form == OrderForm::videos_api;
+    return is_told ? find_film_family(route).mode_with_last_frame : nullptr;
+}
+
 void check_film_pictures(const UpstreamRoute& route, std::size_t count)
 {
     const auto [least, most] = count_film_pictures(route);

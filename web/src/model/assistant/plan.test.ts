@@ -92,6 +92,20 @@ test.each<[string, string | object, string[]]>([
   expect(steps.every(({ status }) => status === 'waiting')).toBe(true)
 })
 
+test('a plan names the size and the shape that are ordered, whatever a card has stored', () => {
+  const model = {
+    id: 'gpt',
+    series: 'openai',
+    resolutions: ['1K'],
+    defaultResolution: '1K',
+    shapes: ['1:1', '3:2'],
+  }
+  const offered = { models: [model], modelDefaults: {} }
+  const answer = { run: [madeId] }
+  const [{ label }] = planSteps(parse(answer), apply(answer, offered), offered)
+  expect(label).toBe('生成 · 封面 · 3 张 · 3:2 · 1K\n山')
+})
+
 test('a wire that makes room for new words is told', () => {
   const words = node(otherId, 'text-display', { prompt: '白天' })
   const before = graphOf([words, made()], [[`${otherId}.output`, `${madeId}.prompt`]])

@@ -1,3 +1,4 @@
+import { filmQuality } from '../flow/film-quality'
 import { indexOf } from '../flow/graph-index'
 import { orderedCount } from '../flow/ordered-count'
 import { runPrompt } from '../flow/run-inputs'
@@ -5,7 +6,7 @@ import { unique } from '../flow/values'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
-import { nodeAspect, nodeQuality, nodeResolution } from '../models/traits'
+import { nodeAspect, nodeResolution } from '../models/traits'
 import { defaultTitle, isImageKind } from '../nodes/kinds'
 import { formatYuan, perLayer } from '../price'
 import { cutText } from '../text'
@@ -149,7 +150,8 @@ function quoteRun(
   const model = modelOf(node, offered)
   const resolution = model ? nodeResolution(node, model) : ''
   const name = model?.label ?? (media === 'image' ? '图像生成' : '视频生成')
-  const detail = media === 'image' ? countLabel(graph, node) : model && nodeQuality(node, model)
+  const detail =
+    media === 'image' ? countLabel(graph, node) : model && filmQuality(graph, node, model)
   const parts = [name, resolution, detail, originLabel(graph, node)]
   const label = parts.filter(Boolean).join(' · ')
   const price = media === 'image' ? model?.imagePricesYuan?.[resolution] : undefined

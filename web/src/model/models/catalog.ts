@@ -18,6 +18,8 @@ export interface ModelEntry {
   shapes?: string[]
   /** How many pictures an order takes; undefined where nobody knows. */
   pictures?: { least: number; most: number }
+  /** The dearer mode in which its maker makes a film with a last frame, by its own name. */
+  lastFrameMode?: string
   providerId?: string
   providerProtocol?: string
   protocol?: string

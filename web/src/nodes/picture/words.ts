@@ -11,6 +11,7 @@ import { versionBeside } from '../../model/graph/versions'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 import { type Backdrop, nextBackdrop } from './backdrop'
+import { repeatLabel } from './repeat-label'
 
 /** A picture card as its words see it. */
 export interface PictureOnCard {
@@ -30,7 +31,7 @@ export interface PictureOnCard {
 
 interface Word {
   /** Nothing where the word has no meaning. */
-  label: string | ((picture: PictureOnCard) => string | false | undefined)
+  label: string | ((picture: PictureOnCard, editor: Editor) => string | false | undefined)
   title?: string
   act(editor: Editor, picture: PictureOnCard): void
   isDisabled?(picture: PictureOnCard): boolean
@@ -110,7 +111,8 @@ export const menuWords: readonly Word[] = [
     isDisabled: ({ isBusy }) => isBusy,
   },
   {
-    label: ({ node }) => dataText(node, 'imageEditJob') !== '' && '重新生成',
+    label: ({ node }, { catalog }) =>
+      dataText(node, 'imageEditJob') !== '' && repeatLabel(node, catalog.state.getState().models),
     title: '使用原参数重新生成',
     act: (editor, { node }) => repeatEdit(editor, node.id),
   },
@@ -123,9 +125,9 @@ export const menuWords: readonly Word[] = [
 ]
 
 /** The words that have a meaning for this picture. */
-export function wordsFor(words: readonly Word[], picture: PictureOnCard) {
+export function wordsFor(words: readonly Word[], picture: PictureOnCard, editor: Editor) {
   return words.flatMap(({ label, title, act, isDisabled }) => {
-    const text = typeof label === 'string' ? label : label(picture)
+    const text = typeof label === 'string' ? label : label(picture, editor)
     return text ? [{ text, title, act, disabled: isDisabled?.(picture) }] : []
   })
 }
