@@ -54,8 +54,8 @@ Target choose_target(NativeState& native, const std::string& name)
     const auto chosen = native.shell.choose_file(export_root, find_free_name(export_root, name));
     if (!chosen) throw Canceled();
     const std::string ending = fs::path(name).extension(), typed = ascii_lower(chosen->extension().string());
-    if (typed == ending || (typed == ".jpeg" && ending == ".jpg")) return {*chosen, true};
-    // A PNG called JPEG is refused wherever it is sent. Nobody agreed to replace a file of the longer name.
+    if (ending.empty() || typed == ending || (typed == ".jpeg" && ending == ".jpg")) return {*chosen, true};
+    // Others refuse a PNG called JPEG. Nobody agreed to replace a file of the longer name.
     return {fs::path(*chosen) += ending, false};
 }
 

@@ -2,7 +2,6 @@ import { Check, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { messageOf } from '../../api/request'
 import { centredFrame } from '../../model/geometry/crop'
-import { maxPixels } from '../../model/limits'
 import type { Box } from '../../model/types'
 import { drawPng, loadImage } from '../../runs/draw'
 import { Button, IconButton } from '../../ui/Button'
@@ -61,7 +60,6 @@ export function InlineCrop({ url, scale, onClose, onSave }: Props) {
     setBusy(true)
     setError('')
     try {
-      if (width * height > maxPixels) throw new Error('裁剪区域超过 8000 万像素，请缩小后再试')
       const png = await drawPng(
         frame,
         context => context.drawImage(image, x, y, width, height, 0, 0, width, height),
