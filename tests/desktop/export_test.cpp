@@ -82,6 +82,27 @@ TEST_F(ExportTest, ContentOfThePageLandsUnderAFreeName)
     EXPECT_EQ(app.active_requests, 0u);
 }
 
+TEST_F(ExportTest, AChosenNameKeepsTheTrueEnding)
+{
+    native.storage_settings.document.erase("askExportLocation");
+    const struct {
+        const char *offered, *typed, *saved;
+    } cases[] = {
+        {"画布.png", "画布.png", "画布.png"},
+        {"画布.PNG", "茶.png", "茶.png"},
+        {"画布.jpg", "山.JPEG", "山.JPEG"},
+        {"画布.png", "山.jpg", "山.jpg.png"},
+        {"画布.png", "水", "水.png"},
+    };
+    fs::create_directories(exports);
+    for (const auto& [offered, typed, saved] : cases) {
+        shell.chosen_file = exports / typed;
+        save({{"base64", ""}, {"filename", offered}}, base64_encode("x"));
+        EXPECT_THAT(saved_names(), ElementsAre(saved)) << offered;
+        fs::remove(exports / saved);
+    }
+}
+
 TEST_F(ExportTest, SettingsWithTheirKeysAreForTheUserAlone)
 {
     save({{"base64", ""}, {"filename", "设置.json"}, {"mimeType", "application/json"}}, base64_encode("{}"));

@@ -79,7 +79,8 @@ export async function saveAudio(
     const isNew = copyId !== undefined && edited.nodes.length > graph.nodes.length
     return isNew ? moveClear(edited, copyId, editor.measures.state.getState()) : edited
   })
-  if (isStored) editor.notify(copyId ? '已另存为音频节点' : '音频编辑已应用')
+  const done = copyId ? '已另存为音频节点' : '音频编辑已应用'
+  if (isStored) editor.notify(done, { isSuccess: true })
   return isStored
 }
 

@@ -139,6 +139,23 @@ describe('results of a run', () => {
     })
   })
 
+  test.each([
+    ['镜头一', '图像展示', '镜头一'],
+    ['镜头一', '生成结果', '镜头一'],
+    ['镜头一', '茶山.jpg', '茶山.jpg'],
+    ['AI 生图 · Nano Banana', '图像展示', '图像展示'],
+  ])('of “%s” on the card “%s” are called “%s”', (maker, title, expected) => {
+    const graph = graphOf(
+      [
+        node('ai', 'ai-image-openai', { title: maker, data }),
+        node('out', 'image-display', { title }),
+      ],
+      [['ai.images', 'out.images']],
+    )
+    const done = deliverResults(reserveResultNode(graph, 'ai', ids), 'ai', ['x'], ids, '', 0)
+    expect(nodeOf(done, 'out').title).toBe(expected)
+  })
+
   test('never land on another card', () => {
     const graph = graphOf([
       node('ai', 'ai-image-openai', { width: 320, data }),
