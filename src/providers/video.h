@@ -15,6 +15,8 @@
 struct PictureCount {
     std::uint64_t least = 0;
     std::uint64_t most = 0;
+    /// From so many on they may be references; fewer begin and end the film. 0: the first two always do.
+    std::uint64_t references = 0;
 };
 
 /// What the film's maker gets by that way, within the model's settings.

@@ -144,8 +144,7 @@ TEST(ImageUsage, OnlySoundCostsAreSummedUp)
 TEST(ImageUsage, WhatMayHaveBeenPaidIsNotFree)
 {
     const auto call = [](const char* id, const char* status, double yuan, bool is_unknown = false) {
-        return log(
-            id, 0, {{"status", status}, {"estimatedCostYuan", yuan}, {"outcomeUnknown", is_unknown}});
+        return log(id, 0, {{"status", status}, {"estimatedCostYuan", yuan}, {"outcomeUnknown", is_unknown}});
     };
     const Json stats = count({call("f", "failed", 0), call("e", "running", 0), call("d", "unknown", 0),
         call("c", "interrupted", 0), call("b", "partial", 0.5, true), call("a", "success", 0)});

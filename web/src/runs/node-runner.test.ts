@@ -288,7 +288,7 @@ test('after a reload the old request is asked for, whatever became of the model'
   expect(canvas.calls()).not.toContain('/api/generate')
   expect(canvas.sent('/api/generate/recover')).toEqual([{ clientRequestId: 'old' }])
   expect(canvas.node()).toMatchObject({ modelId: 'gone', assetIds: ['r'] })
-  expect(canvas.result().data?.generationElapsedMs).toBe(999_995)
+  expect(canvas.result().data?.generationElapsedMs, 'nobody saw when it was ready').toBe(null)
 })
 
 test('after a reload words that have changed since the order put its results out of date', async () => {

@@ -161,13 +161,16 @@ function quoteRun(
     : { label, cost: price * orderedCount(graph, node) }
 }
 
-/** What the runs of a plan cost by the prices in the settings. One unknown price makes the sum unknown. */
+/** What the runs of a plan cost by the prices in the settings. One unknown price makes the sum unknown, but hides no others. */
 export function quoteCost(tried: Tried, offered: OfferedModels): CostQuote {
   const runs = plannedRuns(tried).map(node => quoteRun(tried.graph, node, offered))
   const costs = runs.map(({ cost }) => cost)
   const isUnknown = costs.includes(null) || (runs.length > 1 && runs.some(run => run.isPerLayer))
   const total = costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0)
-  if (isUnknown) return { runs, amount: total > 0 ? `至少 ${formatYuan(total)}` : '暂无法估价' }
+  if (isUnknown) {
+    const known = total > 0 ? ` · 已知部分 ${formatYuan(total)}` : ''
+    return { runs, amount: `暂无法估价${known}` }
+  }
   const isTiny = total > 0 && total < 0.01
   const unit = runs[0]?.isPerLayer ? perLayer : ''
   return { runs, amount: `预计 ${isTiny ? '< ¥0.01' : formatYuan(total)}${unit}` }

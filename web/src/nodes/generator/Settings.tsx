@@ -7,9 +7,10 @@ import { orderedCount } from '../../model/flow/ordered-count'
 import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
 import { mediaOfKind } from '../../model/models/series'
-import { nodeAspect, nodeResolution } from '../../model/models/traits'
+import { nodeAspect, nodeResolution, offeredAspects } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
 import type { Dataflow, DataflowNode } from '../../model/types'
+import { followsFrame } from '../../runs/check-node'
 import { useGraph } from '../../store/use-session'
 import { Icon } from '../../ui/Icon'
 
@@ -19,14 +20,19 @@ interface Props {
   children: ReactNode
 }
 
+/** “16:9 竖版”; nothing where there is no choice. */
+function shapeName(graph: Dataflow, node: DataflowNode, model: ModelEntry): string {
+  if (offeredAspects(model).length < 2 || followsFrame(graph, node, model)) return ''
+  const aspect = nodeAspect(node, model)
+  return aspectOptions.find(({ value }) => value === aspect)?.label.replace(' · ', ' ') ?? ''
+}
+
 /** What the folded settings say, in few words. */
 function summary(graph: Dataflow, node: DataflowNode, model?: ModelEntry): string {
   if (!model) return ''
   const quantity = isImageKind(node.kind) ? orderedCount(graph, node) : 1
-  const aspect = nodeAspect(node, model)
   const parts = [
-    mediaOfKind(node.kind) &&
-      aspectOptions.find(({ value }) => value === aspect)?.label.replace(' · ', ' '),
+    mediaOfKind(node.kind) && shapeName(graph, node, model),
     nodeResolution(node, model),
     mediaOfKind(node.kind) === 'video' && filmQuality(graph, node, model),
     quantity > 1 && `${quantity} 张`,

@@ -1,4 +1,4 @@
-import { openTool, showVersion } from '../../canvas/commands/cards'
+import { openTool } from '../../canvas/commands/cards'
 import { beginCutout } from '../../canvas/commands/cutout'
 import { expandPicture } from '../../canvas/commands/expand'
 import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
@@ -7,7 +7,6 @@ import { openLeftEdit, openWorkbench } from '../../canvas/commands/workbench'
 import type { Editor } from '../../canvas/editor'
 import type { PointSetting } from '../../canvas/open'
 import { leftEdit } from '../../model/edits/drafts'
-import { versionBeside } from '../../model/graph/versions'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 import { type Backdrop, nextBackdrop } from './backdrop'
@@ -75,18 +74,6 @@ export const pictureWords: readonly Word[] = [
   },
 ]
 
-/** Leads from a cropped picture to the whole one, and back. */
-function versionWord(label: string, step: -1 | 1): Word {
-  const beside = ({ node, assetId }: PictureOnCard) => versionBeside(node, assetId, step)
-  return {
-    label: picture => beside(picture) && label,
-    act: (editor, picture) => {
-      const version = beside(picture)
-      if (version) showVersion(editor, picture.node.id, picture.assetId, version)
-    },
-  }
-}
-
 /** The same for the menu behind them. */
 export const menuWords: readonly Word[] = [
   {
@@ -116,8 +103,6 @@ export const menuWords: readonly Word[] = [
     title: '使用原参数重新生成',
     act: (editor, { node }) => repeatEdit(editor, node.id),
   },
-  versionWord('恢复上一版本', -1),
-  versionWord('恢复下一版本', 1),
   {
     label: ({ backdrop }) => backdrop && nextBackdrop(backdrop).label,
     act: (_, { backdrop = 'grid', setBackdrop }) => setBackdrop(nextBackdrop(backdrop).backdrop),
