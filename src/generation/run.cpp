@@ -99,7 +99,7 @@ void change_form(AppState& state, GenerationOrder& order, GenerationFiles files,
 /// Makes the pictures fit, in the form in which the order will go out.
 void fit_order(AppState& state, GenerationOrder& order, const GenerationFiles& given, Json& journal)
 {
-    if (needs_relay_form(state, order.route))
+    if (needs_relay_form(state, order.route, journal["nativeProvider"]))
         change_form(state, order, given, journal);
     else
         fit_pictures(order.files, order.route, journal);

@@ -19,6 +19,7 @@ constexpr std::chrono::seconds patience{10};
 struct Asked {
     std::mutex mutex;
     std::unordered_set<std::string> journals;
+    std::unordered_set<std::string> in_doubt; // all that were asked for in this run of the program
 };
 
 void collect(AppState& state, const std::filesystem::path& journal)
@@ -42,6 +43,8 @@ void collect_results(AppState& state, const std::stop_token& stop)
         if (stop.stop_requested()) return;
         {
             const std::lock_guard lock(asked.mutex);
+            // A service may know them again, or an older version has asked at a wrong address.
+            if (journal.interrupted && !asked.in_doubt.insert(journal.path.native()).second) continue;
             if (!asked.journals.insert(journal.path.native()).second) continue;
         }
         const auto end = std::make_shared<std::promise<void>>();
