@@ -156,7 +156,10 @@ export function matchGrain(source: Uint8ClampedArray, edited: Uint8ClampedArray,
     if (data[i] === 0) continue
     const at = (Math.floor(i / width) % sheet) * sheet + ((i % width) % sheet)
     for (let c = 0; c < 3; c++) {
-      edited[i * 4 + c] += missing[c] * (common[at] * shared + own[c][at] * apart)
+      const level = edited[i * 4 + c]
+      // White and black are pure in photos, too.
+      const strength = Math.min(missing[c], Math.min(level, 255 - level) / 3)
+      edited[i * 4 + c] = level + strength * (common[at] * shared + own[c][at] * apart)
     }
   }
 }
