@@ -230,7 +230,7 @@ TEST(WorkflowContract, TellsTheModelWhichKindsThereAre)
     const std::string& instructions = get_json_str(contract, "instructions");
     EXPECT_EQ(contract["kinds"].size(), 23u);
     EXPECT_EQ(contract["createKinds"].size(), 19u);
-    EXPECT_EQ(std::ranges::count(instructions, '\n'), 23);
+    EXPECT_EQ(std::ranges::count(instructions, '\n'), 24);
     EXPECT_NE(instructions.find("可用 kind：ai-chat、ai-image-openai、"), std::string::npos);
     EXPECT_EQ(instructions.find("{kinds}"), std::string::npos);
 }

@@ -6,7 +6,7 @@ import { filmRoom, pictureRoom } from '../geometry/cards'
 import { placeBeside } from '../geometry/free-spot'
 import type { Measures } from '../geometry/items'
 import { CanvasLimits } from '../limits'
-import { type DisplayKind, isImageKind, isVideoKind, newNode, shortLabel } from '../nodes/kinds'
+import { type DisplayKind, isImageKind, isVideoKind, newNode, ownTitle } from '../nodes/kinds'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id, NodeKind } from '../types'
@@ -56,10 +56,6 @@ function receivers(index: GraphIndex, node: DataflowNode, route: ResultRoute): D
     .filter(item => item?.kind === route.display && !waitsForOther(item, requestId))
   return [...(isReserved ? [reserved] : []), ...linked] as DataflowNode[]
 }
-
-/** The name that the user or the assistant gave a node; nothing for one that it was born with. */
-const ownTitle = ({ kind, title = '' }: DataflowNode): string =>
-  title.startsWith(shortLabel(kind)) ? '' : title
 
 function withResultNode(
   graph: Dataflow,

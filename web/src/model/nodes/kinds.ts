@@ -373,7 +373,7 @@ export function shownStatus({ status = 'idle' }: DataflowNode, running = false):
 }
 
 /** The name that somebody gave an AI card; the one it was made with names its kind, perhaps a former one. */
-const ownTitle = ({ title = '' }: DataflowNode): string => (/^AI /.test(title) ? '' : title)
+export const ownTitle = ({ title = '' }: DataflowNode): string => (/^AI /.test(title) ? '' : title)
 
 export function cardHeading(
   node: DataflowNode,
