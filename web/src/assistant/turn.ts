@@ -213,7 +213,8 @@ function adjust(
   const adjusted = adjustForMarkedEdit(reply, graph, references, content, models)
   const drawn = imageModelId ? forceModel(adjusted, graph, 'image', imageModelId, models) : adjusted
   const filmed = videoModelId ? forceModel(drawn, graph, 'video', videoModelId, models) : drawn
-  return fitReply(filmed, graph, { models, modelDefaults })
+  const chosenIds = [imageModelId, videoModelId, references.markedEdit?.modelId]
+  return fitReply(filmed, graph, { models, modelDefaults }, chosenIds)
 }
 
 /** What stands when the model is asked. */
