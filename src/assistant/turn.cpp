@@ -22,7 +22,7 @@ namespace {
 
 constexpr std::uint32_t sent_picture_side = 1536;
 /// Claude refuses pictures of more than 5 MB as Base64, and eight of them take long to send.
-constexpr std::size_t largest_sent_png = 3'000'000;
+constexpr std::size_t largest_sent_file = 3'000'000;
 
 constexpr const char* chat_instructions = "你是画布中的 AI 助手。请用简体中文简洁回答用户问题。";
 
@@ -46,10 +46,12 @@ std::string read_picture(AppState& state, const Json& canvas, const Json& id)
     const PictureSlot slot({asset.bytes});
     Image picture = resample(decode_image_limited(asset.bytes, large_pixel_cap), sent_picture_side,
         sent_picture_side, Filter::area);
-    std::string png = encode_png(picture, fast_png_level, largest_sent_png);
-    if (!png.empty()) return png;
-    flatten(picture);
-    return encode_jpeg(picture, 90);
+    std::string file = encode_png(picture, fast_png_level, largest_sent_file);
+    if (file.empty()) flatten(picture);
+    for (int quality = 90; file.empty() && quality > 0; quality -= 20) {
+        file = encode_jpeg(picture, quality, largest_sent_file);
+    }
+    return file;
 }
 
 /// Models copy the form of what was said before, so earlier answers look like the one that is wanted.
