@@ -5,15 +5,15 @@ import { type AppliedWorkflow, tryWorkflow } from '../model/assistant/apply'
 import {
   conversationOf,
   currentTopic,
-  earlierTexts,
   lastResults,
+  topicTexts,
   withPlanState,
 } from '../model/assistant/conversation'
 import { fitReply } from '../model/assistant/fit'
 import { graphKey, plannedNodes } from '../model/assistant/graph-key'
 import { forbidsChange, isSmallTalk } from '../model/assistant/intent'
 import { planSteps, planTitle, quoteCost } from '../model/assistant/plan'
-import { appendTextReferences, namedCards } from '../model/assistant/references'
+import { appendTextReferences } from '../model/assistant/references'
 import {
   invalidReply,
   isDestructive,
@@ -22,10 +22,11 @@ import {
   planText,
   type WorkflowReply,
 } from '../model/assistant/reply'
-import { unique } from '../model/flow/values'
+import { CanvasLimits } from '../model/limits'
 import type { ModelDefaults } from '../model/models/catalog'
 import { serviceModelId } from '../model/models/services'
 import { newId } from '../model/new-id'
+import { characterCount } from '../model/text'
 import type { AssistantMessage, Dataflow, Id } from '../model/types'
 import { applyOptions, carryOut, NodeStopped } from './carry-out'
 import { checkReferences } from './references'
@@ -140,24 +141,22 @@ function defaultsFor({ editor }: Assistant, { message }: Turn): ModelDefaults {
 const planRequest =
   '[计划模式] 有关键分歧时先用 questions 确认；信息足够时返回完整画布操作和 plan，由客户端等待确认。用将来时说明方案，不要宣称已执行。'
 
-/** The cards whose text the model reads whole beside those selected. */
-const textsFor = (graph: Dataflow, wish: string): Id[] =>
-  unique([...namedCards(graph, wish).texts, ...earlierTexts(graph)])
-
 /** The wish as the model gets it, with what it has to know beside it. */
 function wordsOf(graph: Dataflow, { message, fault, waiting }: Turn): string {
   const { content, references = {} } = message
   const isPlanned = !references.discussion
-  const wish = [
-    isPlanned && references.review && planRequest,
-    content,
-    isPlanned &&
-      waiting &&
-      `上面的计划还没有执行，内容是 ${planText(waiting)}。要改它时返回改好的整份计划。`,
-    fault && `上一次返回的计划无法执行：${fault}。请改正后重新返回。`,
-  ]
-  const text = wish.filter(Boolean).join('\n')
-  return appendTextReferences(text, graph, references, textsFor(graph, content))
+  const write = (plan?: WorkflowReply) =>
+    [
+      isPlanned && references.review && planRequest,
+      content,
+      plan && `上面的计划还没有执行，内容是 ${planText(plan)}。要改它时返回改好的整份计划。`,
+      fault && `上一次返回的计划无法执行：${fault}。请改正后重新返回。`,
+    ]
+      .filter(Boolean)
+      .join('\n')
+  const text = write(isPlanned ? waiting : undefined)
+  const fitting = characterCount(text) > CanvasLimits.textLength ? write() : text
+  return appendTextReferences(fitting, graph, references, topicTexts(graph))
 }
 
 /** One answer of the model. With `modelDefaults` it may change the canvas. */
@@ -182,7 +181,7 @@ function ask(
     namedNodeIds,
     resultNodeIds: last.nodeIds,
     selectedSince: last.isPast && last.nodeIds.length > 0,
-    textNodeIds: textsFor(graph, message.content),
+    textNodeIds: topicTexts(graph),
     modelDefaults,
   }
   const earlier = currentTopic(conversationOf(graph)).slice(0, -1)

@@ -6,9 +6,9 @@ import { graphOf, node } from '../sample-graph'
 import type { AssistantMessage, Dataflow } from '../types'
 import {
   currentTopic,
-  earlierTexts,
   lastResults,
   searchConversation,
+  topicTexts,
   withPlanState,
 } from './conversation'
 import { graphKey, plannedNodes } from './graph-key'
@@ -76,6 +76,7 @@ test('what was made last is known until the user selects another picture', () =>
     node('script', 'text-display', { prompt: '第一幕' }),
     node('night', 'image-display', { assetId: '3' }),
     node('summary', 'text-display', { prompt: '提要' }),
+    node('list', 'text-display', { prompt: '茶盏', title: '清单' }),
   ]
   const made = { nodeIds: ['night', 'summary'], references: { selectedNodeIds: ['night'] } }
   const messages = [
@@ -95,9 +96,13 @@ test('what was made last is known until the user selects another picture', () =>
   expect(lastResults(said(), ['summary'])).toEqual(night)
   expect(lastResults(said(), ['other'])).toEqual({ ...night, isPast: true })
   expect(lastResults(said(), ['night'])).toEqual({ nodeIds: [], isPast: true })
-  expect(earlierTexts(said(user('6', '继续')))).toEqual(['summary', 'script'])
+  expect(topicTexts(said(user('6', '按清单画'), user('7', '继续')))).toEqual([
+    'list',
+    'summary',
+    'script',
+  ])
   const next = said(user('6', '画一只猫', newTopic))
-  expect([lastResults(next, []).nodeIds, earlierTexts(next)]).toEqual([[], []])
+  expect([lastResults(next, []).nodeIds, topicTexts(next)]).toEqual([[], []])
 })
 
 const mark = { id: 'm', assetId: 'a', x: 4, y: 5, label: '' }

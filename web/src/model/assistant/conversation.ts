@@ -11,7 +11,7 @@ import type {
   NodeKind,
 } from '../types'
 import { isRunStep, type PlanStep } from './plan'
-import { imageOutputs, textKinds } from './references'
+import { imageOutputs, namedCards, textKinds } from './references'
 
 const keptMessages = 500
 const noMessages: readonly AssistantMessage[] = []
@@ -55,14 +55,16 @@ export function currentTopic(messages: readonly AssistantMessage[]): readonly As
   return start > 0 ? messages.slice(start) : messages
 }
 
-/** The cards of text that earlier wishes of the topic had selected, or made; the newest first. */
-export function earlierTexts(graph: Dataflow): Id[] {
+/** The cards of text that the wishes of the topic had selected, have named or made; the newest first. */
+export function topicTexts(graph: Dataflow): Id[] {
   const { nodes } = indexOf(graph)
-  const earlier = currentTopic(conversationOf(graph)).slice(0, -1).reverse()
-  const ids = earlier.flatMap(({ role, references, nodeIds }) =>
-    role === 'user' ? (references?.selectedNodeIds ?? []) : (nodeIds ?? []),
+  const ids = currentTopic(conversationOf(graph)).flatMap(
+    ({ role, content, references, nodeIds = [] }) =>
+      role === 'user'
+        ? [...namedCards(graph, content).texts, ...(references?.selectedNodeIds ?? [])]
+        : nodeIds,
   )
-  return unique(ids).filter(id => textKinds.has(nodes.get(id)?.kind as NodeKind))
+  return unique(ids.reverse()).filter(id => textKinds.has(nodes.get(id)?.kind as NodeKind))
 }
 
 export interface LastResults {

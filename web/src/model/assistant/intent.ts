@@ -34,7 +34,7 @@ export const forbidsChange = (text: string): boolean =>
     text,
   )
 
-export const isGreeting = (text: string): boolean => greeting.test(text.trim())
+const isGreeting = (text: string): boolean => greeting.test(text.trim())
 
 /** Nothing that should cost more than an answer. */
 export const isSmallTalk = (text: string): boolean => isGreeting(text) || ideasOnly.test(text)
