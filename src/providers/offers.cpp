@@ -74,6 +74,7 @@ void fit_offer(Json& entry, const EffectiveSettings& settings)
         const auto [least, most, references] = count_film_pictures(route);
         entry["pictures"] = {{"least", least}, {"most", most}, {"references", references}};
         entry["shapes"] = name_shapes(list_film_shapes(route));
+        if (const char* const mode = find_last_frame_mode(route)) entry["lastFrameMode"] = mode;
     } catch (const InternalError&) {
         // An order will say why the model cannot be reached.
     }

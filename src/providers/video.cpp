@@ -85,6 +85,12 @@ std::vector<OutputSize> list_film_shapes(const UpstreamRoute& route)
     return shapes.empty() && is_told ? std::vector<OutputSize>{{16, 9}, {9, 16}} : shapes;
 }
 
+const char* find_last_frame_mode(const UpstreamRoute& route)
+{
+    const bool is_told = find_way(route).form == OrderForm::videos_api;
+    return is_told ? find_film_family(route).mode_with_last_frame : nullptr;
+}
+
 void check_film_pictures(const UpstreamRoute& route, std::size_t count)
 {
     const PictureCount taken = count_film_pictures(route);

@@ -25,6 +25,10 @@ PictureCount count_film_pictures(const UpstreamRoute& route);
 /// The shapes among which a user can choose; empty where the maker goes by the pictures, or has only one.
 std::vector<OutputSize> list_film_shapes(const UpstreamRoute& route);
 
+/// The dearer mode in which the maker makes a film with a last frame, by its own name; null where there is
+/// none.
+const char* find_last_frame_mode(const UpstreamRoute& route);
+
 /// Refuses pictures that the model doesn't take, or that would be dropped on their way to it: the film would
 /// be paid. To be called before anything is written. Throws ApiError 400.
 void check_film_pictures(const UpstreamRoute& route, std::size_t count);

@@ -157,6 +157,14 @@ TEST_F(ExportTest, WhatTheServerAnswersIsSaved)
     EXPECT_EQ(file_text(*shell.chosen_file), "film");
     EXPECT_THAT(saved_names(), ElementsAre("片段.mp4"));
 
+    // A name that promises something else gets the true ending, and replaces nothing.
+    shell.chosen_file = exports / "片段.MOV";
+    save(request);
+    save(request);
+    shell.chosen_file = exports / "片段";
+    save(request);
+    EXPECT_THAT(saved_names(), ElementsAre("片段 (1).mp4", "片段.MOV (1).mp4", "片段.MOV.mp4", "片段.mp4"));
+
     native.storage_settings.document.erase("exportRoot");
     EXPECT_EQ(error_of([&] { save(request); }), "导出目录无效");
     EXPECT_EQ(app.active_requests, 0u);

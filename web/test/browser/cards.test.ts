@@ -141,6 +141,18 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   const file = page.getByRole('link', { name: '下载文件' })
   expect(await file.getAttribute('download')).toBe('茶罐 1.2')
 
+  // The whole picture lies there again, in the frame that it has.
+  await page.getByRole('button', { name: '裁剪' }).click()
+  await crop.locator('output').waitFor()
+  expect(await frameSize()).toEqual(size)
+  await page.getByRole('combobox', { name: '裁剪比例' }).getByText('4:3').waitFor()
+  await page.getByRole('combobox', { name: '裁剪比例' }).click()
+  await page.getByRole('option', { name: '自由', exact: true }).click()
+  await page.keyboard.press('Enter')
+  await crop.waitFor({ state: 'detached' })
+  expect(played.graph.nodes[0].assetIds).toEqual(assetIds)
+  expect(played.files.size, 'nothing was uploaded for it').toBe(4)
+
   await face.dblclick()
   const preview = page.getByRole('dialog', { name: '图像预览' })
   await preview.getByText('2 / 3').waitFor()

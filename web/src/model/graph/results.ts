@@ -166,7 +166,7 @@ export function deliverResults(
   assetIds: readonly Id[],
   ids: NewIds,
   modelLabel: string,
-  now: number,
+  now: number | undefined,
   measures?: Measures,
 ): Dataflow {
   const node = indexOf(graph).nodes.get(nodeId)
@@ -212,7 +212,7 @@ export function deliverResults(
         followInput: false,
         sourceWidth: null,
         sourceHeight: null,
-        generationElapsedMs: startedAt === undefined ? null : Math.max(0, now - startedAt),
+        generationElapsedMs: startedAt && now ? Math.max(0, now - startedAt) : null,
       },
       changes,
     )

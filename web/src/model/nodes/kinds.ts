@@ -175,7 +175,7 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
     ports: [input('text', '朗读文本', 'Text'), output('audio', '生成音频', 'Audio')],
   },
   'image-prompt-extract': {
-    title: '反推提示词',
+    title: '图像提示词',
     short: '提示词',
     category: 'chat',
     width: 240,

@@ -2,11 +2,12 @@ import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { useEditor } from '../../canvas/editor'
 import { revealNode } from '../../canvas/view-commands'
+import { filmQuality } from '../../model/flow/film-quality'
 import { orderedCount } from '../../model/flow/ordered-count'
 import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
 import { mediaOfKind } from '../../model/models/series'
-import { nodeAspect, nodeQuality, nodeResolution, offeredAspects } from '../../model/models/traits'
+import { nodeAspect, nodeResolution, offeredAspects } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
 import type { Dataflow, DataflowNode } from '../../model/types'
 import { followsFrame } from '../../runs/check-node'
@@ -29,12 +30,12 @@ function shapeName(graph: Dataflow, node: DataflowNode, model: ModelEntry): stri
 /** What the folded settings say, in few words. */
 function summary(graph: Dataflow, node: DataflowNode, model?: ModelEntry): string {
   if (!model) return ''
-  const quantity = orderedCount(graph, node)
+  const quantity = isImageKind(node.kind) ? orderedCount(graph, node) : 1
   const parts = [
     mediaOfKind(node.kind) && shapeName(graph, node, model),
     nodeResolution(node, model),
-    nodeQuality(node, model),
-    isImageKind(node.kind) && quantity > 1 && `${quantity} 张`,
+    mediaOfKind(node.kind) === 'video' && filmQuality(graph, node, model),
+    quantity > 1 && `${quantity} 张`,
   ]
   return parts.filter(Boolean).join(' · ')
 }
@@ -43,7 +44,7 @@ export function Settings({ node, model, children }: Props) {
   const [isOpen, setOpen] = useState(false)
   const id = useId()
   const editor = useEditor()
-  const told = useGraph(editor.session, graph => summary(graph, node, model))
+  const words = useGraph(editor.session, graph => summary(graph, node, model))
   const toggle = () => {
     // The button that runs the node must not end up below a bar.
     if (!isOpen) revealNode(editor, node.id, { grows: true })
@@ -60,7 +61,7 @@ export function Settings({ node, model, children }: Props) {
       >
         <Icon of={ChevronDown} />
         参数与高级设置
-        {!isOpen && <span className="num clip">{told}</span>}
+        {!isOpen && <span className="num clip">{words}</span>}
       </button>
       {isOpen && <div id={id}>{children}</div>}
     </>

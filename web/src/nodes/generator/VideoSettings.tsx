@@ -77,9 +77,7 @@ export function VideoSettings({ node, model, isEditable }: PanelProps) {
       const frames = isFramed ? '比例与首帧相同' : '连接首帧和尾帧端口'
       return `${frames}；接入参考图或视频前，切换到多模态参考。`
     }
-    if (/kling/i.test(model?.upstreamModelId || model?.id || '')) {
-      return '接入尾帧后按专业模式（pro）生成，单价更高。'
-    }
+    if (model?.lastFrameMode) return `接入尾帧后按 ${model.lastFrameMode} 模式生成，单价更高。`
     return model?.videoV1VideoReferenceField ? '可接入 1 个参考视频。' : '当前模型不支持参考视频。'
   }
 }

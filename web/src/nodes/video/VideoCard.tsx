@@ -184,7 +184,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           />
         )}
       </Face>
-      <figcaption className="caption" title={title}>
+      <figcaption className="caption" title={title} data-keeps-keys="">
         {fault ? (
           <>
             <span className="fault clip" role="alert" title={fault}>
