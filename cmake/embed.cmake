@@ -30,9 +30,8 @@ function(embed_page target)
     set(built ${CMAKE_BINARY_DIR}/page)
     set(output ${CMAKE_BINARY_DIR}/page_files.S)
     file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${web}/src/* ${web}/public/*)
-    # Data that the page and the server share: the folders that vite.config.ts names.
-    set(server ${CMAKE_SOURCE_DIR}/src)
-    file(GLOB shared_facts CONFIGURE_DEPENDS ${server}/canvas/*.json ${server}/models/*.json ${server}/nodes/*.json)
+    # The page reads some of what the server has in such files.
+    file(GLOB_RECURSE shared_facts CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*.json)
     add_custom_command(OUTPUT ${web}/node_modules/.installed
         COMMAND ${CMAKE_SOURCE_DIR}/scripts/setup-page
         DEPENDS ${web}/package-lock.json

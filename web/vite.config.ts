@@ -9,6 +9,7 @@ export default defineConfig({
   resolve: {
     alias: {
       '@canvas': join(import.meta.dirname, '../src/canvas'),
+      '@image': join(import.meta.dirname, '../src/image'),
       '@models': join(import.meta.dirname, '../src/models'),
       '@nodes': join(import.meta.dirname, '../src/nodes'),
     },

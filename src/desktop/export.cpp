@@ -28,7 +28,7 @@ struct Canceled { };
 
 struct Target {
     fs::path path;
-    bool is_chosen; // by the user, who agreed to replace a file that is there
+    bool replaces; // a file that was there when the user chose it
 };
 
 /// A name that no file there has, so that the second clip is not offered the name of the first.
@@ -39,6 +39,12 @@ std::string find_free_name(const fs::path& folder, const std::string& name)
     for (int number = 1; identify_file(folder / free); ++number)
         free = stem + " (" + std::to_string(number) + ")" + extension;
     return free;
+}
+
+std::string usual_ending(const fs::path& name)
+{
+    const std::string ending = ascii_lower(name.extension().string());
+    return ending == ".jpeg" ? ".jpg" : ending;
 }
 
 Target choose_target(NativeState& native, const std::string& name)
@@ -53,10 +59,13 @@ Target choose_target(NativeState& native, const std::string& name)
     }
     const auto chosen = native.shell.choose_file(export_root, find_free_name(export_root, name));
     if (!chosen) throw Canceled();
-    const std::string ending = fs::path(name).extension(), typed = ascii_lower(chosen->extension().string());
-    if (typed == ending || (typed == ".jpeg" && ending == ".jpg")) return {*chosen, true};
-    // A PNG called JPEG is refused wherever it is sent. Nobody agreed to replace a file of the longer name.
-    return {fs::path(*chosen) += ending, false};
+    fs::path path = *chosen;
+    const std::string ending = usual_ending(name);
+    // A PNG called JPEG is refused wherever it is sent.
+    const bool is_named = ending.empty() || usual_ending(path) == ending;
+    if (!is_named) path += ending;
+    // Nobody agreed to replace a file of the longer name, nor one that arrives while this one is on its way.
+    return {path, is_named && identify_file(path)};
 }
 
 /// A file that appears in its place when it is whole, and not at all when it never is.
@@ -79,7 +88,7 @@ public:
     void finish()
     {
         if (::fsync(file_) != 0) throw_last_error();
-        if (target_.is_chosen) {
+        if (target_.replaces) {
             if (::rename(temporary_.c_str(), target_.path.c_str()) != 0) throw_last_error();
         } else {
             move_to_free_name();

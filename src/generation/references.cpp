@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/error.h"
+#include "base/hash.h"
 #include "base/text.h"
 #include "image/decode.h"
 #include "providers/families.h"
@@ -14,6 +15,7 @@
 #include "records/work_files.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
+#include "store/digests.h"
 
 namespace {
 
@@ -158,7 +160,14 @@ Json save_uploaded_input(AppState& state, const FormFilePart& reference, std::ui
 {
     const std::string_view extension = edit_asset_extension_for_mime(reference.content_type);
     const std::string path = data_names::new_upload(extension);
-    save_work_file(state, path, *reference.bytes);
+    // The page has read it from here, and a photo has 50 MB.
+    auto& digests = state.shared<DigestTable>();
+    if (const auto stored = digests.find(sha256_hex(*reference.bytes))) {
+        share_work_file(state, stored->native(), path);
+    } else {
+        save_work_file(state, path, *reference.bytes);
+        digests.digest(data_path(state, path));
+    }
     return {{"kind", "input"}, {"mimeType", reference.content_type}, {"filePath", path},
         {"sortOrder", sort_order}};
 }

@@ -22,6 +22,6 @@ void check_picture_count(const UpstreamRoute& route, std::size_t count);
 /// A file of the local user's history.
 FormFilePart resolve_reference_asset(AppState& state, std::string_view asset_id);
 
-/// Stores a reference as an input of the generation. Returns what the journal's `inputAssets` say of it:
-/// {"kind": "input", "mimeType", "filePath", "sortOrder"}.
+/// Stores a reference as an input of the generation: a picture of a canvas shares its bytes. Returns what the
+/// journal's `inputAssets` say of it: {"kind": "input", "mimeType", "filePath", "sortOrder"}.
 Json save_uploaded_input(AppState& state, const FormFilePart& reference, std::uint64_t sort_order);

@@ -5,8 +5,10 @@
 
 #include "image/image.h"
 
-/// The most pixels of a picture. The page has the same number (web/src/model/limits.ts).
-inline constexpr std::uint64_t large_pixel_cap = 80'000'000;
+/// The most pixels of a picture. The page reads the same file.
+inline constexpr std::uint64_t large_pixel_cap =
+#include "image/largest_picture.json"
+    ;
 
 struct ImageSize {
     std::uint32_t width = 0;

@@ -175,7 +175,7 @@ Json run_speech_job(
         write_unwritten(state, record.path());
         if (auto result = record.find_result()) return std::move(*result);
         if (get_json_flag(body, "isOrdered")) {
-            refuse_ordering(state, key); // whoever hears that orders anew
+            refuse_ordering(state, key); // whoever hears that orders anew: this one may still be on its way
             throw upstream_rejected_error("上次没有提交成功，未产生费用，可以重新生成");
         }
         running.emplace(state, key);
@@ -195,9 +195,9 @@ Json run_speech_job(
     try {
         delivery = order();
     } catch (const ApiError& error) {
-        // Without a code nobody knows whether the work was done.
-        if (!error.code().empty()) record.fail(error);
-        throw;
+        record.fail(error);
+        if (!error.code().empty()) throw;
+        throw upstream_uncertain_error(error.message()); // an answer without a sound may be paid
     }
     delivery.asset_id = asset_id;
     return store_or_keep(job, record, std::move(delivery));

@@ -49,11 +49,11 @@ std::optional<Json> SpeechJobRecord::find_result() const
         return Json{{"asset", restore_canvas_asset(lock, canvas, "audio/mpeg", asset_id)}};
     } catch (const ApiError&) {
         refuse_running();
-        if (get_json_str(record, "status") == "failed") {
-            throw ApiError(409, get_json_str(record, "message"), error_code::upstream_rejected);
-        }
+        const std::string& reason = get_json_str(record, "message");
+        if (get_json_str(record, "status") == "failed")
+            throw ApiError(409, reason, error_code::upstream_rejected);
         throw ApiError(
-            409, "此语音任务已提交，请勿重复调用；上游状态需要核对", error_code::upstream_uncertain);
+            409, reason.empty() ? "原请求已中断，结果未知" : reason, error_code::upstream_uncertain);
     }
 }
 

@@ -43,10 +43,7 @@ std::string choose_voice(const Speech& speech, const OtherVoices* others)
     return others ? std::string(others->voices.substr(0, others->voices.find("、"))) : usual_voice;
 }
 
-ApiError unanswered_error()
-{
-    return {502, "语音服务连接中断，已保留任务，请核对原请求"};
-}
+constexpr const char* lost_answer = "语音服务连接中断";
 
 http::Answer send_order(const UpstreamRoute& route, const char* path, const Json& order)
 {
@@ -54,16 +51,17 @@ http::Answer send_order(const UpstreamRoute& route, const char* path, const Json
     call.headers.add("Content-Type", "application/json");
     apply_route_headers(call, route);
     call.body = json_value_to_string(order);
-    return send_upstream(std::move(call), unanswered_error());
+    return send_upstream(std::move(call), upstream_uncertain_error(lost_answer));
 }
 
 std::string read_minimax_sound(http::Answer answer, const UpstreamRoute& route)
 {
     Json reply = read_upstream_response(std::move(answer), route);
-    check_speech_service_status(route, reply, error_code::upstream_rejected);
+    check_speech_service_status(reply, route, error_code::upstream_rejected);
+    std::optional<std::string> sound;
     // A long text gives 100 MB of digits, so they are moved and not copied.
-    require_str_field(get_json_member(reply, "data"), "audio");
-    auto sound = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
+    if (!get_json_str(get_json_member(reply, "data"), "audio").empty())
+        sound = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
     if (!sound || sound->size() > max_sound_bytes) throw ApiError(502, "语音服务没有返回有效音频");
     return std::move(*sound);
 }
@@ -116,23 +114,28 @@ std::string speak_as_relay(const UpstreamRoute& route, const Speech& speech)
 
 std::string speak(AppState& state, const UpstreamRoute& route, const Speech& speech)
 {
-    auto& forms = state.shared<Learned<RelayForm>>();
-    if (!forms.find(route).is_needed) {
-        try {
-            return speak_as_minimax(route, speech);
-        } catch (const MissingPath&) {
-            // A relay. Once it has spoken, it is known.
+    return order_without_task(lost_answer, [&] {
+        auto& forms = state.shared<Learned<RelayForm>>();
+        if (!forms.find(route).is_needed) {
+            try {
+                return speak_as_minimax(route, speech);
+            } catch (const MissingPath&) {
+                // A relay. Once it has spoken, it is known.
+            }
         }
-    }
-    std::string sound = speak_as_relay(route, speech);
-    forms.keep(route, {.is_needed = true});
-    return sound;
+        std::string sound = speak_as_relay(route, speech);
+        forms.keep(route, {.is_needed = true});
+        return sound;
+    });
 }
 
 std::string transcribe(const UpstreamRoute& route, http::FormField recording)
 {
-    const Json reply = post_upstream_form(join_api_url(route.base, "/v1/audio/transcriptions"),
-        {{"model", route.upstream_model_id}, std::move(recording)}, route, unanswered_error());
+    const Json reply = order_without_task(lost_answer, [&] {
+        return post_upstream_form(join_api_url(route.base, "/v1/audio/transcriptions"),
+            {{"model", route.upstream_model_id}, std::move(recording)}, route,
+            upstream_uncertain_error(lost_answer));
+    });
     const std::string* const text = find_json_text(reply, {"/text"});
     if (!text) throw ApiError(502, "转写服务没有返回文本");
     return std::string(trim(*text));

@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "providers/call.h"
+#include "providers/refusal.h"
 
 namespace {
 
@@ -30,22 +31,28 @@ constexpr Refusal refusals[] = {
     {2038, "当前账户尚未开通音色复刻权限，请先在 MiniMax 完成认证并开通权限"},
 };
 
-/// Unknown errors, timeouts and faults inside the service: the work may have been done.
-constexpr std::int64_t unclear_codes[] = {1000, 1001, 1013, 1024, 1033};
+constexpr const char* unknown_refusal = "音色服务处理失败，请检查声音 API 配置、音频样本和音色 ID";
+
+/// For the user: what to do about it, and what the service says.
+std::string explain_refusal(std::int64_t code, const std::string& words)
+{
+    const auto known = std::ranges::find(refusals, code, &Refusal::code);
+    if (known != std::end(refusals)) return words.empty() ? known->message : known->message + ("：" + words);
+    return words.empty() ? unknown_refusal : "声音服务拒绝了请求：" + words;
+}
 
 }
 
-void check_speech_service_status(const UpstreamRoute& route, const Json& reply, std::string_view refusal_code)
+void check_speech_service_status(const Json& reply, const UpstreamRoute& route, std::string_view refusal_code)
 {
-    const auto code = as_signed(get_json_member(get_json_member(reply, "base_resp"), "status_code"));
+    const Json& status = get_json_member(reply, "base_resp");
+    const auto code = as_signed(get_json_member(status, "status_code"));
     if (!code) throw ApiError(502, "服务未返回有效的音色结果");
     if (*code == 0) return;
-    const auto refusal = std::ranges::find(refusals, *code, &Refusal::code);
-    if (refusal != std::end(refusals)) throw ApiError(400, refusal->message, refusal_code);
-    std::string message = "音色服务处理失败，请检查声音 API 配置、音频样本和音色 ID";
-    const std::string& words = get_json_str(reply["base_resp"], "status_msg");
-    if (!words.empty()) message += "。服务回复：" + show_upstream_text(words, route);
-    const bool is_unclear
-        = !refusal_code.empty() && std::ranges::find(unclear_codes, *code) != std::end(unclear_codes);
-    throw ApiError(400, message, is_unclear ? error_code::upstream_uncertain : refusal_code);
+    const std::string words = show_upstream_text(get_json_str(status, "status_msg"), route);
+    if (is_unclear_failure(reply)) {
+        throw UnclearFailure(
+            502, "声音服务内部出错" + (words.empty() ? "" : "：" + words), error_code::upstream_uncertain);
+    }
+    throw ApiError(400, explain_refusal(*code, words), refusal_code);
 }

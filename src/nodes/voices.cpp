@@ -17,6 +17,9 @@ namespace {
 constexpr std::uint64_t max_sample_bytes = 20 * 1024 * 1024;
 constexpr std::uint64_t max_text_bytes = 1024 * 1024;
 
+constexpr int voice_id_taken = 2039;
+constexpr const char* lost_clone = "没有收到结果，音色可能已经创建并扣费。再次创建会直接使用它";
+
 struct VoiceList {
     const char* key;
     const char* type;
@@ -75,12 +78,12 @@ bool is_voice_id(std::string_view text)
         && std::ranges::all_of(text, [](char c) { return is_alphanumeric(c) || c == '_' || c == '-'; });
 }
 
-/// The reply to a call that was carried out.
-Json ask_for_voices(const UpstreamRoute& route, const std::function<Json()>& call)
+/// The reply to a call that was carried out. `lost` says what is so when none arrives.
+Json ask_for_voices(const UpstreamRoute& route, const char* lost, const std::function<Json()>& call)
 {
     try {
-        Json reply = call();
-        check_speech_service_status(route, reply);
+        Json reply = order_without_task(lost, call);
+        check_speech_service_status(reply, route);
         return reply;
     } catch (const MissingPath&) {
         throw ApiError(400, "此中转只能朗读，不能查询或定制音色。可使用内置音色，或手填音色 ID");
@@ -90,10 +93,10 @@ Json ask_for_voices(const UpstreamRoute& route, const std::function<Json()>& cal
 /// The provider's id of the stored sample, a text or a number.
 Json upload_sample(const UpstreamRoute& route, const FormFilePart& sample)
 {
-    const Json reply = ask_for_voices(route, [&] {
+    const char* const lost = "音色样本上传失败，请检查网络";
+    const Json reply = ask_for_voices(route, lost, [&] {
         return post_upstream_form(join_api_url(route.base, "/v1/files/upload"),
-            {{"purpose", "voice_clone"}, make_audio_field(sample)}, route,
-            ApiError(502, "音色样本上传失败，请检查网络"));
+            {{"purpose", "voice_clone"}, make_audio_field(sample)}, route, ApiError(502, lost));
     });
     const Json& id = get_json_member(get_json_member(reply, "file"), "file_id");
     if (!id.is_string() && as_unsigned(id).value_or(0) == 0) {
@@ -108,7 +111,7 @@ http::Response handle_voice_list(AppState& state, const http::Request& request)
 {
     load_edit_canvas(state, request.path("id"));
     const UpstreamRoute route = resolve_service_route(state, "speech", request.query("modelId"));
-    const Json reply = ask_for_voices(route, [&] {
+    const Json reply = ask_for_voices(route, "没有收到音色列表，请检查网络后重试", [&] {
         return post_upstream_json(
             join_api_url(route.base, "/v1/get_voice"), Json{{"voice_type", "all"}}, route);
     });
@@ -140,9 +143,14 @@ http::Response handle_voice_clone(AppState& state, const http::Request& request)
         form.model_id.empty() ? std::nullopt : std::optional<std::string_view>(form.model_id));
 
     const Json file_id = upload_sample(route, *form.sample);
-    ask_for_voices(route, [&] {
-        return post_upstream_json(join_api_url(route.base, "/v1/voice_clone"),
+    ask_for_voices(route, lost_clone, [&] {
+        Json reply = post_upstream_json(join_api_url(route.base, "/v1/voice_clone"),
             Json{{"file_id", file_id}, {"voice_id", form.voice_id}}, route);
+        // The page makes up an id for each recording: one that is taken was paid by a try whose answer got
+        // lost.
+        Json& code = reply["base_resp"]["status_code"];
+        if (code == voice_id_taken) code = 0;
+        return reply;
     });
     return http::json(200, {{"voiceId", form.voice_id}});
 }

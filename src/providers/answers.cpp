@@ -41,7 +41,7 @@ bool says_failed(const Json& reply)
             "task not found", "request moderated", "content moderated", "no card generated"};
     if (is_status_in(failures, reply)) return true;
     const Json& code = get_json_member(get_json_member(reply, "base_resp"), "status_code");
-    return code.is_number_integer() && code != 0;
+    return code.is_number_integer() && code != 0 && !is_unclear_failure(reply);
 }
 
 /// One of several pictures may fail while its task succeeds.

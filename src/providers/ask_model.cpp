@@ -6,6 +6,7 @@
 #include "image/decode.h"
 #include "providers/call.h"
 #include "providers/learned.h"
+#include "providers/refusal.h"
 #include "providers/reply_text.h"
 #include "providers/unpack.h"
 #include "records/canvas_text.h"
@@ -14,6 +15,8 @@
 namespace {
 
 constexpr std::uint64_t max_answer_bytes = 128 * 1024 * 1024;
+
+constexpr const char* lost_reply = "没有收到完整的回复，可能已经扣费；重新发送会再次付费";
 
 /// How a connection wants to be asked.
 struct Manner {
@@ -107,14 +110,9 @@ http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manne
         return true;
     };
     try {
-        answer = send_upstream(
-            std::move(call), upstream_uncertain_error("AI 服务连接失败或超时，请恢复原任务，避免重复提交"));
-    } catch (const ApiError& error) {
-        if (answer.status != 200 || !contains_any(body, {"data:"})) {
-            if (error.code() != error_code::upstream_uncertain) throw;
-            // No task is there that one could ask for.
-            throw upstream_uncertain_error("没有收到完整的回复，可能已经扣费，可以重新发送");
-        }
+        answer = send_upstream(std::move(call), upstream_uncertain_error(lost_reply));
+    } catch (const ApiError&) {
+        if (answer.status != 200 || !contains_any(body, {"data:"})) throw;
     }
     answer.body = std::move(body);
     return answer;
@@ -154,10 +152,13 @@ std::string read_words(const Json& answer, const UpstreamRoute& route, bool has_
     return words;
 }
 
-}
+struct Reply {
+    Json answer;
+    bool has_end_mark;
+};
 
-std::string ask_model(AppState& state, const Json& canvas, const UpstreamRoute& route, JsonBody order,
-    std::chrono::steady_clock::time_point started)
+/// The reply to the first order in a manner that the connection takes.
+Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const JsonBody& order)
 {
     auto& manners = state.shared<Learned<Manner>>();
     Manner manner = manners.find(route);
@@ -171,7 +172,16 @@ std::string ask_model(AppState& state, const Json& canvas, const UpstreamRoute& 
     const bool has_end_mark = trim(arrived.body).ends_with("[DONE]");
     // A connection that refuses the manner it once answered in is asked in the usual one next time.
     manners.keep(route, arrived.status < 300 ? manner : Manner());
-    const Json answer = read_upstream_response(std::move(arrived), route);
+    return {read_upstream_response(std::move(arrived), route), has_end_mark};
+}
+
+}
+
+std::string ask_model(AppState& state, const Json& canvas, const UpstreamRoute& route, JsonBody order,
+    std::chrono::steady_clock::time_point started)
+{
+    const auto [answer, has_end_mark]
+        = order_without_task(lost_reply, [&] { return send_in_its_manner(state, route, order); });
 
     const auto duration
         = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - started);

@@ -301,11 +301,11 @@ Json read_upstream_response(http::Answer answer, const UpstreamRoute& route, std
     const bool success = answer.status >= 200 && answer.status <= 299;
     std::optional<Json> reply = parse_reply(std::move(answer.body));
     if (!success) throw_refusal(answer, reply.value_or(nullptr), route, refused_by);
-    if (!reply) {
-        throw upstream_uncertain_error(is_web_page(answer.headers)
-                ? "上游返回的是网页：接口地址可能有误，请在“模型与服务”中核对，再恢复原任务"
-                : "上游未返回有效 JSON 或流式结果，请恢复原任务");
+    if (!reply && is_web_page(answer.headers)) {
+        throw UnclearFailure(502, "上游返回的是网页：接口地址可能有误，请在“模型与服务”中核对",
+            error_code::upstream_uncertain);
     }
+    if (!reply) throw upstream_uncertain_error("上游未返回有效 JSON 或流式结果，请恢复原任务");
 
     if (reply->is_object()) {
         // Only a hosted service may say what was charged, and only in its headers.

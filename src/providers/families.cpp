@@ -32,8 +32,7 @@ constexpr auto apimart_oldest_shapes = std::span(apimart_shapes).first<3>();
 
 // Where a request has a limit of its own, its files have three quarters of that: they travel as Base64.
 constexpr std::string_view usual_types = "png|jpeg|webp";
-constexpr PictureLimits openai_pictures{
-    .bytes = 49'900'000, .bytes_together = 96'000'000, .types = usual_types}; // relays take 128 MB
+constexpr PictureLimits openai_pictures{.bytes = 49'900'000, .types = usual_types};
 constexpr PictureLimits google_pictures{
     .bytes = 14'900'000, .bytes_together = 14'900'000, .types = usual_types};
 constexpr std::uint64_t dashscope_bytes = 7'800'000; // a data URL has at most 10 MiB

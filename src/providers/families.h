@@ -25,7 +25,7 @@ struct SizeRange {
 /// The pictures that a family takes.
 struct PictureLimits {
     std::uint64_t bytes = 50'000'000; // of one file
-    std::uint64_t bytes_together = UINT64_MAX; // of all files of an order
+    std::uint64_t bytes_together = 96'000'000; // of all files of an order: relays take 128 MB, as Base64
     std::uint32_t shortest_side = 1;
     std::uint32_t longest_side = UINT32_MAX;
     std::uint64_t pixels = large_pixel_cap;

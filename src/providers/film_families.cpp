@@ -53,6 +53,7 @@ constexpr FilmFamily families[] = {
         .sizes = vidu_sizes,
         .usual_seconds = 0,
         .reads_duration = true,
+        .least_references = 3,
         .references = in_list},
     {.names = "hailuo|minimax-h3",
         .body = json,

@@ -40,6 +40,7 @@ struct FilmFamily {
 
     std::size_t least_pictures = 0;
     std::size_t max_pictures = 6;
+    std::size_t least_references = 0; // so many pictures are none of them frames; 0 where that cannot be
     PicturePlaces first_frame{"/input_reference", "/images/-"};
     PicturePlaces last_frame{"/input_reference_end", "/images/-"};
     PicturePlaces references{"/image_urls/-/image_url"}; // all further pictures

@@ -71,9 +71,10 @@ void fit_offer(Json& entry, const EffectiveSettings& settings)
     try {
         const UpstreamRoute route = resolve_upstream_routes(settings, get_json_str(entry, "id")).front();
         if (get_json_str(entry, "mediaKind") != "video") return fit_picture_offer(entry, route);
-        const auto [least, most] = count_film_pictures(route);
-        entry["pictures"] = {{"least", least}, {"most", most}};
+        const auto [least, most, references] = count_film_pictures(route);
+        entry["pictures"] = {{"least", least}, {"most", most}, {"references", references}};
         entry["shapes"] = name_shapes(list_film_shapes(route));
+        if (const char* const mode = find_last_frame_mode(route)) entry["lastFrameMode"] = mode;
     } catch (const InternalError&) {
         // An order will say why the model cannot be reached.
     }

@@ -90,12 +90,6 @@ Display read_display(std::string_view before)
     return {true, is_quoted ? quote : '\0'};
 }
 
-/// "https://a.b/c/1.png" of "https://a.b/c/download/1.png".
-std::string without_download(const std::string& address)
-{
-    return replace_all(address, "/download/", "/");
-}
-
 class Search {
 public:
     Search(std::string_view kind, std::string_view base)
@@ -214,15 +208,6 @@ private:
                                 : std::ranges::any_of(image_marks, is_in_address);
     }
 
-    /// "[点击下载](https://a.b/download/1.png)" behind what the text shows: the same file once more.
-    bool is_second_way(std::string_view before, std::string_view address) const
-    {
-        const std::size_t begin = before.rfind('[');
-        if (!before.ends_with("](") || begin == std::string_view::npos) return false;
-        return contains_any(ascii_lower(before.substr(begin)), {"下载", "download"})
-            && std::ranges::count(refs, without_download(std::string(address)), without_download);
-    }
-
     void collect_from_text(std::string_view text)
     {
         for (std::size_t last_end = 0, at = 0; at < text.size(); ++at) {
@@ -235,8 +220,7 @@ private:
             if (before.ends_with("](") && rest.starts_with("data:")) display.end = ')';
             const std::string_view address
                 = display.end ? rest.substr(0, rest.find(display.end)) : take_bare_address(rest);
-            if (!is_web_address(address) || display.is_shown
-                || (names_result(address) && !is_second_way(before, address))) {
+            if (!is_web_address(address) || display.is_shown || names_result(address)) {
                 add(display.end ? replace_all(std::string(address), "&amp;", "&") : std::string(address));
             }
             at = last_end = at + address.size();

@@ -13,8 +13,8 @@ struct Submission;
 struct ProviderProtocol {
     std::string_view id;
 
-    /// Sends the order for one picture, after uploads where the protocol wants them, and gives the reply. Null
-    /// for a protocol that makes none.
+    /// Sends the order for one picture, after uploads where the protocol wants them, and gives the reply.
+    /// Null for a protocol that makes none.
     Json (*order)(Submission& submission) = nullptr;
 
     /// Asks once for a task of a journal. The reply holds its results or its status. Throws ApiError.

@@ -22,6 +22,8 @@ constexpr std::string_view content_marks[] = {"moderation", "content_policy", "s
 /// The codes of MiniMax for what may neither go in nor come out; its texts end with them, too.
 constexpr std::string_view minimax_content_codes[] = {"1026", "1027"};
 
+constexpr int minimax_unclear_codes[] = {1000, 1001, 1013, 1024, 1033};
+
 /// Why a candidate of Google has no picture. Others, such as "STOP", say nothing about it.
 constexpr std::string_view held_back[]
     = {"IMAGE_SAFETY", "IMAGE_PROHIBITED_CONTENT", "IMAGE_RECITATION", "IMAGE_OTHER", "NO_IMAGE", "SAFETY",
@@ -117,6 +119,12 @@ bool is_free_failure(int status, const Json& reply)
     const std::string& google_status = get_json_str(get_json_member(reply, "error"), "status");
     if (status == 500) return google_status == "INTERNAL" || has_only_failed_pictures(reply);
     return status == 503 && (google_status == "UNAVAILABLE" || lacks_channel(reply));
+}
+
+bool is_unclear_failure(const Json& reply)
+{
+    const Json& code = get_json_member(get_json_member(reply, "base_resp"), "status_code");
+    return std::ranges::any_of(minimax_unclear_codes, [&](int unclear) { return code == unclear; });
 }
 
 bool is_missing_path(int status, const Json& reply)

@@ -37,6 +37,21 @@ class UnclearFailure : public ApiError {
     using ApiError::ApiError;
 };
 
+/// Runs an order that leaves no task behind. When its answer gets lost, nobody can ask for it any more: the
+/// user hears `lost` in the place of an advice to go on with the task. What the service itself said stays.
+template <class Work>
+decltype(auto) order_without_task(const char* lost, Work&& work)
+{
+    try {
+        return work();
+    } catch (const UnclearFailure&) {
+        throw;
+    } catch (const ApiError& error) {
+        if (error.code() != error_code::upstream_uncertain) throw;
+        throw ApiError(error.status(), lost, error.code());
+    }
+}
+
 /// The service's own words; null when it has none.
 const std::string* find_failure_text(const Json& reply);
 
@@ -49,6 +64,10 @@ std::optional<std::string> explain_held_back(const Json& reply);
 
 /// Whether an answer with that status, which is no success, certainly means that nothing is charged.
 bool is_free_failure(int status, const Json& reply);
+
+/// Whether MiniMax reports a timeout or a fault of its own inside an answer with status 200: unlike its other
+/// codes, these don't say that nothing was made.
+bool is_unclear_failure(const Json& reply);
 
 /// Whether an answer says that the service lacks the path, or sells nothing of the model there.
 bool is_missing_path(int status, const Json& reply);

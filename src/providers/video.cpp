@@ -64,9 +64,12 @@ PictureCount count_film_pictures(const UpstreamRoute& route)
     const OrderForm form = find_way(route).form;
     const auto chosen = as_unsigned(get_json_member(route.extra, "videoMaxReferenceImages"));
     const std::uint64_t limit = chosen.value_or(form == OrderForm::minimax ? 9 : 2);
-    if (form != OrderForm::videos_api) return {0, limit};
+    // The words of a chat say what its pictures are for.
+    if (form == OrderForm::chat) return {.most = limit, .references = 2};
+    if (form == OrderForm::minimax) return {.most = limit};
     const FilmFamily& family = find_film_family(route);
-    return {family.least_pictures, std::min<std::uint64_t>(limit, family.max_pictures)};
+    return {
+        family.least_pictures, std::min<std::uint64_t>(limit, family.max_pictures), family.least_references};
 }
 
 std::vector<OutputSize> list_film_shapes(const UpstreamRoute& route)
@@ -74,23 +77,28 @@ std::vector<OutputSize> list_film_shapes(const UpstreamRoute& route)
     const OrderForm form = find_way(route).form;
     if (form == OrderForm::minimax) return {{16, 9}, {9, 16}, {1, 1}, {4, 3}, {3, 4}, {21, 9}};
     const FilmFamily& family = find_film_family(route);
-    // A chat is told the shape in words.
-    const auto sizes = form == OrderForm::chat ? std::span<const FilmSize>() : family.sizes;
-    const auto made = family.ratios.empty() ? sizes : family.ratios;
-    if (made.empty()) return {{16, 9}, {9, 16}};
+    const auto made = family.ratios.empty() ? family.sizes : family.ratios;
     std::vector<OutputSize> shapes;
     if (made.size() > 1) std::ranges::transform(made, std::back_inserter(shapes), &FilmSize::shape);
-    return shapes;
+    // Of some makers relays drop the shape. A chat has it in its words.
+    const bool is_told = made.empty() || form == OrderForm::chat;
+    return shapes.empty() && is_told ? std::vector<OutputSize>{{16, 9}, {9, 16}} : shapes;
+}
+
+const char* find_last_frame_mode(const UpstreamRoute& route)
+{
+    const bool is_told = find_way(route).form == OrderForm::videos_api;
+    return is_told ? find_film_family(route).mode_with_last_frame : nullptr;
 }
 
 void check_film_pictures(const UpstreamRoute& route, std::size_t count)
 {
-    const auto [least, most] = count_film_pictures(route);
-    if (count < least) throw ApiError(400, "当前模型由图像生成视频，请先接入一张图像");
-    if (count <= most) return;
+    const PictureCount taken = count_film_pictures(route);
+    if (count < taken.least) throw ApiError(400, "当前模型由图像生成视频，请先接入一张图像");
+    if (count <= taken.most) return;
     throw ApiError(400,
-        most == 0 ? "当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型"
-                  : "当前模型最多接入 " + std::to_string(most) + " 张视频输入图像，当前为 "
+        taken.most == 0 ? "当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型"
+                        : "当前模型最多接入 " + std::to_string(taken.most) + " 张视频输入图像，当前为 "
                 + std::to_string(count) + " 张");
 }
 

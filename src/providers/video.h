@@ -15,6 +15,8 @@
 struct PictureCount {
     std::uint64_t least = 0;
     std::uint64_t most = 0;
+    /// From so many on they may be references; fewer begin and end the film. 0: the first two always do.
+    std::uint64_t references = 0;
 };
 
 /// What the film's maker gets by that way, within the model's settings.
@@ -22,6 +24,10 @@ PictureCount count_film_pictures(const UpstreamRoute& route);
 
 /// The shapes among which a user can choose; empty where the maker goes by the pictures, or has only one.
 std::vector<OutputSize> list_film_shapes(const UpstreamRoute& route);
+
+/// The dearer mode in which the maker makes a film with a last frame, by its own name; null where there is
+/// none.
+const char* find_last_frame_mode(const UpstreamRoute& route);
 
 /// Refuses pictures that the model doesn't take, or that would be dropped on their way to it: the film would
 /// be paid. To be called before anything is written. Throws ApiError 400.

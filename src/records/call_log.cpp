@@ -73,6 +73,7 @@ void upsert_call_log(const DataLock& lock, const Json& journal)
     record["mediaKind"] = journal_media_kind(journal);
     record["startedAt"] = get_json_member(journal, "submittedAt");
     record["status"] = call_status(journal);
+    record["outcomeUnknown"] = get_json_flag(journal, "outcomeUnknown");
     record["errors"] = get_json_array(journal, "errors");
     record["unitPriceYuan"] = read_unit_price(journal);
     record["estimatedCostYuan"] = estimate_cost(journal);

@@ -145,7 +145,7 @@ Json new_canvas_document(std::string_view owner_id, Json project_id)
 {
     const std::string now = format_now_rfc3339();
     return {{"id", new_uuid()}, {"ownerId", owner_id}, {"projectId", std::move(project_id)},
-        {"title", "未命名画布"}, {"revision", 0}, {"createdAt", now}, {"updatedAt", now},
+        {"title", "未命名 AI 改图"}, {"revision", 0}, {"createdAt", now}, {"updatedAt", now},
         {"published", nullptr},
         {"state",
             {{"items", Json::array()}, {"selectedId", nullptr}, {"view", {{"x", 0}, {"y", 0}, {"scale", 1}}},

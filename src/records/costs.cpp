@@ -1,6 +1,9 @@
 #include "records/costs.h"
 
+#include <algorithm>
 #include <cmath>
+
+#include "records/journals.h"
 
 Json read_unit_price(const Json& journal)
 {
@@ -14,7 +17,8 @@ Json estimate_cost(const Json& journal)
 {
     const Json price = read_unit_price(journal);
     if (price.is_null()) return nullptr;
-    const std::size_t results = get_json_array(journal, "outputs").size();
-    const double yuan = std::round(results * price.get<double>() * 10000) / 10000;
+    const auto results = std::ranges::count_if(
+        get_json_array(journal, "outputs"), [](const Json& output) { return !is_left_out(output); });
+    const double yuan = std::round(double(results) * price.get<double>() * 10000) / 10000;
     return std::isfinite(yuan) ? Json(yuan) : Json(nullptr);
 }

@@ -117,6 +117,28 @@ bool may_task_deliver(const Json& task)
     return is_known_task(task) && get_json_str(task, "state") != "failed";
 }
 
+/// Whether a task may still bring something. Of one that has, the rest was noted as a failed download.
+bool awaits_task(const Json& journal)
+{
+    const Json& tasks = get_json_array(journal, "tasks");
+    for (std::size_t i = 0; i < tasks.size(); ++i) {
+        const std::uint64_t submission = as_unsigned(get_json_member(tasks[i], "index")).value_or(i);
+        const auto is_from_it
+            = [&](const Json& output) { return as_unsigned(get_json_member(output, "index")) == submission; };
+        if (may_task_deliver(tasks[i])
+            && std::ranges::none_of(get_json_array(journal, "outputs"), is_from_it))
+            return true;
+    }
+    return false;
+}
+
+/// The rest of a work that is in the history already can be lost like all else.
+bool is_unfinished(const Json& journal)
+{
+    if (!get_json_flag(journal, "historySaved")) return is_job_record_pending(journal);
+    return get_json_str(journal, "state") == "ready" && awaits_task(journal);
+}
+
 JournalFacts describe(const std::filesystem::path& path, const Json& journal)
 {
     JournalFacts facts;
@@ -132,7 +154,7 @@ JournalFacts describe(const std::filesystem::path& path, const Json& journal)
     facts.recovery_error = get_json_str(journal, "lastRecoveryError");
     facts.submitted_at = get_json_str(journal, "submittedAt");
     facts.interrupted = is_journal_interrupted(journal);
-    facts.is_unfinished = !get_json_flag(journal, "historySaved") && is_job_record_pending(journal);
+    facts.is_unfinished = is_unfinished(journal);
     facts.has_tasks = !get_json_array(journal, "tasks").empty();
     const Json& outputs = get_json_array(journal, "outputs");
     facts.has_outputs = !outputs.empty();
@@ -386,6 +408,12 @@ bool is_output_delivered(const Json& output)
 bool is_output_undelivered(const Json& output)
 {
     return get_json_member(output, "pendingImageUrl").is_string() && !is_output_delivered(output);
+}
+
+bool is_left_out(const Json& output)
+{
+    const bool is_no_result = get_json_flag(output, "isCover") || get_json_flag(output, "isCopy");
+    return is_no_result && get_json_member(output, "pendingImageUrl").is_null();
 }
 
 bool is_journal_interrupted(const Json& journal)

@@ -61,8 +61,11 @@
 ///         provisionalPath     the fetched file, beside the journal until the history has the result
 ///         savedAsset, savedPoster     its file in the history, and the still picture of a film
 ///         cutoutRejected      true when it was ordered as a cut-out and is none
-///         isCover             true when a picture came in place of a film; once the film beside it is
-///                             there, it has no address any more
+///         digest              of the fetched file
+///         unreadable          why it is no picture
+///         isCover             true when a picture came in place of a film
+///         isCopy              true when the same answer had that file already. Such a result has no address
+///                             any more, nor has a cover once the film beside it is there (is_left_out)
 ///     historySaved        true when the history has the work
 ///     lastRecoveryError   why the provider could not be asked the last time
 ///
@@ -121,6 +124,9 @@ bool is_output_delivered(const Json& output);
 /// The address is known, but neither is the file downloaded nor saved.
 bool is_output_undelivered(const Json& output);
 
+/// Nothing more is to come of it, and it was not paid.
+bool is_left_out(const Json& output);
+
 /// True when the order was cut off before the provider gave a result or a task: nothing can be expected of it
 /// any more, unless a request is placing it right now (records/running.h).
 bool is_journal_interrupted(const Json& journal);
@@ -149,7 +155,7 @@ struct JournalFacts {
     std::string state;
     std::string submitted_at;
     bool interrupted = false; // is_journal_interrupted
-    bool is_unfinished = false; // its work has not ended by is_job_record_pending, nor is it saved
+    bool is_unfinished = false; // it has not ended, and is not saved or has tasks that brought nothing yet
     bool has_tasks = false;
     bool has_outputs = false;
     bool has_undelivered = false;

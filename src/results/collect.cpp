@@ -1,8 +1,6 @@
 #include "results/collect.h"
 
-#include <chrono>
 #include <condition_variable>
-#include <future>
 #include <mutex>
 #include <unordered_set>
 
@@ -12,16 +10,14 @@
 
 namespace {
 
-/// How long the others wait for an answer.
-constexpr std::chrono::seconds patience{10};
-
-/// Orders whose services still owe an answer.
+/// The orders whose services still owe an answer.
 struct Asked {
     std::mutex mutex;
+    std::condition_variable_any answered;
     std::unordered_set<std::string> journals;
 };
 
-void collect(AppState& state, const std::filesystem::path& journal)
+void collect(AppState& state, const std::string& journal)
 {
     try {
         recover_generation(state, read_json_guarded(journal));
@@ -30,29 +26,25 @@ void collect(AppState& state, const std::filesystem::path& journal)
     }
     auto& asked = state.shared<Asked>();
     const std::lock_guard lock(asked.mutex);
-    asked.journals.erase(journal.native());
+    asked.journals.erase(journal);
+    asked.answered.notify_all();
 }
 
 }
 
-void collect_results(AppState& state, const std::stop_token& stop)
+void collect_results(AppState& state, const std::stop_token& stop, std::chrono::milliseconds patience)
 {
     auto& asked = state.shared<Asked>();
     for (const JournalFacts& journal : list_awaited_generations(state)) {
+        const std::string path = journal.path.native();
+        std::unique_lock lock(asked.mutex);
         if (stop.stop_requested()) return;
-        {
-            const std::lock_guard lock(asked.mutex);
-            if (!asked.journals.insert(journal.path.native()).second) continue;
-        }
-        const auto end = std::make_shared<std::promise<void>>();
-        const bool is_begun = state.background.start([&state, path = journal.path, end](std::stop_token) {
-            collect(state, path);
-            end->set_value();
-        });
-        if (is_begun)
-            end->get_future().wait_for(patience);
-        else
-            collect(state, journal.path);
+        if (!asked.journals.insert(path).second) continue;
+        lock.unlock();
+        if (!state.background.start([&state, path](const std::stop_token&) { collect(state, path); }))
+            collect(state, path); // no thread is to be had
+        lock.lock();
+        asked.answered.wait_for(lock, stop, patience, [&] { return !asked.journals.contains(path); });
     }
 }
 

@@ -1,18 +1,16 @@
 #include "results/download.h"
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
 #include <optional>
 
 #include "base/error.h"
+#include "base/hash.h"
 #include "base/text.h"
 #include "image/decode.h"
 #include "media/avif.h"
 #include "providers/fetch.h"
 #include "providers/outputs.h"
 #include "records/journals.h"
-#include "records/reclaim_file.h"
 #include "records/work_files.h"
 #include "results/progress.h"
 #include "store/data_folder.h"
@@ -53,6 +51,27 @@ std::uint64_t quantity_of(const Json& journal)
     return std::max<std::uint64_t>(as_unsigned(get_json_member(journal, "quantity")).value_or(1), 1);
 }
 
+/// The order whose answer brought the result, see output_number.
+std::uint64_t submission_of(const Json& journal, const Json& output)
+{
+    return as_unsigned(get_json_member(output, "index")).value_or(0) % quantity_of(journal);
+}
+
+/// Some services name a file twice, to look at and to download. It was made and paid once, whatever the
+/// addresses say. Equal files of two orders were paid twice.
+bool is_copy(const Json& journal, const Json& output, const std::string& digest)
+{
+    return std::ranges::any_of(journal["outputs"], [&](const Json& other) {
+        return &other != &output && is_output_delivered(other) && get_json_str(other, "digest") == digest
+            && submission_of(journal, other) == submission_of(journal, output);
+    });
+}
+
+void leave_out_copy(Json& output)
+{
+    output.update({{"isCopy", true}, {"pendingImageUrl", nullptr}});
+}
+
 std::string failed_download_text(const std::string& message)
 {
     return "结果下载待恢复：" + message;
@@ -75,15 +94,22 @@ public:
         return bytes;
     }
 
-    /// Writes the film into its file while it comes. Gives its first bytes.
-    std::string fetch_film(const std::string& reference, StagedFile& file) const
+    struct Film {
+        std::string beginning; // its first bytes
+        std::string digest;
+    };
+
+    /// Writes the film into its file while it comes.
+    Film fetch_film(const std::string& reference, StagedFile& file) const
     {
         std::string beginning;
+        Sha256 hash;
         fetch(reference, max_video_bytes, [&](std::string_view piece) {
             beginning += piece.substr(0, max_message_bytes - beginning.size());
+            hash.add(piece);
             file.add(piece);
         });
-        return beginning;
+        return {std::move(beginning), hash.finish()};
     }
 
     /// Some relays answer with the film's address where others have the film itself.
@@ -140,79 +166,59 @@ void check_film(Json& output, std::string_view beginning)
     refuse_words(beginning, "视频");
 }
 
-void store_film(const AppState& state, const Fetcher& fetcher, Json& output, const std::string& path)
+void store_film(
+    AppState& state, const Json& journal, const Fetcher& fetcher, Json& output, const std::string& path)
 {
     const std::string& reference = get_json_str(output, "pendingImageUrl");
     const auto store = [&](const std::string& address, bool may_lead_on) {
         StagedFile file(data_path(state, path));
-        const std::string beginning = fetcher.fetch_film(address, file);
+        const auto [beginning, digest] = fetcher.fetch_film(address, file);
         const auto next = may_lead_on ? fetcher.find_film_address(read_message(beginning)) : std::nullopt;
         if (next) return next;
         check_film(output, beginning);
+        if (is_copy(journal, output, digest)) {
+            leave_out_copy(output);
+            return next;
+        }
         require_data_folder(state); // it took minutes
         file.commit();
+        output.update({{"provisionalPath", path}, {"digest", digest}});
         return next;
     };
     if (const auto next = store(reference, true)) store(*next, false);
 }
 
-bool are_equal_files(const std::filesystem::path& one, const std::filesystem::path& other)
+void store_picture(
+    AppState& state, const Json& journal, const Fetcher& fetcher, Json& output, const std::string& path)
 {
-    std::error_code failure;
-    const auto size = std::filesystem::file_size(one, failure);
-    if (failure || size != std::filesystem::file_size(other, failure) || failure) return false;
-    std::ifstream first(one, std::ios::binary), second(other, std::ios::binary);
-    using Bytes = std::istreambuf_iterator<char>;
-    return first && second && std::equal(Bytes(first), Bytes(), Bytes(second));
-}
-
-/// Some services name a file twice, to look at and to download. It was made and paid once.
-void leave_out_copy(AppState& state, Json& journal, std::size_t at)
-{
-    Json& outputs = journal["outputs"];
-    const std::string path = get_json_str(outputs[at], "provisionalPath");
-    const std::uint64_t quantity = quantity_of(journal);
-    const auto submission_of = [&](const Json& output) {
-        return as_unsigned(get_json_member(output, "index")).value_or(0) % quantity;
-    };
-    for (std::size_t i = 0; i < at && !path.empty(); ++i) {
-        const std::string& other = get_json_str(outputs[i], "provisionalPath");
-        if (other.empty() || submission_of(outputs[i]) != submission_of(outputs[at])) continue;
-        if (!are_equal_files(data_path(state, path), data_path(state, other))) continue;
-        outputs[at].erase("provisionalPath");
-        outputs[at].update({{"isCover", true}, {"pendingImageUrl", nullptr}});
-        save_generation_journal(state, journal);
-        remove_data_file(state, path);
+    std::string bytes = fetcher.fetch_picture(get_json_str(output, "pendingImageUrl"));
+    refuse_words(bytes, "图片");
+    const std::string digest = sha256_hex(bytes);
+    if (is_copy(journal, output, digest)) return leave_out_copy(output);
+    if (is_avif(bytes)) bytes = convert_avif(state, bytes);
+    try {
+        check_image_decodes(bytes, large_pixel_cap);
+    } catch (const InternalError& error) {
+        output["unreadable"] = error.full_text();
         return;
     }
+    save_work_file(state, path, bytes);
+    output.erase("unreadable");
+    output.update({{"provisionalPath", path}, {"digest", digest}});
 }
 
-/// Returns why the result is no picture; empty when nothing is wrong with it.
-std::string fetch_result(AppState& state, Json& journal, Json& output, const Fetcher& fetcher)
+void fetch_result(AppState& state, Json& journal, Json& output, const Fetcher& fetcher)
 {
     try {
         const std::uint64_t index = as_unsigned(get_json_member(output, "index")).value_or(0);
         const std::string path = data_names::journal_result(require_str_field(journal, "key"), index);
-        if (get_json_str(journal, "mediaKind") == "video") {
-            store_film(state, fetcher, output, path);
-        } else {
-            std::string bytes = fetcher.fetch_picture(get_json_str(output, "pendingImageUrl"));
-            refuse_words(bytes, "图片");
-            if (is_avif(bytes)) bytes = convert_avif(state, bytes);
-            try {
-                check_image_decodes(bytes, large_pixel_cap);
-            } catch (const InternalError& error) {
-                return error.full_text();
-            }
-            save_work_file(state, path, bytes);
-        }
-        output["provisionalPath"] = path;
+        const auto store = get_json_str(journal, "mediaKind") == "video" ? store_film : store_picture;
+        store(state, journal, fetcher, output, path);
     } catch (const InternalError& error) {
         if (is_disk_refusal(error)) throw; // says nothing about the result
         note_failed_download(journal, error.full_text());
     }
     save_generation_journal(state, journal);
-    return {};
 }
 
 }
@@ -230,19 +236,20 @@ void note_results(
     save_generation_journal(state, journal);
 }
 
-std::map<std::uint64_t, std::string> fetch_results(AppState& state, Json& journal, std::size_t first)
+std::map<std::uint64_t, std::string> fetch_results(
+    AppState& state, Json& journal, std::size_t first, bool is_last_time)
 {
     std::map<std::uint64_t, std::string> unusable;
     std::optional<Fetcher> fetcher;
     Json& outputs = journal["outputs"];
     for (std::size_t i = first; i < outputs.size(); ++i) {
         if (!is_output_undelivered(outputs[i])) continue;
-        if (!fetcher) fetcher.emplace(state, journal);
-        std::string reason = fetch_result(state, journal, outputs[i], *fetcher);
-        leave_out_copy(state, journal, i);
-        if (!reason.empty())
-            unusable.emplace(
-                as_unsigned(get_json_member(outputs[i], "index")).value_or(i), std::move(reason));
+        if (is_last_time || !outputs[i].contains("unreadable")) {
+            if (!fetcher) fetcher.emplace(state, journal);
+            fetch_result(state, journal, outputs[i], *fetcher);
+        }
+        if (const std::string& reason = get_json_str(outputs[i], "unreadable"); !reason.empty())
+            unusable.emplace(as_unsigned(get_json_member(outputs[i], "index")).value_or(i), reason);
     }
     return unusable;
 }
@@ -250,14 +257,12 @@ std::map<std::uint64_t, std::string> fetch_results(AppState& state, Json& journa
 void leave_out_covers(Json& journal)
 {
     Json& outputs = journal["outputs"];
-    const auto submission_of = [quantity = quantity_of(journal)](const Json& output) {
-        return as_unsigned(get_json_member(output, "index")).value_or(0) % quantity;
-    };
     bool is_waiting = false;
     for (Json& output : outputs) {
         if (!get_json_flag(output, "isCover") || !is_output_undelivered(output)) continue;
         const bool has_film = std::ranges::any_of(outputs, [&](const Json& other) {
-            return is_output_delivered(other) && submission_of(other) == submission_of(output);
+            return is_output_delivered(other)
+                && submission_of(journal, other) == submission_of(journal, output);
         });
         if (has_film) output["pendingImageUrl"] = nullptr;
         is_waiting |= !has_film;
@@ -266,11 +271,6 @@ void leave_out_covers(Json& journal)
         std::erase(
             journal["errors"].get_ref<Json::array_t&>(), Json(failed_download_text(no_film_but_picture)));
     }
-}
-
-bool is_left_out(const Json& output)
-{
-    return get_json_flag(output, "isCover") && get_json_member(output, "pendingImageUrl").is_null();
 }
 
 void note_failed_download(Json& journal, const std::string& message)

@@ -16,14 +16,15 @@ void note_results(
 
 /// Fetches into the journal folder what is noted and not here yet, beginning with that place in `outputs`. A
 /// result that cannot be fetched or stored now is noted in `errors` and waits for the next call. So does one
-/// that is no picture; of those only the reasons are returned, by their numbers. What is certainly no film
-/// where one was ordered counts as a failed fetch. Throws InternalError when the disk takes nothing now.
-std::map<std::uint64_t, std::string> fetch_results(AppState& state, Json& journal, std::size_t first = 0);
+/// that is no picture; of those only the reasons are returned, by their numbers, and they are fetched again
+/// only the last time, when nothing else is awaited. What is certainly no film where one was ordered counts
+/// as a failed fetch. Throws InternalError when the disk takes nothing now.
+std::map<std::uint64_t, std::string> fetch_results(
+    AppState& state, Json& journal, std::size_t first = 0, bool is_last_time = true);
 
 /// Some providers send a cover picture beside a film. Once the film is there, the picture is left out for
 /// good: the work would never end. Changes the journal in memory only.
 void leave_out_covers(Json& journal);
-bool is_left_out(const Json& output);
 
 /// Adds "结果下载待恢复：{message}" to the journal's `errors`, each text once.
 void note_failed_download(Json& journal, const std::string& message);

@@ -68,7 +68,7 @@ public:
                 {"message", end->message}, {"serviceWords", end->words}, {"hasTask", end->has_task},
                 {"outcomeUnknown", true}};
         }
-        const auto unusable = fetch_results(state_, journal_);
+        const auto unusable = fetch_results(state_, journal_, 0, !task_running_);
         leave_out_covers(journal_);
 
         const bool nothing_delivered = count(is_output_delivered) == 0;

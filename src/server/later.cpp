@@ -1,5 +1,6 @@
 #include "server/later.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <optional>
@@ -15,6 +16,10 @@ using Clock = std::chrono::steady_clock;
 
 /// More of a body than that is left to its handler.
 constexpr std::size_t max_kept = 1 << 20;
+
+/// For those who only want to know that all has arrived. A body comes in pieces, and none of them may take
+/// longer.
+constexpr std::chrono::milliseconds shortest_patience{100};
 
 /// A request that is answered apart from its connection.
 class LongCall {
@@ -205,8 +210,9 @@ http::Response keep_for_later(AppState& state, std::shared_ptr<LongCall> call)
 http::Response answer_in_time(AppState& state, http::Request& request, const AnswerRequest& answer,
     std::chrono::milliseconds patience, std::chrono::milliseconds forgotten_after)
 {
-    const auto preference = request.headers().get("prefer");
-    if (!preference || preference->find("respond-async") == std::string_view::npos) return answer(request);
+    const std::string_view preference = request.headers().get("prefer").value_or("");
+    if (preference.find("respond-async") == std::string_view::npos) return answer(request);
+    if (preference.find("wait=0") != std::string_view::npos) patience = std::min(patience, shortest_patience);
 
     const auto call = std::make_shared<LongCall>(forgotten_after);
     const auto body = std::make_shared<DetachableBody>(request.source(), call);

@@ -10,7 +10,8 @@
 /// A browser opens six connections to one host, and an order holds its own until the provider has answered:
 /// six of them would stop all saving. A call with the header "Prefer: respond-async" (RFC 7240) therefore
 /// keeps its connection only for a moment. Then it is answered with 202 and an address, its handler goes on,
-/// and the address gives the answer as soon as it is there. Whoever doesn't send the header waits as always.
+/// and the address gives the answer as soon as it is there. With "wait=0" as well that moment is as short as
+/// can be. Whoever doesn't send the header waits as always.
 
 using AnswerRequest = std::function<http::Response(http::Request&)>;
 

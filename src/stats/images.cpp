@@ -63,6 +63,13 @@ private:
     std::unordered_map<std::string_view, Call> recoveries_; // by generation
 };
 
+/// Whether nobody knows if more was paid than what has arrived.
+bool is_in_doubt(const Call& call, const CallTable& table)
+{
+    const std::string& status = table.status_of(call);
+    return status == "unknown" || status == "interrupted" || get_json_flag(*call.log, "outcomeUnknown");
+}
+
 struct ModelRow {
     std::string_view id, label, provider;
     std::uint64_t count = 0;
@@ -182,11 +189,14 @@ Json finite_or_null(double number)
 Json write_call(const Call& call, const CallTable& table, const Works& works, std::string_view user_id)
 {
     const auto cost = read_cost(*call.log);
+    // That nothing has arrived does not mean that nothing was paid.
+    const bool may_be_paid = is_in_doubt(call, table) || table.status_of(call) == "running";
+    const bool is_known = cost && (*cost > 0 || !may_be_paid);
     Json row{
         {"id", get_json_member(*call.log, "id")},
         {"startedAt", get_json_member(*call.log, "startedAt")},
         {"model", model_label(*call.log)},
-        {"estimatedCostYuan", cost ? Json(*cost) : Json()},
+        {"estimatedCostYuan", is_known ? Json(*cost) : Json()},
     };
     const std::string& id = get_json_str(*call.log, "generationId");
     if (const Work* work = id.empty() ? nullptr : works.find(id, user_id)) {
@@ -221,8 +231,9 @@ Json build_image_usage_stats(
 
     Json rows = Json::array();
     double sum = 0;
-    std::uint64_t priced = 0;
+    std::uint64_t priced = 0, doubtful = 0;
     for (const Call& call : calls) {
+        doubtful += is_in_doubt(call, table);
         rows.push_back(write_call(call, table, works, user_id));
         if (const auto cost = read_cost(*call.log)) {
             sum += *cost;
@@ -234,6 +245,7 @@ Json build_image_usage_stats(
         {"modelCount", model_count},
         {"estimatedCostYuan", finite_or_null(std::round(sum * 10'000) / 10'000)},
         {"pricedCalls", priced},
+        {"doubtfulCalls", doubtful},
         {"models", write_models(models)},
         {"days", write_days(window, calls, models)},
         {"calls", std::move(rows)},

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <unordered_map>
 
@@ -16,6 +17,9 @@ public:
     /// waits for the one result. Throws InternalError.
     std::string digest(const std::filesystem::path& path);
 
+    /// A file with that digest, among those that were asked for.
+    std::optional<std::filesystem::path> find(const std::string& digest);
+
 private:
     struct Entry {
         std::mutex mutex;
@@ -25,4 +29,5 @@ private:
 
     std::mutex mutex_;
     std::unordered_map<std::string, std::shared_ptr<Entry>> entries_;
+    std::unordered_map<std::string, std::filesystem::path> files_; // the last one with each digest
 };

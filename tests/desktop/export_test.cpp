@@ -82,6 +82,27 @@ TEST_F(ExportTest, ContentOfThePageLandsUnderAFreeName)
     EXPECT_EQ(app.active_requests, 0u);
 }
 
+TEST_F(ExportTest, AChosenNameKeepsTheTrueEnding)
+{
+    native.storage_settings.document.erase("askExportLocation");
+    const struct {
+        const char *offered, *typed, *saved;
+    } cases[] = {
+        {"画布.png", "画布.png", "画布.png"},
+        {"画布.PNG", "茶.png", "茶.png"},
+        {"画布.jpg", "山.JPEG", "山.JPEG"},
+        {"画布.png", "山.jpg", "山.jpg.png"},
+        {"画布.png", "水", "水.png"},
+    };
+    fs::create_directories(exports);
+    for (const auto& [offered, typed, saved] : cases) {
+        shell.chosen_file = exports / typed;
+        save({{"base64", ""}, {"filename", offered}}, base64_encode("x"));
+        EXPECT_THAT(saved_names(), ElementsAre(saved)) << offered;
+        fs::remove(exports / saved);
+    }
+}
+
 TEST_F(ExportTest, SettingsWithTheirKeysAreForTheUserAlone)
 {
     save({{"base64", ""}, {"filename", "设置.json"}, {"mimeType", "application/json"}}, base64_encode("{}"));
@@ -135,6 +156,14 @@ TEST_F(ExportTest, WhatTheServerAnswersIsSaved)
     EXPECT_EQ(save(request), Json({{"saved", true}}));
     EXPECT_EQ(file_text(*shell.chosen_file), "film");
     EXPECT_THAT(saved_names(), ElementsAre("片段.mp4"));
+
+    // A name that promises something else gets the true ending, and replaces nothing.
+    shell.chosen_file = exports / "片段.MOV";
+    save(request);
+    save(request);
+    shell.chosen_file = exports / "片段";
+    save(request);
+    EXPECT_THAT(saved_names(), ElementsAre("片段 (1).mp4", "片段.MOV (1).mp4", "片段.MOV.mp4", "片段.mp4"));
 
     native.storage_settings.document.erase("exportRoot");
     EXPECT_EQ(error_of([&] { save(request); }), "导出目录无效");

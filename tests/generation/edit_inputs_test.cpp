@@ -4,10 +4,13 @@
 
 #include "base/hash.h"
 #include "base/ids.h"
+#include "generation/references.h"
 #include "image/decode.h"
 #include "image/encode.h"
 #include "records/canvas_assets.h"
 #include "records/jobs.h"
+#include "store/data_folder.h"
+#include "store/digests.h"
 #include "support/canvas.h"
 #include "support/refusal.h"
 #include "support/route.h"
@@ -50,6 +53,25 @@ protected:
         .prompt = "加上大海"};
     Json journal{{"key", "k"}, {"prompt", order.prompt}, {"inputAssets", Json::array()}};
 };
+
+TEST_F(EditInputs, SharesTheBytesOfAPictureThatWasReadHere)
+{
+    const std::string photo = encode_png(Image(20, 10, 0x336699FF));
+    const auto stored
+        = canvas_asset_path(state, store_canvas_asset(state, state.put_canvas(), photo, "image/png"));
+    state.shared<DigestTable>().digest(stored);
+    const auto save = [&](const std::string& bytes) {
+        return data_path(state, get_json_str(save_uploaded_input(state, make_file(bytes), 0), "filePath"));
+    };
+    const auto links = [](const auto& path) { return std::filesystem::hard_link_count(path); };
+    EXPECT_EQ(file_text(save(photo)), photo);
+    EXPECT_EQ(links(save(photo)), 3u);
+    std::filesystem::remove(stored);
+    EXPECT_EQ(file_text(save(photo)), photo);
+
+    EXPECT_EQ(links(save("drawn by the page")), 1u);
+    EXPECT_EQ(links(save("drawn by the page")), 2u) << "as when an order is repeated";
+}
 
 TEST_F(EditInputs, OutpaintingSendsTheSourceInAWhiteFrame)
 {

@@ -148,7 +148,8 @@ TEST(Generate, KeepsTheGoodResultBesideABadOne)
     ASSERT_EQ(answer["errors"].size(), 1u);
     EXPECT_TRUE(answer["errors"][0].get<std::string>().starts_with("结果下载待恢复："));
 
-    studio.services.answer({{"path", "/bad"}, {"base64", base64_encode(picture)}});
+    const std::string other = encode_png(Image(2, 3, 0xFF));
+    studio.services.answer({{"path", "/bad"}, {"base64", base64_encode(other)}});
     EXPECT_EQ(studio.recover("r1")["deliveredCount"], 2);
 }
 

@@ -115,14 +115,20 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
     } cases[] = {
         {{{"json", with({{"base_resp", {{"status_code", 1008}}}})}}, 400,
             "声音 API 账户余额不足，请充值后重试", "failed"},
-        {{{"json", with({{"base_resp", nullptr}})}}, 502, "服务未返回有效的音色结果", "running"},
-        {{{"json", with({{"data", {{"audio", "0"}}}})}}, 502, no_sound, "running"},
-        {{{"json", with({{"data", {{"audio", "0g"}}}})}}, 502, no_sound, "running"},
-        {{{"json", with({{"data", nullptr}})}}, 400, "参数 audio 无效", "running"},
+        {{{"json", with({{"base_resp", {{"status_code", 1026}, {"status_msg", "input new_sensitive"}}}})}},
+            400, "声音服务拒绝了请求：input new_sensitive", "failed"},
+        {{{"json", with({{"base_resp", {{"status_code", 2013}, {"status_msg", "no such sk-secret"}}}})}}, 400,
+            "音色参数无效，请检查样本格式、时长和音色 ID 是否重复：no such [已隐藏]", "failed"},
+        {{{"json", with({{"base_resp", {{"status_code", 1001}, {"status_msg", "timeout"}}}})}}, 502,
+            "声音服务内部出错：timeout", "unknown"},
+        {{{"json", with({{"base_resp", nullptr}})}}, 502, "服务未返回有效的音色结果", "unknown"},
+        {{{"json", with({{"data", {{"audio", "0"}}}})}}, 502, no_sound, "unknown"},
+        {{{"json", with({{"data", {{"audio", "0g"}}}})}}, 502, no_sound, "unknown"},
+        {{{"json", with({{"data", nullptr}})}}, 502, no_sound, "unknown"},
         {{{"status", 400}, {"json", {{"message", "no"}}}}, 400, "AI 接口 HTTP 400：no", "failed"},
         {{{"status", 503}}, 502, "AI 接口 HTTP 503：服务暂不可用", "unknown"},
-        {{{"text", "what"}}, 502, "上游未返回有效 JSON 或流式结果，请恢复原任务", "unknown"},
-        {{{"text", "{"}, {"breaksOff", true}}, 502, "上游响应中断，请恢复原任务，避免重复提交", "unknown"},
+        {{{"text", "what"}}, 502, "语音服务连接中断", "unknown"},
+        {{{"text", "{"}, {"breaksOff", true}}, 502, "语音服务连接中断", "unknown"},
     };
     for (const auto& [service, status, error, recorded] : cases) {
         const Json body = speech();
@@ -131,13 +137,10 @@ TEST_F(SpeechJobs, AreNeverSentAgain)
         EXPECT_EQ(answer.status, status);
         EXPECT_EQ(answer.body["error"], error);
         EXPECT_EQ(record(canvas, body)["status"], recorded) << error;
-        EXPECT_EQ(
-            get_json_str(answer.body, "code") == "UPSTREAM_REJECTED", recorded == std::string("failed"));
-        const Json again = recorded == std::string("failed")
-            ? Json{{"code", "UPSTREAM_REJECTED"}, {"error", error}}
-            : Json{{"code", "UPSTREAM_UNCERTAIN"},
-                  {"error", "此语音任务已提交，请勿重复调用；上游状态需要核对"}};
-        EXPECT_EQ(act(canvas, body), (Answer{409, again}));
+        const bool is_free = recorded == std::string("failed");
+        EXPECT_EQ(act(canvas, body),
+            (Answer{
+                409, {{"code", is_free ? "UPSTREAM_REJECTED" : "UPSTREAM_UNCERTAIN"}, {"error", error}}}));
     }
     EXPECT_EQ(services.requests().size(), std::size(cases));
 
@@ -273,7 +276,7 @@ TEST_F(SpeechJobs, GoToRelaysInTheFormThatTheseHave)
             "AI 接口 HTTP 400：minimax TTS error: 2013", "failed"},
         {{{"json", {{"base_resp", {{"status_code", 1008}}}}}}, "声音 API 账户余额不足，请充值后重试",
             "failed"},
-        {{{"text", "<!doctype html>"}}, "上游未返回有效 JSON 或流式结果，请恢复原任务", "unknown"},
+        {{{"text", "<!doctype html>"}}, "语音服务连接中断", "unknown"},
     };
     for (const auto& [service, error, recorded] : cases) {
         relay_answers(service);

@@ -66,6 +66,15 @@ TEST_F(Voices, AreClonedFromASample)
                 {"text", "other"}}}));
     EXPECT_EQ(requests[1]["json"], (Json{{"file_id", 123}, {"voice_id", "My_voice-1"}}));
 
+    // The answer gets lost, and the user tries again with the same id.
+    answer("/v1/files/upload", {{"file", {{"file_id", 123}}}});
+    services.answer({{"path", "/v1/voice_clone"}, {"text", "{"}, {"breaksOff", true}});
+    const char* const lost = "没有收到结果，音色可能已经创建并扣费。再次创建会直接使用它";
+    EXPECT_EQ(clone({sample, id}), (Answer{502, {{"code", "UPSTREAM_UNCERTAIN"}, {"error", lost}}}));
+    answer("/v1/files/upload", {{"file", {{"file_id", 124}}}});
+    answer("/v1/voice_clone", Json::object(), {{"status_code", 2039}, {"status_msg", "voice id taken"}});
+    EXPECT_EQ(clone({sample, id}).status, 200);
+
     for (const Json& file_id : {Json(0), Json(-1), Json(1.0), Json(nullptr)}) {
         answer("/v1/files/upload", {{"file", {{"file_id", file_id}}}});
         EXPECT_EQ(clone({sample, id}), refusal(502, "MiniMax 没有接收音色样本，请重试"));

@@ -80,6 +80,8 @@ TEST(OrderAnswers, TellWhatBecameOfTheOrder)
             "图片未通过审核或没有生成（IMAGE_SAFETY）：no [已隐藏]"},
         {"minimax-h3-image", R"({"id":"t","base_resp":{"status_code":1008,"status_msg":"no money"}})",
             refused, "no money"},
+        {"minimax-h3-image", R"({"base_resp":{"status_code":1001,"status_msg":"timeout"}})", unclear,
+            "服务回复：timeout。" + nothing, "timeout"},
         {"openai-v1-chat-image",
             R"({"id":"chatcmpl-1","choices":[{"message":{"content":"请换一个描述 sk-secret"}}]})", words,
             "请换一个描述 [已隐藏]"},

@@ -61,7 +61,7 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
         {{{"text", ""}}, "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
         {{{"text", "<!doctype html>"}, {"headers", {{"Content-Type", "text/html; charset=utf-8"}}}},
             "502 UPSTREAM_UNCERTAIN "
-            "上游返回的是网页：接口地址可能有误，请在“模型与服务”中核对，再恢复原任务"},
+            "上游返回的是网页：接口地址可能有误，请在“模型与服务”中核对"},
         {{{"text", std::string(200, '[') + std::string(200, ']')}},
             "502 UPSTREAM_UNCERTAIN 上游未返回有效 JSON 或流式结果，请恢复原任务"},
         {{{"text", "[" + replace_all(std::string(1'000'000, ' '), " ", "{},") + "0]"}},

@@ -65,6 +65,7 @@ TEST(Outputs, AreFoundInRepliesOfEveryShape)
         {"video",
             R"({"url":"/f/1","video_url":{"url":"http://localhost:3000/f/2?a=b"},"image_url":"https://a.b/3"})",
             {"https://a.b/3", "https://relay.test:81/f/1", "https://relay.test:81/f/2?a=b"}},
+        {"image", R"({"url":"//cdn.test/1.png"})", {"https://cdn.test/1.png"}},
         {"video",
             R"x({"content":"<video src='http://0.0.0.0:8000/f/1'></video> ![](http://relay.test/f/2)"})x",
             {"https://relay.test:81/f/1", "https://relay.test:81/f/2"}},
@@ -99,8 +100,8 @@ TEST(Outputs, AreFoundAmongWords)
             {"https://a.b/1.mp4", "https://a.b/2.mp4", "https://a.b/3.mp4"}},
         {"看“https://a.b/图/1.mp4”, then https://a.b/2.mp4.", {"https://a.b/图/1.mp4", "https://a.b/2.mp4"}},
         {"https://a.b/play?film=https://c.d/1.mp4", {"https://a.b/play?film=https://c.d/1.mp4"}},
-        {"[在线观看](https://a.b/1.mp4) | [⏬ 下载视频](https://a.b/download/1.mp4)", {"https://a.b/1.mp4"}},
-        {"完成 [下载视频](https://a.b/download/1.mp4)", {"https://a.b/download/1.mp4"}},
+        {"[观看](https://a.b/1.mp4) | [下载](https://a.b/download/1.mp4)",
+            {"https://a.b/1.mp4", "https://a.b/download/1.mp4"}}, // only the files tell whether they are one
         {"生成失败，请看 https://a.b/help", {}},
     };
     for (const auto& [words, refs] : cases) {

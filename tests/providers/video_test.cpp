@@ -35,9 +35,9 @@ const Case cases[] = {
             "ratio":"16:9","seed":8,"note":"8 a","content":[{"type":"text","text":"海浪"},
                 {"type":"image_url","role":"reference_image","image_url":{"url":"data:image/png;base64,QQ=="}},
                 {"type":"video_url","role":"reference_video","video_url":{"url":"data:video/mp4;base64,Vg=="}}]}})"},
-    {"chat", R"({"upstreamPath":"/v1/chat/completions","model":"s"})", "{}", 1,
+    {"chat", R"({"upstreamPath":"/v1/chat/completions","model":"s"})", R"({"resolution":"10s"})", 1,
         R"({"target":"/v1/chat/completions","json":{"model":"s","stream":true,"messages":[{"role":"user",
-            "content":[{"type":"text","text":"海浪\n画幅比例：auto"},
+            "content":[{"type":"text","text":"海浪\n画幅比例：auto\n时长：10 秒"},
                 {"type":"image_url","image_url":{"url":"data:image/png;base64,QQ=="}}]}]}})"},
     {"videos",
         R"({"protocol":"openai-chat-completions-video-stream","model":"sora","videoV1VideoReferenceField":"clip",
@@ -176,6 +176,23 @@ TEST(Videos, AreRefusedWithPicturesThatWouldGetLost)
     EXPECT_EQ(refusal({{"model", "new-film"}}, 3), takes(2, 3));
     EXPECT_EQ(refusal({{"model", "new-film"}, {"videoMaxReferenceImages", 14}}, 7), takes(6, 7));
     EXPECT_EQ(refusal({{"model", "h3"}, {"protocol", "minimax-v2-video-generation"}}, 9), "");
+}
+
+TEST(Videos, AreOfferedInTheShapesAndWithThePicturesThatReachTheirMaker)
+{
+    const auto offer = [](const std::string& model, const std::string& path) {
+        const UpstreamRoute route
+            = make_route("https://a.test", {{"model", model}, {"upstreamPath", "/v1/" + path}});
+        std::string shapes;
+        for (const auto& [width, height] : list_film_shapes(route))
+            shapes += std::to_string(width) + ":" + std::to_string(height) + " ";
+        return shapes + std::to_string(count_film_pictures(route).references);
+    };
+    EXPECT_EQ(offer("kling-v3", "videos"), "16:9 9:16 1:1 0");
+    EXPECT_EQ(offer("kling-v3", "chat/completions"), "16:9 9:16 1:1 2");
+    EXPECT_EQ(offer("viduq3-pro", "videos"), "3");
+    EXPECT_EQ(offer("viduq3-pro", "chat/completions"), "16:9 9:16 2");
+    EXPECT_EQ(offer("of-an-unknown-maker", "videos"), "16:9 9:16 0");
 }
 
 TEST(Videos, ThatMinimaxCannotTakeAreRefusedUnsent)

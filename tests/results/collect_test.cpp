@@ -5,14 +5,13 @@
 #include "support/generation.h"
 #include "support/journals.h"
 #include "support/models.h"
+#include "support/wait.h"
 
 namespace {
 
-/// The user has left the canvas while its pictures were being made.
-TEST(CollectedResults, ReachTheHistoryThoughNobodyAsksForThem)
-{
-    JournalState state;
-    support::AiServices services;
+/// The user has left the canvas while his pictures are made, each in a task of its own.
+struct CollectedResults : testing::Test {
+    CollectedResults()
     {
         const DataLock lock(state);
         Json document = *load_app_data(lock);
@@ -20,24 +19,68 @@ TEST(CollectedResults, ReachTheHistoryThoughNobodyAsksForThem)
             = make_model_settings(services.origin(), {{"wan", "dashscope-native-image"}});
         save_app_data(lock, std::move(document));
     }
-    state.put_journal("r", {{"modelId", "wan"}, {"tasks", {{{"index", 0}, {"taskId", "t0"}}}}});
-    const auto answer_task = [&](const Json& output) {
-        services.answer({{"path", "/api/v1/tasks/t0"}, {"json", {{"output", output}}}});
-    };
 
-    answer_task({{"task_status", "RUNNING"}});
+    void put_tasks(const std::string& request_id, const std::vector<std::string>& ids)
+    {
+        Json tasks = Json::array();
+        for (const std::string& id : ids) tasks.push_back({{"index", tasks.size()}, {"taskId", id}});
+        state.put_journal(request_id, {{"modelId", "wan"}, {"quantity", ids.size()}, {"tasks", tasks}});
+    }
+
+    void answer_task(const std::string& id, const Json& output, int delay_ms = 0)
+    {
+        services.answer(
+            {{"path", "/api/v1/tasks/" + id}, {"delayMs", delay_ms}, {"json", {{"output", output}}}});
+    }
+
+    void deliver_task(const std::string& id, int delay_ms = 0)
+    {
+        const std::string path = "/" + id + ".png";
+        answer_task(id, {{"task_status", "SUCCEEDED"}, {"image_url", services.origin() + path}}, delay_ms);
+        services.answer({{"path", path}, {"base64", base64_encode(encode_png(Image(3, 2, 0x336699FF)))}});
+    }
+
+    support::AiServices services;
+    JournalState state;
+};
+
+const Json running{{"task_status", "RUNNING"}};
+
+TEST_F(CollectedResults, ReachTheHistoryThoughNobodyAsksForThem)
+{
+    put_tasks("r", {"t0", "t1"});
+    answer_task("t0", running);
+    answer_task("t1", running);
     collect_results(state);
     EXPECT_EQ(state.stored("generations").size(), 0u);
 
-    answer_task({{"task_status", "SUCCEEDED"}, {"image_url", services.origin() + "/result.png"}});
-    services.answer(
-        {{"path", "/result.png"}, {"base64", base64_encode(encode_png(Image(3, 2, 0x336699FF)))}});
+    deliver_task("t0");
+    answer_task("t1", running);
     collect_results(state);
-    EXPECT_EQ(state.stored("generations").size(), 1u);
+    EXPECT_EQ(state.stored("assets").size(), 1u);
+
+    deliver_task("t1");
+    collect_results(state);
+    EXPECT_EQ(state.stored("assets").size(), 2u) << "the work was in the history before";
 
     const std::size_t questions = services.requests().size();
     collect_results(state);
     EXPECT_EQ(services.requests().size(), questions);
+}
+
+TEST_F(CollectedResults, DoNotWaitForASilentService)
+{
+    put_tasks("silent", {"t0"});
+    put_tasks("other", {"t1"});
+    deliver_task("t0", 2000);
+    deliver_task("t1");
+    const std::chrono::milliseconds patience(300);
+    for (int i = 0; i < 2; ++i) {
+        collect_results(state, {}, patience);
+        EXPECT_EQ(state.stored("generations").size(), 1u);
+    }
+    support::wait_until([&] { return state.stored("generations").size() == 2; });
+    EXPECT_EQ(services.requests().size(), 4u) << "nobody is asked twice at a time";
 }
 
 }

@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "image/decode.h"
 #include "image/encode.h"
+#include "records/costs.h"
 #include "records/journals.h"
 #include "results/progress.h"
 #include "support/media.h"
@@ -50,16 +51,16 @@ TEST_F(Downloads, ComeToLieBesideTheJournal)
     support::AiServices services;
     services.answer({{"path", "/a.png"}, {"base64", base64_encode(picture)}});
     download(services.origin() + "/a.png");
-    const std::string other = picture + "x"; // the same one would count once
+    const std::string other = encode_png(Image(2, 2, 0xFF));
     const std::string data_url = "data:image/png;base64," + base64_encode(other);
     download(data_url, 3);
 
     const std::string stem = "image-generation-journals/" + key + ".output-";
     EXPECT_TRUE(json_equal(stored()["outputs"],
         {{{"index", 0u}, {"latencyMs", 0}, {"pendingImageUrl", services.origin() + "/a.png"},
-             {"provisionalPath", stem + "0.bin"}},
+             {"provisionalPath", stem + "0.bin"}, {"digest", sha256_hex(picture)}},
             {{"index", 3u}, {"latencyMs", 0}, {"pendingImageUrl", data_url},
-                {"provisionalPath", stem + "3.bin"}}}));
+                {"provisionalPath", stem + "3.bin"}, {"digest", sha256_hex(other)}}}));
     EXPECT_EQ(file_text(state.data_root / (stem + "0.bin")), picture);
     EXPECT_EQ(file_text(state.data_root / (stem + "3.bin")), other);
     EXPECT_FALSE(find_download_progress(state, key));
@@ -67,6 +68,38 @@ TEST_F(Downloads, ComeToLieBesideTheJournal)
     download("https://elsewhere.test/", 0); // it is there already
     EXPECT_EQ(services.requests().size(), 1u);
     EXPECT_EQ(stored()["errors"], Json::array());
+}
+
+/// Relays that sell by chat add a link to download what the text shows.
+TEST_F(Downloads, OfTheSameFileInOneAnswerCountOnce)
+{
+    support::AiServices services;
+    for (const char* kind : {"image", "video"}) {
+        const std::string file = kind == std::string("image") ? picture : "a film";
+        for (const char* path : {"/1", "/download/1", "/2", "/again"})
+            services.answer({{"path", path}, {"base64", base64_encode(file)}});
+        journal.update({{"mediaKind", kind}, {"quantity", 2}, {"unitPriceYuan", 0.5}});
+        journal["outputs"] = Json::array();
+        const auto fetch = [&](std::vector<std::string> paths, std::uint64_t submission) {
+            for (std::string& path : paths) path = services.origin() + path;
+            note_results(state, journal, paths, submission);
+            fetch_results(state, journal);
+        };
+        const auto count = [&](bool (*matches)(const Json&)) {
+            return std::ranges::count_if(stored()["outputs"], matches);
+        };
+        fetch({"/1", "/download/1"}, 0);
+        fetch({"/2"}, 1);
+        EXPECT_EQ(count(is_output_delivered), 2) << "the second order was paid, whatever came of it";
+        EXPECT_EQ(count(is_left_out), 1);
+        EXPECT_EQ(estimate_cost(journal), 1.0);
+
+        // A file that got lost is no copy of itself.
+        journal["outputs"][0].erase("provisionalPath");
+        journal["outputs"][0]["pendingImageUrl"] = services.origin() + "/again";
+        fetch_results(state, journal);
+        EXPECT_EQ(count(is_output_delivered), 2);
+    }
 }
 
 TEST_F(Downloads, ThatFailWaitForTheRecovery)

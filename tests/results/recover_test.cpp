@@ -8,6 +8,7 @@
 #include "image/encode.h"
 #include "providers/route.h"
 #include "records/running.h"
+#include "records/unfinished_work.h"
 #include "store/data_folder.h"
 #include "support/journals.h"
 #include "support/models.h"
@@ -187,10 +188,18 @@ TEST_F(Recovery, ResultsThatCannotBeFetchedWaitForTheNextCall)
 
 TEST_F(Recovery, AResultThatIsNoPictureDoesNotHoldUpTheOthers)
 {
+    const auto count_downloads = [&] {
+        return std::ranges::count(
+            services.requests(), Json("/result0"), [](const Json& request) { return request["target"]; });
+    };
     put_tasks(2);
     deliver_task(0, "no picture");
     answer_task(1, running);
     EXPECT_EQ(recover()["state"], "pending");
+    deliver_task(0, "no picture");
+    answer_task(1, running);
+    EXPECT_EQ(recover()["state"], "pending");
+    EXPECT_EQ(count_downloads(), 1) << "it has 64 MB, and the page asks every few seconds";
 
     deliver_task(0, "no picture");
     deliver_task(1);
@@ -203,6 +212,7 @@ TEST_F(Recovery, AResultThatIsNoPictureDoesNotHoldUpTheOthers)
     deliver_task(0, "no picture");
     EXPECT_EQ(
         refusal_of([&] { recover(); }), "400  结果已生成，但无法使用：无法识别图片格式。重新生成会再次付费");
+    EXPECT_TRUE(list_awaited_generations(state).empty()) << "only the user asks for it again";
 }
 
 TEST_F(Recovery, SavesNothingButAFilmWhereOneWasOrdered)

@@ -69,8 +69,8 @@ TEST(LaterAnswers, AreGivenUpWhenNobodyWantsThem)
         while (!request.client_gone()) std::this_thread::sleep_for(1ms);
         return http::text(200, "");
     };
-    auto request = support::make_request("POST", "/", patient);
-    const http::Response first = answer_in_time(state, request, endless, 1ms);
+    auto request = support::make_request("POST", "/", {{"Prefer", "wait=0, respond-async"}});
+    const http::Response first = answer_in_time(state, request, endless, 1h);
     const std::string address(first.headers.get("location").value());
     const std::string id = address.substr(address.rfind('/') + 1);
     forget_later_answer(state, support::make_request("DELETE", address, {}, {}, {{"id", id}}));

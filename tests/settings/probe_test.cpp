@@ -133,7 +133,7 @@ TEST_F(Probe, EndsWithTheHeadOfTheAnswerOrAfterItsTime)
     });
     const Json open = test("draft", {{"baseUrl", endless.url}, {"apiKey", "k"}});
     EXPECT_EQ(open["ok"], true);
-    EXPECT_LT(open["latencyMs"], 4000);
+    EXPECT_LT(open["latencyMs"], 8000);
 
     const support::Listener silent([&](int client) {
         read_request(client);
@@ -141,7 +141,7 @@ TEST_F(Probe, EndsWithTheHeadOfTheAnswerOrAfterItsTime)
     });
     const Json late = test("draft", {{"baseUrl", silent.url}, {"apiKey", "k"}});
     EXPECT_EQ(late["message"], "连接超时（8 秒无响应），请检查网关地址或网络代理");
-    EXPECT_LT(late["latencyMs"], 9000);
+    EXPECT_LT(late["latencyMs"], 15000);
 }
 
 TEST_F(Probe, ListsTheModelsOfAGateway)

@@ -34,7 +34,7 @@ using Texts = std::vector<std::string>;
 TEST(ImageUsage, NothingGivesEmptyDays)
 {
     const Json expected = parse_json(R"({"total":0,"modelCount":0,"estimatedCostYuan":0.0,"pricedCalls":0,
-        "models":[],"calls":[],"days":[{"date":"2026-01-30","counts":[]},{"date":"2026-01-31","counts":[]}]})");
+        "doubtfulCalls":0,"models":[],"calls":[],"days":[{"date":"2026-01-30","counts":[]},{"date":"2026-01-31","counts":[]}]})");
     EXPECT_EQ(count({}), expected);
     EXPECT_EQ(count({log("a", 0, {{"userId", "v"}}), log("b", 0, {{"mediaKind", "video"}}),
                   log("c", 0, {{"mediaKind", nullptr}}), log("d", 0, {{"modelId", ""}}),
@@ -139,6 +139,19 @@ TEST(ImageUsage, OnlySoundCostsAreSummedUp)
     EXPECT_EQ(whole["pricedCalls"], 2);
     EXPECT_EQ(count({cost("a", 0.00025)})["estimatedCostYuan"], 0.0003);
     EXPECT_TRUE(count({cost("a", 1e308), cost("b", 1e308)})["estimatedCostYuan"].is_null());
+}
+
+TEST(ImageUsage, WhatMayHaveBeenPaidIsNotFree)
+{
+    const auto call = [](const char* id, const char* status, double yuan, bool is_unknown = false) {
+        return log(id, 0, {{"status", status}, {"estimatedCostYuan", yuan}, {"outcomeUnknown", is_unknown}});
+    };
+    const Json stats = count({call("f", "failed", 0), call("e", "running", 0), call("d", "unknown", 0),
+        call("c", "interrupted", 0), call("b", "partial", 0.5, true), call("a", "success", 0)});
+    Json costs = Json::array();
+    for (const Json& row : stats["calls"]) costs.push_back(row["estimatedCostYuan"]);
+    EXPECT_EQ(costs, (Json{0.0, nullptr, nullptr, nullptr, 0.5, 0.0}));
+    EXPECT_EQ(stats["doubtfulCalls"], 3);
 }
 
 TEST(ImageUsage, GuessesTheProviderOfAModel)

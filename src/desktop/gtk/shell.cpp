@@ -167,6 +167,12 @@ public:
                 return TRUE;
             }>(),
             this);
+        g_signal_connect(view_->widget(), "notify::title",
+            callback<[](WebKitWebView* view, GParamSpec*, GtkShell* self) {
+                const char* const title = webkit_web_view_get_title(view);
+                gtk_window_set_title(self->window_, title && *title ? title : self->name_.c_str());
+            }>(),
+            this);
         view_->load(address);
         gtk_widget_show_all(GTK_WIDGET(window_));
         gtk_widget_grab_focus(view_->widget());

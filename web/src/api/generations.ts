@@ -41,14 +41,22 @@ export interface GenerationProgress {
 /** Nobody knows whether the order has arrived, so it must not be placed again. */
 const noAnswer = '连接已中断，请稍后查询已提交的任务'
 
-/** Orders a generation. It costs money: the request id in the form must be saved before. */
+/**
+ * Orders a generation. It costs money: the request id in the form must be saved before. `keep` gets what lasts until the
+ * program has all of the order; who leaves the page sooner breaks it off.
+ */
 export function postGeneration(
   request: typeof fetch,
   form: FormData,
   signal?: AbortSignal,
+  keep = <T>(arriving: Promise<T>) => arriving,
 ): Promise<GenerationAnswer> {
-  const order = { method: 'POST', body: form, signal }
-  return requestLongJson(request, '/api/generate', order, noAnswer)
+  const send: typeof fetch = (address, init) => {
+    const sent = request(address, init)
+    return init?.method === 'POST' ? keep(sent) : sent
+  }
+  const order = { method: 'POST', body: form, signal, headers: { prefer: 'wait=0' } }
+  return requestLongJson(send, '/api/generate', order, noAnswer)
 }
 
 /** Keeps the program from ordering the results of a request that are still to be ordered. */

@@ -63,7 +63,7 @@ const askAgainAfter = 500
 export function patient(request: typeof fetch, isEndedByAbort = false): typeof fetch {
   return async (address, options = {}) => {
     const headers = new Headers(options.headers)
-    headers.set('prefer', 'respond-async')
+    headers.append('prefer', 'respond-async')
     const { signal } = options
     let answer = await request(address, { ...options, headers })
     const place = answer.headers.get('location') ?? ''

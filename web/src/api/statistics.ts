@@ -7,6 +7,8 @@ export type CallStatus =
 export interface ImageStats {
   total: number
   pricedCalls: number
+  /** Those of which nobody knows whether more was paid than what has arrived. */
+  doubtfulCalls: number
   estimatedCostYuan: number | null
   modelCount: number
   /** Most used first. */

@@ -16,6 +16,7 @@ import type { ModelDefaults } from '../model/models/catalog'
 import { nodeTitle } from '../model/models/choices'
 import { newId } from '../model/new-id'
 import type { Dataflow, Id, Point } from '../model/types'
+import { takesKeys } from '../ui/keys'
 import { markedPicture } from './marking'
 import { say } from './say'
 import type { Approval, Assistant } from './state'
@@ -138,11 +139,18 @@ export async function carryOut(
     })
   }
 
-  /** False when there is nothing to compare, or when that would end what the user is in the middle of. */
-  function compare({ comparisons: [comparison] }: typeof reply): boolean {
+  /** Whether the user is in the middle of something that a picture over the whole window would end, or take the keys from. */
+  function isAtWork(): boolean {
     const { open } = editor.state.getState()
-    const isFree = !open || open.what === 'stack' || markedPicture(editor) !== undefined
-    if (!comparison || !isFree) return false
+    const isEditing = open && open.what !== 'stack' && !markedPicture(editor)
+    const { activeElement: held } = document
+    const isWriting = takesKeys(held) && !(held?.closest('.assistant') && !state.getState().draft)
+    return isEditing || isWriting
+  }
+
+  /** False when there is nothing to compare, or nobody to look at it now. */
+  function compare({ comparisons: [comparison] }: typeof reply): boolean {
+    if (!comparison || isAtWork()) return false
     const [source, result] = comparisonPair(graphNow(), comparison)
     editor.open({ what: 'compared', id: comparison.resultNodeId, source, result })
     mark('done', isStep('compare'))

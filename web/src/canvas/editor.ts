@@ -18,6 +18,7 @@ import { createStitches, type Stitches } from '../runs/stitches'
 import { createModelCatalog, type ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession, CanvasSessionState, EditOptions } from '../store/session'
 import { useSession } from '../store/use-session'
+import { motion } from '../ui/motion'
 import { createGestures, type Gestures } from './gestures/gesture'
 import { createMeasurer, type Measurer } from './measurer'
 import type { Open } from './open'
@@ -89,7 +90,8 @@ export interface Editor {
   assetUrl(assetId: Id, options?: { width?: number; cover?: boolean }): string
   /** What can be selected and moved, where it is drawn. */
   items(): Item[]
-  notify(message: string): void
+  /** A message of success leaves by itself, all others stay. */
+  notify(message: string, options?: { isSuccess?: boolean }): void
   ask(question: string): Promise<boolean>
 }
 
@@ -165,6 +167,14 @@ export function createEditor(options: Options): Editor {
     return canvasId ? canvasAssetUrl(canvasId, assetId, size) : ''
   }
 
+  let leaving: ReturnType<typeof setTimeout> | undefined
+  const notify: Editor['notify'] = (message, { isSuccess = false } = {}) => {
+    session.setStatus(message)
+    clearTimeout(leaving)
+    const leave = () => session.state.getState().status === message && session.setStatus('')
+    if (isSuccess) leaving = setTimeout(leave, motion.success * 1000)
+  }
+
   const editor: Editor = {
     session,
     request,
@@ -214,7 +224,7 @@ export function createEditor(options: Options): Editor {
     },
     assetUrl: options.assetUrl ?? assetUrl,
     items: () => layoutItems(scene.getState().graph, measures.state.getState()),
-    notify: message => session.setStatus(message),
+    notify,
     ask: text =>
       new Promise(resolve => {
         const answer = (yes: boolean) => {

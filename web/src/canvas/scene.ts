@@ -1,3 +1,4 @@
+import { sameBox, samePoint } from '../model/geometry/box'
 import { cardBox, cardWidth, estimatedHeight, noteReach, portRows } from '../model/geometry/cards'
 import { contentBoxes, groupFrame, type Measures } from '../model/geometry/items'
 import { portPoints, type ShownPort, shownPorts } from '../model/geometry/ports'
@@ -95,9 +96,6 @@ export function portPlace(card: SceneCard, portId: string, box: Box): Point | un
   if (!port) return undefined
   return { x: port.direction === 'input' ? box.x : box.x + box.width, y: box.y + port.top }
 }
-
-const samePoint = (a: Point, b: Point) => a.x === b.x && a.y === b.y
-const sameBox = (a: Box, b: Box) => samePoint(a, b) && a.width === b.width && a.height === b.height
 
 /** The wire of a link between cards at these places; undefined when it ends at nothing that is shown. */
 export function sceneWire(

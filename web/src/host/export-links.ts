@@ -1,4 +1,4 @@
-import { desktopCommand, type Shell } from './shell'
+import { exportFile, type Shell } from './shell'
 import { decodePart, parseUrl } from './url'
 
 /** The shell would find rarer ones, and none for a title with a dot in it. */
@@ -27,7 +27,7 @@ export function saveExportLinks(shell: Shell, onMediaRequired: () => void): void
       if (!file) return
       event.preventDefault()
       withEnding(file)
-        .then(named => desktopCommand(shell, 'exportFile', named))
+        .then(named => exportFile(shell, named))
         .catch((error: Error) => {
           if (error.message.includes('MEDIA_TOOLS_REQUIRED')) onMediaRequired()
           else window.alert(`导出失败：${error.message}`)

@@ -72,6 +72,8 @@ test.each([
   ['sound', '', '\0\0\0\x10ftypM4A \0\0\0\0', 'audio/mp4'],
   ['sound', '', '\xff\xfb\x90', 'audio/mpeg'],
   ['drawing', '', '<?xml version="1.0"?>\n<svg ', 'image/svg+xml'],
+  ['a.ogg', 'audio/x-vorbis+ogg', 'OggS', 'audio/ogg'],
+  ['a.m4v', 'video/x-m4v', '\0\0\0\x10ftypM4V \0\0\0\0', 'video/mp4'],
   ['notes.md', '', '# 茶', 'text/plain'],
 ])('%s of type “%s” that begins with %j goes out as %s', async (name, type, start, sent) => {
   expect(await typeOfFile(new File([bytes(start)], name, { type }))).toBe(sent)
@@ -81,7 +83,9 @@ test.each([
   ['IMG_1.HEIC', '', '\0\0\0\x18ftypheic\0\0\0\0mif1heic', /^无法读取 HEIC 照片/],
   ['a.heic', 'image/heic', '', /^无法读取 HEIC 照片/],
   ['a.mkv', 'video/x-matroska', '', /请先转为 MP4/],
-  ['a.flac', 'audio/flac', '', /请先转为 MP3/],
+  ['a.avi', '', 'RIFF\0\0\0\0AVI LIST', /请先转为 MP4/],
+  ['a.flac', 'audio/flac', 'fLaC', /请先转为 MP3/],
+  ['a.aac', '', '\xff\xf1P', /请先转为 MP3/],
   ['a.psd', 'application/octet-stream', '8BPS', /^无法读取 PSD 文件/],
   ['a', '', '\0\0', /^无法读取这种文件/],
 ])('%s of type “%s” is refused', async (name, type, start, reason) => {

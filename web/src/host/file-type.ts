@@ -28,6 +28,10 @@ const signatures: readonly Signature[] = [
   [8, 'WAVE', 'audio/wav'],
   [0, 'OggS', 'audio/ogg'],
   [0, 'ID3', 'audio/mpeg'],
+  [0, 'fLaC', 'audio/flac'],
+  [0, '\xff\xf1', 'audio/aac'],
+  [0, '\xff\xf9', 'audio/aac'],
+  [8, 'AVI ', 'video/x-msvideo'],
   [0, '%PDF', 'application/pdf'],
   [4, 'moov', 'video/quicktime'],
   [4, 'mdat', 'video/quicktime'],
@@ -42,7 +46,7 @@ const brands: readonly (readonly [RegExp, string])[] = [
   [/^qt {2}/, 'video/quicktime'],
 ]
 
-/** What the server does not take, with the reason for the user. */
+/** What the server does not take (`records/media_types.cpp`), with the reason for the user. */
 const refused: readonly (readonly [RegExp, string])[] = [
   [/^image\/hei[cf]$/, '无法读取 HEIC 照片，请先另存为 JPEG 或 PNG'],
   [/^video\/(?!(?:mp4|quicktime|webm)$)/, '不支持这种视频格式，请先转为 MP4、MOV 或 WebM'],
@@ -51,6 +55,9 @@ const refused: readonly (readonly [RegExp, string])[] = [
     '不支持这种音频格式，请先转为 MP3、WAV、M4A 或 OGG',
   ],
 ]
+
+const refusalOf = (type: string): string | undefined =>
+  refused.find(([format]) => format.test(type))?.[1]
 
 function typeOfBytes(bytes: Uint8Array): string | undefined {
   const text = Array.from(bytes, byte => String.fromCharCode(byte)).join('')
@@ -73,9 +80,12 @@ function typeOfBytes(bytes: Uint8Array): string | undefined {
 export async function typeOfFile(file: File): Promise<string> {
   const declared = file.type.split(';')[0].trim().toLowerCase()
   const isDeclared = declared !== '' && declared !== 'application/octet-stream'
-  const type = isDeclared ? (otherNames[declared] ?? declared) : await readType(file)
-  const refusal = refused.find(([format]) => format.test(type ?? ''))
-  if (refusal) throw new Error(refusal[1])
+  const named = isDeclared ? (otherNames[declared] ?? declared) : undefined
+  if (named && !refusalOf(named)) return named
+  // Systems have further names for what the server knows by another.
+  const type = (await readType(file)) ?? named
+  const refusal = type && refusalOf(type)
+  if (refusal) throw new Error(refusal)
   if (type !== undefined) return type
   const ending = /\.(\w{1,8})$/.exec(file.name)?.[1]
   const kind = ending ? ` ${ending.toUpperCase()} 文件` : '这种文件'

@@ -98,6 +98,18 @@ export async function desktopCommand<T>(shell: Shell, action: string, value?: un
   }
 }
 
+/** Saves a file. Where nobody was asked for its place the page says which folder has it (`pages/frame/SavedFiles.tsx`). */
+export async function exportFile(shell: Shell, file: object): Promise<SaveAnswer> {
+  const answer = await desktopCommand<SaveAnswer>(shell, 'exportFile', file)
+  if (!answer?.saved) return answer
+  const settings = await desktopCommand<StorageSettings>(shell, 'storage').catch(() => undefined)
+  if (settings?.askExportLocation === false) {
+    const detail = settings.exportRoot
+    window.dispatchEvent(new CustomEvent('lumetra:file-saved', { detail }))
+  }
+  return answer
+}
+
 function shellMessage(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error)
   return text.replace(/^Error invoking remote method '[^']+': Error: /, '')
@@ -113,7 +125,7 @@ export function makeDesktopBridge(shell: Shell): DesktopBridge {
     setExportPrompt: ask => send('setExportPrompt', ask),
     async saveBlob(blob, filename) {
       const base64 = toBase64(new Uint8Array(await blob.arrayBuffer()))
-      return send('exportFile', { base64, mimeType: blob.type, filename })
+      return exportFile(shell, { base64, mimeType: blob.type, filename })
     },
     restart: () => send('restart'),
     updateInfo: () => send('updateInfo'),

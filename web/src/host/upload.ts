@@ -2,11 +2,7 @@ import largest from '@canvas/upload_limits.json'
 import { maxPixels } from '../model/limits'
 import { typeOfFile } from './file-type'
 
-/**
- * Files go out under their true type. The server takes no AVIF and no SVG pictures: they become PNG here, where the
- * browser can read them.
- */
-const maxBytes = 128 * 1024 * 1024
+const bytesOf = (megabytes: number) => megabytes * 1024 * 1024
 
 /** True for a form that may carry files to a canvas. */
 export function isUpload(
@@ -22,7 +18,10 @@ export function isUpload(
   )
 }
 
-/** The form with its files as the server takes them; null when they are so already. Throws what the user reads. */
+/**
+ * The form with its files as the server takes them; null when they are so already. They go out under their true type.
+ * AVIF and SVG pictures become PNG here, where the browser can read them. Throws what the user reads.
+ */
 export async function convertUpload(
   body: BodyInit | null | undefined,
   headers: Headers,
@@ -58,7 +57,7 @@ async function convertFile(
   const medium = type.split('/')[0]
   const most = medium in largest ? largest[medium as keyof typeof largest] : largest.other
   // The server would read all of a long film before it refuses it.
-  if (file.size > most * 1024 * 1024) throw new Error(`素材不能超过 ${most} MB`)
+  if (file.size > bytesOf(most)) throw new Error(`素材不能超过 ${most} MB`)
   return typed
 }
 
@@ -80,7 +79,8 @@ async function sizedDrawing(file: File): Promise<Blob> {
 
 async function drawAsPng(file: File, signal?: AbortSignal | null): Promise<File> {
   signal?.throwIfAborted()
-  if (file.size > maxBytes) throw new Error('图片不能超过 128 MiB，请缩小文件后重试。')
+  const most = largest.image
+  if (file.size > bytesOf(most)) throw new Error(`图片不能超过 ${most} MB，请缩小文件后重试。`)
 
   const address = URL.createObjectURL(
     file.type === 'image/svg+xml' ? await sizedDrawing(file) : file,
@@ -97,7 +97,7 @@ async function drawAsPng(file: File, signal?: AbortSignal | null): Promise<File>
     const { naturalWidth: width, naturalHeight: height } = image
     if (!(width > 0 && height > 0)) throw new Error('图片尺寸无效，无法导入。')
     if (width * height > maxPixels) {
-      throw new Error('图片不能超过 8000 万像素，请缩小尺寸后重试。')
+      throw new Error(`图片不能超过 ${maxPixels / 10_000} 万像素，请缩小尺寸后重试。`)
     }
 
     canvas.width = width
@@ -106,7 +106,9 @@ async function drawAsPng(file: File, signal?: AbortSignal | null): Promise<File>
     const png = await new Promise<Blob | null>(done => canvas.toBlob(done, 'image/png'))
     signal?.throwIfAborted()
     if (!png) throw new Error(`图片“${file.name}”转换为 PNG 失败，请重试或先另存为 PNG。`)
-    if (png.size > maxBytes) throw new Error('转换后的 PNG 超过 128 MiB，请缩小图片后重试。')
+    if (png.size > bytesOf(most)) {
+      throw new Error(`转换后的 PNG 超过 ${most} MB，请缩小图片后重试。`)
+    }
 
     const name = `${file.name.replace(/\.[^.]*$/, '')}.png`
     return new File([png], name, { type: 'image/png', lastModified: file.lastModified })

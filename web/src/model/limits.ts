@@ -1,3 +1,4 @@
+import largestPicture from '@image/largest_picture.json'
 import type { Point } from './types'
 
 /** Sizes and counts that the whole page keeps to. Larger stored canvases open; only adding is refused. */
@@ -24,8 +25,8 @@ export const CanvasLimits = {
   fontFamilyLength: 200,
 } as const
 
-/** Of a picture. The server stores none with more. */
-export const maxPixels = 80_000_000
+/** Of a picture. None on a canvas has more, as the server stores none. */
+export const maxPixels = largestPicture
 
 export function clamp(value: number, min: number, max: number): number {
   return Math.min(max, Math.max(min, value))

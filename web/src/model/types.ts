@@ -98,6 +98,12 @@ export interface ImageWorkbenchPreview {
   mode: 'remove-bg'
 }
 
+/** A picture that is a part of another one, and which part. */
+export interface ImageCrop extends Box {
+  assetId: Id
+  sourceAssetId: Id
+}
+
 /** A kept stretch of the source; all times in seconds of the source. */
 export interface AudioSegment {
   sourceAssetId: Id
@@ -143,6 +149,8 @@ export interface DataflowNode extends Box {
    * finished edit begins with the picture that was edited, which is no version of the result.
    */
   imageVersions?: Id[][]
+  /** The pictures of the card that are crops of others. */
+  imageCrops?: ImageCrop[]
   /** Those of a stack that are enlarged pictures: taken off it, they become expand nodes again. */
   expandedAssetIds?: Id[]
 

@@ -5,6 +5,7 @@ import type { CanvasRuntime } from '../host/runtime'
 import { EditorPage } from './editor/EditorPage'
 import { Frame } from './frame/Frame'
 import { MediaTools } from './frame/MediaTools'
+import { SavedFiles } from './frame/SavedFiles'
 import { UpdateProvider } from './frame/updates'
 import { HistoryPage } from './history/HistoryPage'
 import { LibraryPage } from './library/LibraryPage'
@@ -20,6 +21,7 @@ export function App({ runtime }: { runtime: CanvasRuntime }) {
         <CurrentPage runtime={runtime} />
       </Frame>
       <MediaTools request={runtime.request} />
+      <SavedFiles />
     </UpdateProvider>
   )
 }

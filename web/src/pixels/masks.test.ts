@@ -12,7 +12,8 @@ import type { Box } from '../model/types'
 import { blendThroughMask } from './blend'
 import { drawStroke, rasterizeSelection, selectionMask } from './draw-stroke'
 import { removeDrift } from './drift'
-import { fadeInwards, featherMask, featherPreview } from './feather'
+import { fadeInwards, featherMask, featherPreview, widestFade } from './feather'
+import { matchGrain } from './grain'
 import {
   combineMasks,
   emptyMask,
@@ -23,6 +24,7 @@ import {
   selectedBox,
   tint,
 } from './mask'
+import { keepOutlines } from './outlines'
 
 /** One digit for each pixel: 0 for none, 9 for all. */
 const picture = ({ width, data }: Mask) =>
@@ -335,4 +337,75 @@ test('an edited region meets the colours around it, and keeps its own in the mid
     leaves(x => (x < 120 ? 12 : 0)),
     'a part of it',
   ).toEqual([12, 12])
+})
+
+/** Grey pixels of 240 × 160, as a function of their place. */
+const grey = (levelAt: (x: number, y: number) => number) =>
+  Uint8ClampedArray.from({ length: 240 * 160 * 4 }, (_, i) => {
+    const pixel = Math.floor(i / 4)
+    return i % 4 === 3 ? 255 : levelAt(pixel % 240, Math.floor(pixel / 240))
+  })
+/** The same number for the same place, from -1 to 1. */
+const chance = (x: number, y: number, seed = 1) =>
+  (Math.imul((x + 1) * 73_856_093 + (y + 1) * 19_349_663 * seed, 0x9e3779b1) >>> 8) / 0x800000 - 1
+
+test('a selection goes over softly into a ground that stays, and ends at outlines', () => {
+  const size = { width: 240, height: 160 }
+  const rect = { x: 40, y: 30, width: 160, height: 100 }
+  const selected = rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] })
+  const isSelected = (x: number, y: number) => selected.data[y * 240 + x] > 0
+  const grass = (seed: number) => (x: number, y: number) =>
+    120 + 30 * chance(Math.floor(x / 4), Math.floor(y / 4), seed)
+  /** How much of the painted picture shows a pixel inside the left edge and the right one. */
+  const shares = (
+    source: (x: number, y: number) => number,
+    painted: (x: number, y: number) => number,
+  ) => {
+    const faded = featherMask(selected, 10)
+    keepOutlines(grey(source), grey(painted), selected, faded, widestFade(selected, 10))
+    return [41, 198].map(x => Math.round((faded.data[80 * 240 + x] / 255) * 10))
+  }
+  const thing = (from: number) => (x: number, y: number) =>
+    x >= from && x < 200 && Math.abs(y - 80) < 30 ? 250 : grass(1)(x, y)
+  expect(shares(thing(90), grass(2)), 'a thing on grass, up to the right edge').toEqual([1, 10])
+  const before = (ground: (x: number) => number) => (x: number, y: number) =>
+    isSelected(x, y) ? ground(x) : 40
+  expect(
+    shares(
+      before(() => 206),
+      () => 230,
+    ),
+    'a light wall that gets lighter',
+  ).toEqual([10, 10])
+  const stripes = (x: number) => (x % 80 < 40 ? 100 : 140)
+  expect(
+    shares(before(stripes), () => 120),
+    'a ground as light as the old one',
+  ).toEqual([10, 10])
+})
+
+test('what is painted into a photo gets its grain', () => {
+  const size = { width: 240, height: 160 }
+  const rect = { x: 80, y: 40, width: 100, height: 80 }
+  const selected = rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] })
+  /** How far pixels are from their mean, to five levels: where something was painted, and beside it. */
+  const grainAfter = (source: Uint8ClampedArray, edited: Uint8ClampedArray) => {
+    matchGrain(source, edited, selected)
+    return [90, 10].map(left => {
+      const levels = Array.from({ length: 60 * 60 }, (_, i) => {
+        const [x, y] = [left + (i % 60), 50 + Math.floor(i / 60)]
+        return edited[(y * 240 + x) * 4]
+      })
+      const mean = levels.reduce((sum, level) => sum + level, 0) / levels.length
+      const variance = levels.reduce((sum, level) => sum + (level - mean) ** 2, 0) / levels.length
+      return 5 * Math.round(Math.sqrt(variance) / 5)
+    })
+  }
+  const grainy = grey((x, y) => 120 + 17 * chance(x, y))
+  const smooth = () => grey(() => 120)
+  expect(grainAfter(grainy, smooth())).toEqual([10, 0])
+  expect(grainAfter(grainy, grainy.slice()), 'painted with it').toEqual([10, 10])
+  expect(grainAfter(smooth(), smooth())).toEqual([0, 0])
+  const cloth = grey((x, y) => (x % 16 < 8 === y % 16 < 8 ? 100 : 140))
+  expect(grainAfter(cloth, smooth()), 'a pattern is no grain').toEqual([0, 0])
 })

@@ -23,6 +23,8 @@ const h3: ModelEntry = {
   pictures: { least: 0, most: 9 },
 }
 const plainVideo: ModelEntry = { id: 'dance', mediaKind: 'video' }
+const vidu: ModelEntry = { ...plainVideo, pictures: { least: 0, most: 6, references: 3 } }
+const filmsByChat: ModelEntry = { ...plainVideo, pictures: { least: 0, most: 2, references: 2 } }
 
 type Fields = Partial<DataflowNode>
 /** A node with media wired into its ports: `inputs` names how many at which port. */
@@ -93,8 +95,14 @@ test.each([
   ],
   ['只接入了尾帧', h3, video({}, { 'last-frame': 1 })],
   [undefined, h3, video(references, { 'last-frame': 1 })],
-  ['两张图像用作首帧和尾帧', plainVideo, video({}, { 'reference-images': 2 })],
+  ['把前两张图像用作首帧和尾帧', plainVideo, video({}, { 'reference-images': 2 })],
+  ['把前两张图像用作首帧和尾帧', plainVideo, video({}, { image: 1, 'reference-images': 1 })],
   [undefined, plainVideo, video({}, { 'reference-images': 1 })],
+  [undefined, plainVideo, video({}, { image: 1, 'last-frame': 1 })],
+  ['或接入至少 3 张参考图像', vidu, video({}, { 'reference-images': 2 })],
+  [undefined, vidu, video({}, { 'reference-images': 3 })],
+  [undefined, filmsByChat, video({}, { 'reference-images': 2 })],
+  ['只接入了尾帧', filmsByChat, video({}, { 'last-frame': 1, 'reference-images': 1 })],
   [
     '当前模型由图像生成视频，请先接入一张图像',
     { ...plainVideo, pictures: { least: 1, most: 1 } },

@@ -20,6 +20,12 @@ import type { Dataflow, DataflowNode, Id } from '../model/types'
 export const videoModeOf = (node: DataflowNode): string =>
   dataText(node, 'videoInputMode') || 'frames'
 
+/** MiniMax gives a film the shape of the pictures that begin and end it, whatever is asked. */
+export const followsFrame = (graph: Dataflow, node: DataflowNode, model: ModelEntry): boolean =>
+  takesVideoModes(model) &&
+  videoModeOf(node) === 'frames' &&
+  videoRunInputs(graph, node.id).firstFrame !== undefined
+
 export const isOutpaint = (node: DataflowNode): boolean =>
   dataText(node, 'operation') === 'outpaint'
 
@@ -81,18 +87,21 @@ function videoRefusal(graph: Dataflow, node: DataflowNode, model: ModelEntry): s
     if (referenceVideos.length > limit) return `当前模型最多接入 ${limit} 个参考视频`
   }
   const count = [firstFrame, lastFrame].filter(Boolean).length + referenceImages.length
-  const { least = 0, most: limit = 2 } = model.pictures ?? {}
+  const { least = 0, most: limit = 2, references = 0 } = model.pictures ?? {}
   if (count < least) return '当前模型由图像生成视频，请先接入一张图像'
   if (count > limit) {
     return limit === 0
       ? '当前模型只由文字生成视频，不接受图像；请移除图像，或换用图生视频模型'
       : `当前模型最多接入 ${limit} 张视频输入图像，当前为 ${count} 张`
   }
-  // Services go by the order: the first picture begins the film, and of two the second one ends it.
   if (hasModes && !isFrames) return undefined
+  // Pictures go out in a row: the first one begins the film, the second one ends it.
   if (lastFrame && !firstFrame) return '只接入了尾帧，请把开头的画面接到“首帧”'
-  if (count === 2 && !lastFrame) {
-    return '当前模型会把两张图像用作首帧和尾帧，请改接“首帧”和“尾帧”端口，或换用支持多模态参考的模型'
-  }
-  return undefined
+  const mayBeReferences = references > 0 && count >= references
+  if (count < 2 || lastFrame || mayBeReferences) return undefined
+  const otherWay =
+    references > 0 && references <= limit
+      ? `接入至少 ${references} 张参考图像`
+      : '换用支持多模态参考的模型'
+  return `当前模型会把前两张图像用作首帧和尾帧；请改接“首帧”和“尾帧”，或${otherWay}`
 }

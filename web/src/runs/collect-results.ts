@@ -95,7 +95,8 @@ async function putIntoSource(
   const [size, painted] = await Promise.all(
     [selected.assetId, paintedId].map(id => tools.measure(tools.assetUrl(id))),
   )
-  if (!size || !painted || !hasSameShape(selected.part ?? size, painted)) return paintedId
+  if (!size) throw new Error('无法读取原图')
+  if (painted && !hasSameShape(selected.part ?? size, painted)) return paintedId
   const part = { ...selected, size, featherPercent: defaultFeather, mayExchange: true }
   return keepUnselected(tools, canvasId, part, paintedId, signal)
 }

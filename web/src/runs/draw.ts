@@ -43,14 +43,22 @@ function measureImage(address: string): Promise<Size | undefined> {
 
 const longestLook = 10_000
 
+/** A busy WebKit tells the size of a film only some time after all else, with `resize`; of a sound it never does. */
+export const sizePatience = 3000
+
 /** The size in which a film is shown; undefined when the browser cannot tell soon. */
 export function measureFilm(file: File): Promise<Size | undefined> {
   const film = document.createElement('video')
   const address = URL.createObjectURL(file)
   const told = new Promise<Size | undefined>(resolve => {
-    film.onloadedmetadata = () => {
+    const look = () => {
       const { videoWidth: width, videoHeight: height } = film
-      resolve(width > 0 ? { width, height } : undefined)
+      if (width > 0) resolve({ width, height })
+    }
+    film.onresize = look
+    film.onloadedmetadata = () => {
+      look()
+      setTimeout(resolve, sizePatience)
     }
     film.onerror = () => resolve(undefined)
     setTimeout(resolve, longestLook)

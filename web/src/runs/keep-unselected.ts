@@ -17,7 +17,7 @@ export interface SelectedPart {
   /** What the model was shown of a large picture. */
   part?: Box
   featherPercent: number
-  /** Whether the ground may be what changes: then a soft edge would leave a rim of the old one. */
+  /** The ground may be what changes: then the selection ends at outlines, where a soft edge would leave a rim of the old one. */
   mayExchange?: boolean
 }
 

@@ -288,7 +288,7 @@ test('after a reload the old request is asked for, whatever became of the model'
   expect(canvas.calls()).not.toContain('/api/generate')
   expect(canvas.sent('/api/generate/recover')).toEqual([{ clientRequestId: 'old' }])
   expect(canvas.node()).toMatchObject({ modelId: 'gone', assetIds: ['r'] })
-  expect(canvas.result().data?.generationElapsedMs).toBe(999_995)
+  expect(canvas.result().data?.generationElapsedMs, 'nobody saw when it was ready').toBe(null)
 })
 
 test('after a reload words that have changed since the order put its results out of date', async () => {
@@ -483,12 +483,14 @@ describe('speech', () => {
   test.each([
     ['over', { status: 400, error: '拒绝', code: 'UPSTREAM_REJECTED' }],
     ['over', { status: 409, error: '曾拒绝', code: 'UPSTREAM_REJECTED' }],
-    ['kept', { status: 409, error: lostOrder, code: 'UPSTREAM_UNCERTAIN' }],
+    ['kept', { status: 502, error: '连接中断', code: 'UPSTREAM_UNCERTAIN' }],
     ['kept', { status: 400, error: '磁盘已满' }],
     ['kept', { status: 502, error: '中断' }],
   ])('the request is %s after %o', async (outcome, answer) => {
     const canvas = await openCanvas(graphOf([speaker()]), { [media]: answer })
-    expect(await canvas.runner.run('n')).toEqual({ ok: false, error: answer.error })
+    const isUnknown = 'code' in answer && answer.code === 'UPSTREAM_UNCERTAIN'
+    const error = isUnknown ? `${lostOrder}${answer.error}` : answer.error
+    expect(await canvas.runner.run('n')).toEqual({ ok: false, error })
     await canvas.runner.run('n')
     const [first, second] = canvas.sent(media)
     expect(first.requestId === second.requestId).toBe(outcome === 'kept')
@@ -503,9 +505,12 @@ describe('speech', () => {
     expect(await runToEnd(canvas.runner.run('n'))).toEqual({ ok: true })
     expect(canvas.sent(media).map(({ requestId }) => requestId)).toEqual(['old', 'old', 'old'])
 
-    const unclear = { status: 409, error: lostOrder, code: 'UPSTREAM_UNCERTAIN' }
+    const unclear = { status: 409, error: '连接中断', code: 'UPSTREAM_UNCERTAIN' }
     const late = await openCanvas(graph, { [media]: [running, unclear] })
-    expect(await runToEnd(late.runner.run('n'))).toEqual({ ok: false, error: lostOrder })
+    expect(await runToEnd(late.runner.run('n'))).toEqual({
+      ok: false,
+      error: `${lostOrder}连接中断`,
+    })
     // Only the user may let go of it.
     expect(late.node().data).toMatchObject({ requestId: 'old', outcomeUnknown: true })
   })

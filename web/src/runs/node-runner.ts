@@ -105,12 +105,12 @@ export function createNodeRunner(options: Options): NodeRunner {
 
   async function finish(
     nodeId: Id,
-    { requestId }: PaidOrder,
+    { requestId, isResumed }: PaidOrder,
     { prompt, region }: OrderFrame,
     results: Omit<FinishedRun, 'now' | 'prompt'>,
   ): Promise<void> {
     nodeNow(nodeId)
-    const finished = { ...results, prompt, now: Date.now() }
+    const finished = { ...results, prompt, now: isResumed ? undefined : Date.now() }
     const place = (node: DataflowNode) =>
       region ? withPlacedResults(node, region, results.assetIds) : node
     const isStored = await session.edit(

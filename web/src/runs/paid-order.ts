@@ -35,6 +35,8 @@ export interface PaidOrder extends Pick<Waiting, 'signal' | 'tell' | 'keep'> {
   requestId: Id
   /** Somebody may be at work for it: it is only asked for, never placed again. */
   isSent: boolean
+  /** It was sent before. Nobody here has seen when its results were ready. */
+  readonly isResumed: boolean
 }
 
 /** An order from before comes with its request, and is sent already. */
@@ -69,7 +71,7 @@ export function startOrder(
   })
 
   const wait = async (waiting: Waiting) => {
-    order = { ...waiting, requestId, isSent }
+    order = { ...waiting, requestId, isSent, isResumed: isSent }
     try {
       await carryOut(order)
       return null

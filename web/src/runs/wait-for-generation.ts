@@ -77,7 +77,7 @@ async function askUntilEnd(
     const form = await order.keep(building)
     signal.throwIfAborted()
     order.isSent = true
-    return postGeneration(request, form, signal)
+    return postGeneration(request, form, signal, order.keep)
   }
 
   const isNew = build !== undefined && !order.isSent

@@ -18,7 +18,7 @@ export async function waitForSpeech<T>(order: PaidOrder, ask: () => Promise<T>):
     } catch (error) {
       const state = error instanceof RequestError ? orderStateOf(error) : undefined
       if (state === 'over') throw new RequestOver((error as RequestError).message)
-      if (state === 'unknown') throw new OutcomeUnknown(lostOrder)
+      if (state === 'unknown') throw new OutcomeUnknown(lostOrder + (error as RequestError).message)
       if (state !== 'running') throw error
     }
     await rest(3500, signal)

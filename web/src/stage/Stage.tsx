@@ -104,7 +104,7 @@ function EmptyCanvas() {
   )
   return isEmpty && !isImporting ? (
     <p className="stage-empty">
-      从一句话开始
+      空白画布
       <small>写下你的想法，或把图片、视频拖进来</small>
     </p>
   ) : null

@@ -16,6 +16,7 @@ import { showFocused } from '../canvas/view-commands'
 import { indexOf } from '../model/flow/graph-index'
 import { activeIndexIn, shownAssets } from '../model/flow/values'
 import type { Side } from '../model/geometry/align'
+import { giveBackKeys } from '../ui/give-back-keys'
 import { isComposing, takesKeys } from '../ui/keys'
 
 export interface HeldKeys {
@@ -25,11 +26,10 @@ export interface HeldKeys {
 }
 
 /**
- * The buttons on cards, of the bars over the stage, and below a message to the assistant; but for an open menu's, and those
- * that play: the next space stops the film, as everywhere.
+ * Around the controls whose keys are those of the stage. The assistant keeps what is pressed in it, but for the tools below
+ * a message, and so does the frame of a crop, where Enter confirms.
  */
-const stageButtons =
-  ':is(.card, .ai-editor > .bar:not(.assistant), .composer-tools) button:not([aria-expanded="true"][aria-haspopup], [aria-label^="播放"], [aria-label^="暂停"])'
+const partsOfStage = '.card, .bar:not(.assistant, .stage *), .composer-tools'
 
 /** Fields for what is wanted at the mark in hand, or of what a cut-out keeps. */
 const pointWords = '.mark-row.is-current textarea, .order-words input'
@@ -168,23 +168,21 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
       if (editByKey(editor, event)) event.preventDefault()
     }
   })
-  listen('keyup', event => {
-    if (event.key === ' ') holdSpace(false)
-  })
+  // First of all: what has the focus by now may keep its keys to itself, or be pressed by this one.
+  const letGo = (event: KeyboardEvent) => {
+    if (event.key !== ' ' || !held.isSpaceHeld) return
+    holdSpace(false)
+    event.preventDefault()
+  }
+  window.addEventListener('keyup', letGo, { capture: true, signal: ended.signal })
   listen('blur', () => holdSpace(false))
-  // Or the next space would press the button again instead of moving the view. That may be paid.
-  const giveBackFocus = ({ detail, type }: MouseEvent) => {
-    const isByKey = type === 'click' && detail === 0
-    if (isByKey || editor.state.getState().open?.what === 'note') return
-    // Menus and lists take the focus, or give it back, in the course of the click.
-    setTimeout(() => {
-      const button = document.activeElement?.closest(stageButtons)
-      if (button) viewport.stage?.focus({ preventScroll: true })
+  const stopGiving =
+    viewport.stage &&
+    giveBackKeys(viewport.stage, control => {
+      // A note ends when the focus leaves it and its format.
+      const isWriting = editor.state.getState().open?.what === 'note'
+      return !isWriting && control.closest(partsOfStage) !== null
     })
-  }
-  for (const click of ['click', 'auxclick'] as const) {
-    window.addEventListener(click, giveBackFocus, { capture: true, signal: ended.signal })
-  }
 
   listen('copy', event => {
     const hasText = !window.getSelection()?.isCollapsed
@@ -204,5 +202,8 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
       importFiles(editor, files)
     }
   })
-  return () => ended.abort()
+  return () => {
+    ended.abort()
+    stopGiving?.()
+  }
 }

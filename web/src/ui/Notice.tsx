@@ -3,16 +3,15 @@ import { useEffect } from 'react'
 import { IconButton } from './Button'
 import { classes } from './classes'
 import { Icon } from './Icon'
+import { motion } from './motion'
 import './notice.css'
 import type { Actions } from './use-actions'
-
-const secondsShown = 6
 
 /** How the last action ended, in a bar that stays in view. A success leaves by itself. */
 export function Notice({ actions: { error, done, clear } }: { actions: Actions }) {
   useEffect(() => {
     if (!done) return
-    const timer = window.setTimeout(clear, secondsShown * 1000)
+    const timer = window.setTimeout(clear, motion.success * 1000)
     return () => window.clearTimeout(timer)
   }, [done, clear])
   return (

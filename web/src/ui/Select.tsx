@@ -32,6 +32,9 @@ interface Props {
   className?: string
 }
 
+/** In milliseconds. A hand that is slow on its way to what the list would cover does not rest that long. */
+const restTime = 200
+
 /**
  * A button that came to lie below the mouse was not pointed at, such as one that a closing list has uncovered: its own list
  * would open on the way to what is meant next.
@@ -116,7 +119,7 @@ export function Select({
     if (!openOnHover || off || pointer !== 'mouse') return
     window.clearTimeout(hover.current)
     if (inside) {
-      if (!opened) hover.current = window.setTimeout(() => setOpened({ by: 'hover' }), 100)
+      if (!opened) hover.current = window.setTimeout(() => setOpened({ by: 'hover' }), restTime)
     } else if (opened?.by === 'hover') {
       hover.current = window.setTimeout(() => {
         if (!list.current?.contains(document.activeElement)) setOpened(null)

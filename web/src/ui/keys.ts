@@ -20,17 +20,29 @@ export function isSendKey(event: KeyLike): boolean {
   return event.key === 'Enter' && !isHeld && !isComposing(event)
 }
 
+/** Fields in which Enter begins a new line, unless somebody else takes it. */
+const longFields = 'textarea, [contenteditable=""], [contenteditable="true"]'
+
 /**
- * Keeps a held Enter from all but text fields: it would go on pressing the button, and whatever takes its place. That
- * may be paid.
+ * Lets a held Enter do once what it does: it would go on pressing the button, and whatever takes its place, or send the
+ * message once more. That may be paid. Only new lines come as long as it is held.
  */
 export function ignoreHeldEnter(): void {
-  const fields = 'input, textarea, [contenteditable=""], [contenteditable="true"]'
+  let writes = false
   const listen = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || !event.repeat) return
-    if (event.target instanceof Element && event.target.closest(fields)) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
+    const isInField = event.target instanceof Element && event.target.closest(longFields) !== null
+    if (!event.repeat) {
+      writes = false
+      // Whoever takes the key has said so by then. One that ends a composed word writes nothing, either.
+      if (event.key === 'Enter' && isInField && !isComposing(event)) {
+        setTimeout(() => {
+          writes = !event.defaultPrevented
+        })
+      }
+    } else if (event.key === 'Enter' && !(isInField && writes)) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
   }
   window.addEventListener('keydown', listen, { capture: true })
 }

@@ -14,6 +14,8 @@ export const motion = {
   settle: 0.2,
   /** How long a cut lights up the timeline. */
   flash: 0.24,
+  /** How long a message of success stays before it leaves by itself. */
+  success: 6,
   spring: { stiffness: 620, damping: 38, mass: 0.65 },
   pressScale: 0.975,
   reboundScale: 1.01,

@@ -1,20 +1,39 @@
 const controls =
-  'button, a, input, label, summary, [role="option"], [role^="menuitem"], [role="switch"], [role="tab"], .backdrop'
+  'button, a, input, textarea, summary, [role="option"], [role^="menuitem"], [role="slider"]'
+
+/** A label stands for its control. */
+function controlAt(target: EventTarget | null): Element | null {
+  if (!(target instanceof Element)) return null
+  return target.closest('label')?.control ?? target.closest(controls)
+}
+
+/** So soon after the first click, and so near, in milliseconds and pixels, a press is the second one of a double click. */
+const [soon, near] = [500, 5]
 
 /**
- * Keeps the second click of a double click from a control that came to lie there with the first, such as what stood behind
- * a list that has closed, or the answer to a question that has opened. That may be paid, or lost for good.
+ * Keeps the second click of a double click from whatever came to lie there with the first: what stood behind a list that has
+ * closed, the answer to a question that has opened, a picture on which it would paint. That may be paid, or lost for good.
  */
 export function ignoreStrayClicks(): void {
-  /** Weak, or it would hold a page that was left. */
-  let last: WeakRef<Element> | undefined
+  /** What the first click was on. Weak, or it would hold a page that was left. */
+  let control: WeakRef<Element> | undefined
+  let [time, x, y] = [0, 0, 0]
   const listen = (event: MouseEvent) => {
-    const control = event.target instanceof Element ? event.target.closest(controls) : null
-    const isStray = event.detail > 1 && control !== null && control !== last?.deref()
-    last = control ? new WeakRef(control) : undefined
-    if (!isStray) return
+    const now = controlAt(event.target)
+    if (event.detail === 1) {
+      control = now ? new WeakRef(now) : undefined
+      ;({ timeStamp: time, x, y } = event)
+      return
+    }
+    const before = control?.deref() ?? null
+    // Not every engine counts presses as it counts clicks, and what is no control may begin something when it is pressed.
+    const isNear = event.timeStamp - time < soon && Math.hypot(event.x - x, event.y - y) < near
+    const isSecond = event.detail > 1 || (event.type === 'pointerdown' && before && !now && isNear)
+    if (!isSecond || now === before) return
     event.preventDefault()
-    event.stopPropagation()
+    event.stopImmediatePropagation()
   }
-  window.addEventListener('click', listen, { capture: true })
+  for (const type of ['pointerdown', 'mousedown', 'click', 'dblclick'] as const) {
+    window.addEventListener(type, listen, { capture: true })
+  }
 }

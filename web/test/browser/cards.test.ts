@@ -141,6 +141,18 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   const file = page.getByRole('link', { name: '下载文件' })
   expect(await file.getAttribute('download')).toBe('茶罐 1.2')
 
+  // The whole picture lies there again, in the frame that it has.
+  await page.getByRole('button', { name: '裁剪' }).click()
+  await crop.locator('output').waitFor()
+  expect(await frameSize()).toEqual(size)
+  await page.getByRole('combobox', { name: '裁剪比例' }).getByText('4:3').waitFor()
+  await page.getByRole('combobox', { name: '裁剪比例' }).click()
+  await page.getByRole('option', { name: '自由', exact: true }).click()
+  await page.keyboard.press('Enter')
+  await crop.waitFor({ state: 'detached' })
+  expect(played.graph.nodes[0].assetIds).toEqual(assetIds)
+  expect(played.files.size, 'nothing was uploaded for it').toBe(4)
+
   await face.dblclick()
   const preview = page.getByRole('dialog', { name: '图像预览' })
   await preview.getByText('2 / 3').waitFor()
@@ -205,17 +217,20 @@ test('a broken file is named, and the others arrive', async () => {
   await open('text-display', {})
   const refuse = { status: 400, json: { error: '图片无法读取' } }
   await page.route('**/assets', route => route.fulfill(refuse), { times: 1 })
-  await page.locator('.stage').evaluate(stage => {
-    const dataTransfer = new DataTransfer()
-    const png = Uint8Array.from(`\x89PNG${'\0'.repeat(20)}`, letter => letter.charCodeAt(0))
-    for (const name of ['坏.png', '好.png']) {
-      dataTransfer.items.add(new File([png], name, { type: 'image/png' }))
-    }
-    const place = { bubbles: true, cancelable: true, clientX: 700, clientY: 300 }
-    stage.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer }))
-  })
-  await page.getByText('“坏.png”未导入：图片无法读取').waitFor()
-  await expect.poll(() => played.graph.nodes.map(({ title }) => title)).toContain('好.png')
+  const drop = (...names: string[]) =>
+    page.locator('.stage').evaluate((stage, dropped) => {
+      const dataTransfer = new DataTransfer()
+      const png = Uint8Array.from(`\x89PNG${'\0'.repeat(20)}`, letter => letter.charCodeAt(0))
+      for (const name of dropped) {
+        dataTransfer.items.add(new File([png], name, { type: 'image/png' }))
+      }
+      const place = { bubbles: true, cancelable: true, clientX: 700, clientY: 300 }
+      stage.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer }))
+    }, names)
+  await Promise.all([drop('坏.png', '好.png'), drop('后来.png')])
+  const titles = () => played.graph.nodes.slice(1).map(({ title }) => title)
+  await expect.poll(titles).toEqual(['好.png', '后来.png'])
+  await page.getByText('“坏.png”未导入：图片无法读取', { exact: true }).waitFor()
 })
 
 test('a film that cannot be played here shows its poster and says so', async () => {
@@ -233,6 +248,31 @@ test('a film that cannot be played here shows its poster and says so', async () 
       naturalHeight,
     }))
   await expect.poll(shape).toBeCloseTo(naturalWidth / naturalHeight, 1)
+})
+
+test('a film whose size is told late is played all the same', async () => {
+  played.files.set('film', { body: film(), contentType: 'video/webm' })
+  await page.addInitScript(() => {
+    const { get } = Object.getOwnPropertyDescriptor(HTMLVideoElement.prototype, 'videoWidth') ?? {}
+    const isTold = new WeakSet<object>()
+    Object.defineProperty(HTMLVideoElement.prototype, 'videoWidth', {
+      get(this: HTMLVideoElement) {
+        return isTold.has(this) ? get?.call(this) : 0
+      },
+    })
+    const tell = ({ target }: Event) => {
+      isTold.add(target as Element)
+      target?.dispatchEvent(new Event('resize'))
+    }
+    window.addEventListener('loadedmetadata', event => setTimeout(tell, 500, event), true)
+  })
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  await page.getByRole('button', { name: '播放视频' }).click()
+  await page.getByText(/00:0[12] \/ 00:02/).waitFor()
+  const { width, height } = (await page.locator('.face').boundingBox()) ?? { width: 0, height: 1 }
+  expect(width / height).toBeCloseTo(64 / 36, 1)
+  await page.locator('.face').dblclick()
+  await page.getByRole('dialog', { name: '视频预览' }).waitFor()
 })
 
 test('a frame and a clip of a film get cards of their own', async () => {
@@ -268,13 +308,14 @@ test('a frame and a clip of a film get cards of their own', async () => {
   await page.locator('.caption').first().click()
   await page.getByRole('button', { name: '提取当前帧' }).click()
   await expect.poll(() => played.graph.nodes.length).toBe(4)
-  const [, first, , second] = await page.locator('.card').evaluateAll(cards =>
+  const [source, first, , second] = await page.locator('.card').evaluateAll(cards =>
     cards.map(card => {
       const { x, y, width, height } = card.getBoundingClientRect()
       return { x, y, width, height }
     }),
   )
   expect(overlap(first, second)).toBe(false)
+  expect([source.x > 0, source.y > 0]).toEqual([true, true])
   expect(page.problems).toEqual([])
 })
 

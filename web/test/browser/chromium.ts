@@ -37,7 +37,7 @@ export async function allStored(page: Page): Promise<void> {
   )
 }
 
-/** Waits until the program is placing an order of the page. Whoever stops or leaves it sooner may have ordered nothing. */
+/** Waits until the program is placing an order of the page. Whoever stops it sooner may have ordered nothing. */
 export async function orderUnderWay(page: Page): Promise<void> {
   await page.waitForResponse(
     answer => answer.url().includes('/api/generate/progress') && answer.ok(),

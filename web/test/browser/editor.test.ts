@@ -153,6 +153,6 @@ test('canvases that were left are forgotten', async () => {
   for (const { title } of canvases.slice(0, 2)) await visit(title)
   const before = await count()
   for (const { title } of canvases.slice(2)) await visit(title)
-  // React may hold on to the last one.
-  expect(await count()).toBeLessThan(before + 1000)
+  // React may hold on to the last one, and a busy browser lets go of the others later.
+  await expect.poll(count, { timeout: 20_000 }).toBeLessThan(before + 1000)
 })

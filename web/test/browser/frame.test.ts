@@ -205,26 +205,38 @@ describe('unsaved work', () => {
   })
 })
 
-test('download links are saved by the desktop window', async () => {
-  await playShell({ answers: { exportFile: '!目录不存在' } })
+/** Opens a page that has the link “下载”. */
+async function openWithLink(answers: PlayedShell['answers']): Promise<void> {
+  await playShell({ answers })
   await page.goto(addressOf('/'))
   await page.getByRole('heading', { name: '全部画布' }).waitFor()
-  const shown = new Promise<string>(resolve =>
-    page.on('dialog', dialog => {
-      resolve(dialog.message())
-      dialog.dismiss()
-    }),
-  )
   await page.evaluate(() => {
     document.body.insertAdjacentHTML(
       'beforeend',
       '<a href="/api/assets/1" download="茶.png">下载</a>',
     )
   })
+}
+
+test('download links are saved by the desktop window', async () => {
+  await openWithLink({ exportFile: '!目录不存在' })
+  const shown = new Promise<string>(resolve =>
+    page.on('dialog', dialog => {
+      resolve(dialog.message())
+      dialog.dismiss()
+    }),
+  )
   await page.getByText('下载').click()
   expect(await shown).toBe('导出失败：目录不存在')
   const value = { url: addressOf('/api/assets/1'), filename: '茶.png' }
   expect(await sent()).toContainEqual(['desktop_command', { action: 'exportFile', value }])
+})
+
+test('a file that was saved without a question tells its folder', async () => {
+  const storage = { exportRoot: '/home/me/导出', askExportLocation: false }
+  await openWithLink({ exportFile: { saved: true }, storage })
+  await page.getByText('下载').click()
+  await page.getByText('已保存到 /home/me/导出').waitFor()
 })
 
 test('an AVIF or SVG upload reaches the server as PNG, in its natural size', async () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { graphOf, link, node, nodeOf } from '../../src/model/sample-graph'
 import type { Id } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
-import { orderUnderWay } from './chromium'
+import { allStored } from './chromium'
 import {
   addPicture,
   coloursOf,
@@ -202,7 +202,7 @@ test('marks of an older canvas are edited on, and what is ordered for them is ne
   await page.getByText('1 · 去掉').waitFor()
   const release = stored.program.holdServices()
   await button('重新生成').click()
-  await orderUnderWay(page)
+  await allStored(page)
   await page.reload()
   release()
   await button('采用局部编辑结果').click({ timeout: 40_000 })

@@ -41,8 +41,10 @@ describe('providers', () => {
 
   test('a new connection reads its models, and those chosen are added', async () => {
     await button('添加服务商').click()
-    await button(/^APIMart/).click()
+    // The second half of a double click falls beside the dialog, and so does the click that comes back from the browser.
+    await button(/^APIMart/).dblclick()
     await page.getByLabel('API 密钥').fill('key')
+    await page.mouse.click(10, 500)
     refusal = '网关拒绝了密钥'
     await button('添加连接').click()
     await page.getByRole('dialog').getByText('网关拒绝了密钥').waitFor()

@@ -112,6 +112,8 @@ http::Response translate_refusal(const http::Response& refusal)
 
 http::Response order(AppState& state, const Json& request, const http::Headers& headers, std::string body)
 {
+    if (body.size() > 128u << 20)
+        return make_error(413, "request body too large", "new_api_error", "read_request_body_failed");
     const RelayOrder order = read_relay_order(request, headers, std::move(body));
     const Json* const model = find_by_id(all_models(), order.model);
     if (!model) return find_nobody(order.model);

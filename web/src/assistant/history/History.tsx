@@ -85,9 +85,7 @@ export function History({ target, isHidden }: Props) {
       }}
     >
       <div>
-        {messages.length === 0 && (
-          <p className="muted">想做什么，直接说。比如：画一张春茶海报，留白多一点。</p>
-        )}
+        {messages.length === 0 && <p className="muted">暂无对话记录</p>}
         {shown.map(message => (
           <Message key={message.id} message={message} />
         ))}

@@ -32,11 +32,11 @@ function partsOf(label: string): [string, string] {
   return at === undefined ? [label, ''] : [label.slice(0, at), label.slice(at + 1).trim()]
 }
 
-/** Who is writing on a card, or paints in an editor, goes on with that. */
-function isAtWork(): boolean {
-  const { activeElement: held } = document
-  const isElsewhere = takesKeys(held) && !held?.closest('.composer > textarea')
-  return isElsewhere || document.querySelector('[aria-modal="true"]') !== null
+/** Whether nobody else has the keys. Who writes or works on the canvas, or in an editor, goes on with that. */
+function areKeysFree(): boolean {
+  const { activeElement: held, body } = document
+  const isHere = held === body || held?.closest('.assistant') != null
+  return isHere && document.querySelector('[aria-modal="true"]') === null
 }
 
 interface Given {
@@ -82,7 +82,7 @@ function Asked({ message, questions }: AskedProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each question is ready for the keys 1 to 5
   useLayoutEffect(() => {
     const { draft, heardId } = state.getState()
-    const isAwaited = at > 0 || (heardId === message.id && !draft && !isAtWork())
+    const isAwaited = at > 0 || (heardId === message.id && !draft && areKeysFree())
     if (isAwaited) section.current?.querySelector('button')?.focus()
   }, [at])
   return (
@@ -139,7 +139,7 @@ function Asked({ message, questions }: AskedProps) {
         <span />
         {at > 0 && <Button onClick={() => setAt(at - 1)}>上一题</Button>}
         {isLast ? (
-          <Button kind="seal" disabled={!isComplete} onClick={goOn}>
+          <Button key="answer" kind="seal" disabled={!isComplete} onClick={goOn}>
             提交回答
           </Button>
         ) : (

@@ -182,7 +182,7 @@ async function generate(
 ): Promise<void> {
   const { requestId } = job
   const reply = await work.start(`${requestId} order`, async waiting => {
-    const placed = { ...waiting, requestId, isSent: false }
+    const placed = { ...waiting, requestId, isSent: false, isResumed: false }
     try {
       return await waitForGeneration(request, placed, async () => form)
     } catch (error) {

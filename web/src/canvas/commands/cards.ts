@@ -3,7 +3,7 @@ import { filmRoom, pictureRoom } from '../../model/geometry/cards'
 import { clearPlace } from '../../model/geometry/free-spot'
 import { createAssetNode, moveClear, openToolNode, type ToolKind } from '../../model/graph/create'
 import { markStale, updateNode } from '../../model/graph/edit'
-import { applyAudioEdit, replaceImage } from '../../model/graph/media'
+import { applyAudioEdit } from '../../model/graph/media'
 import { splitImage } from '../../model/graph/stacks'
 import { newId } from '../../model/new-id'
 import type { AudioEdit, DataflowNode, Id, Point } from '../../model/types'
@@ -29,12 +29,6 @@ export function changeNode(
 /** Puts another picture of a card on top. */
 export function showPicture(editor: Editor, nodeId: Id, activeIndex: number): void {
   changeNode(editor, nodeId, node => ({ ...node, activeIndex }))
-}
-
-/** Puts another version of a card's picture in its place. */
-export function showVersion(editor: Editor, nodeId: Id, assetId: Id, version: Id): void {
-  const size = editor.measures.state.getState().pictures.get(version)
-  editor.edit(graph => replaceImage(graph, nodeId, assetId, version, size))
 }
 
 /** Puts another film or sound of a card on top. What was written down belongs to the one before. */
@@ -85,7 +79,8 @@ export async function saveAudio(
     const isNew = copyId !== undefined && edited.nodes.length > graph.nodes.length
     return isNew ? moveClear(edited, copyId, editor.measures.state.getState()) : edited
   })
-  if (isStored) editor.notify(copyId ? '已另存为音频节点' : '音频编辑已应用')
+  const done = copyId ? '已另存为音频节点' : '音频编辑已应用'
+  if (isStored) editor.notify(done, { isSuccess: true })
   return isStored
 }
 

@@ -1,6 +1,5 @@
 import { indexOf } from '../../model/flow/graph-index'
 import { activeIndexIn, shownAssets } from '../../model/flow/values'
-import { maxPixels } from '../../model/limits'
 import { newId } from '../../model/new-id'
 import type { Id } from '../../model/types'
 import type { Editor } from '../editor'
@@ -15,9 +14,8 @@ function refusal({ session, measures }: Editor, nodeId: Id, assetId: Id): string
   if (!node || node.data?.localImagePendingAdoption === true) return '请先采用当前预览再抠图'
   const shown = shownAssets(graph, node)
   if (shown[activeIndexIn(node, shown)] !== assetId) return '图片已切换，请重新选择要抠的图'
-  const size = measures.state.getState().pictures.get(assetId)
-  if (!size) return '图片还未加载完成，请稍后重试'
-  return size.width * size.height > maxPixels ? '图片超过 8000 万像素，请缩小后再抠图' : undefined
+  const isMeasured = measures.state.getState().pictures.has(assetId)
+  return isMeasured ? undefined : '图片还未加载完成，请稍后重试'
 }
 
 /** Lets the user point at what is kept of a picture. */

@@ -41,6 +41,7 @@ export async function extractImagePrompt(editor: Editor, nodeId: Id, assetId: Id
         target.kind === 'text-display'
           ? '提示词已提取到连接的文本节点'
           : '提示词已提取，可继续编辑',
+        { isSuccess: true },
       )
     } catch (error) {
       editor.notify(messageOf(error, failed))

@@ -1,5 +1,6 @@
 import { messageOf } from '../../api/request'
 import { indexOf } from '../../model/flow/graph-index'
+import { unique } from '../../model/flow/values'
 import { boundsOf, overlap, type Size } from '../../model/geometry/box'
 import { findFreeSpot } from '../../model/geometry/free-spot'
 import { layInRows } from '../../model/geometry/rows'
@@ -34,35 +35,48 @@ const gap = { width: 40, height: 40 }
 /** What stops an import, in words for the user. */
 class ImportStop extends Error {}
 
-/** The latest import of each canvas. */
-const imports = new WeakMap<Editor, Promise<Id[]>>()
+/** Imports that come while another one lasts wait for it. */
+interface Queue {
+  last: Promise<Id[]>
+  /** Why files of any of them did not arrive. */
+  refused: string[]
+}
+
+const queues = new WeakMap<Editor, Queue>()
 
 /**
  * Uploads files one after the other and puts each on the canvas as soon as it is there, or into `target`. Gives the ids of
- * the nodes that were made or changed. The stage says which files were refused, and why; the others arrive. Files that come
- * meanwhile wait.
+ * the nodes that were made or changed. The stage says which files were refused, and why; the others arrive.
  */
-export function importFiles(
+export async function importFiles(
   editor: Editor,
   files: readonly File[] | Promise<File[]>,
   options?: Options,
 ): Promise<Id[]> {
-  const before = imports.get(editor) ?? Promise.resolve([])
-  const all = before.then(() => importNext(editor, files, options))
-  imports.set(editor, all)
-  return all
+  const before = queues.get(editor)
+  const refused = before?.refused ?? []
+  editor.notify(before ? '前面的素材导入后，接着导入这些' : '')
+  editor.state.setState({ isImporting: true })
+  const ready = Promise.resolve(files)
+  ready.catch(() => {}) // told in its turn
+  const last = Promise.resolve(before?.last).then(() => importNext(editor, ready, refused, options))
+  const queue = { last, refused }
+  queues.set(editor, queue)
+  const ids = await last
+  if (queues.get(editor) === queue) {
+    queues.delete(editor)
+    editor.state.setState({ isImporting: false })
+  }
+  return ids
 }
 
 async function importNext(
   editor: Editor,
-  files: readonly File[] | Promise<File[]>,
+  files: Promise<readonly File[]>,
+  refused: string[],
   { at, target }: Options = {},
 ): Promise<Id[]> {
-  const { state } = editor
-  state.setState({ isImporting: true })
-  editor.notify('')
   const nodes: DataflowNode[] = []
-  let failure = ''
   try {
     const ready = await files
     checkTarget(
@@ -70,7 +84,6 @@ async function importNext(
       target,
       ready.map(({ type }) => type),
     )
-    const refused: string[] = []
     const put = placeInRows(editor, ready.length, at)
     for (const [index, file] of ready.entries()) {
       if (index > 0) editor.notify(`正在导入素材 ${index + 1}/${ready.length}…`)
@@ -85,12 +98,10 @@ async function importNext(
       if (target) editor.edit(graph => takeFile(graph, target, uploaded))
       else nodes.push(put(uploaded))
     }
-    failure = refused.join('；')
   } catch (error) {
-    failure = messageOf(error, '导入失败')
+    refused.push(messageOf(error, '导入失败'))
   }
-  editor.notify(failure)
-  state.setState({ isImporting: false })
+  editor.notify(unique(refused).join('；'))
   return target ? [target.nodeId] : nodes.map(({ id }) => id)
 }
 

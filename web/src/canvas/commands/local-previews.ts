@@ -2,7 +2,7 @@ import { type LocalPreview, localPreviewOf } from '../../model/edits/local-image
 import { type ImageEditTask, previewTaskOf } from '../../model/edits/tasks'
 import { indexOf } from '../../model/flow/graph-index'
 import { updateNode } from '../../model/graph/edit'
-import { setEditStatus } from '../../model/graph/edit-results'
+import { type EditedPicture, setEditStatus } from '../../model/graph/edit-results'
 import {
   adoptLocalPreviewNode,
   beginLocalPreview,
@@ -84,16 +84,10 @@ export async function startLocalPreview(
         const tools = edits.tools(task.canvasId)
         const generationId = await orderEdit(tools, task, order)
         // Marked places are put back into the picture like selected ones.
-        const [{ assetId: resultId, fault }] = await takeEdited(
-          tools,
-          { ...task, mode: 'erase' },
-          generationId,
-          signal,
-        )
+        const [result] = await takeEdited(tools, { ...task, mode: 'erase' }, generationId, signal)
         signal.throwIfAborted()
-        if (fault) throw new Error(fault)
         const isStored = await session.edit(
-          graph => showResult(graph, nodeId, task, resultId),
+          graph => showResult(graph, nodeId, task, result),
           unrecorded,
         )
         if (!isStored) session.setStatus('预览尚未保存，请采用结果或查询原任务后重试')
@@ -109,13 +103,18 @@ export async function startLocalPreview(
   })
 }
 
-function showResult(graph: Dataflow, nodeId: Id, task: ImageEditTask, assetId: Id): Dataflow {
+function showResult(
+  graph: Dataflow,
+  nodeId: Id,
+  task: ImageEditTask,
+  result: EditedPicture,
+): Dataflow {
   const { assetId: sourceAssetId, maskAssetId, width, height } = task
   const { featherPercent, selection, annotations } = task
-  const made = { assetId, sourceAssetId, maskAssetId, width, height }
+  const made = { assetId: result.assetId, sourceAssetId, maskAssetId, width, height }
   const preview = { ...made, featherPercent, selection, annotations }
   const kept = keepLocalEdit(graph, nodeId, null, preview)
-  return setLocalPreview(kept, nodeId, sourceAssetId, assetId, task, Date.now())
+  return setLocalPreview(kept, nodeId, sourceAssetId, result, Date.now())
 }
 
 /** Asks for all such orders that were under way when the canvas was left. */

@@ -52,7 +52,8 @@ export async function transcribeCard(
       const place = (node: DataflowNode) =>
         withData(node, { transcriptOrder: null }, { transcript })
       const isStored = await changeNode(editor, nodeId, place, 'transcript', unrecorded)
-      editor.notify(isStored ? '转写已保存，可从文字端口输出' : '转写尚未保存，请重试保存')
+      const said = isStored ? '转写已保存，可从文字端口输出' : '转写尚未保存，请重试保存'
+      editor.notify(said, { isSuccess: isStored })
     },
     noteEnd({ status, error, isOver }) {
       if (isOver) session.edit(forget, unrecorded)

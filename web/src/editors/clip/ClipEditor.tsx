@@ -17,7 +17,7 @@ export function ClipEditor({ node, time, duration }: EditorProps<'clip'>) {
     const clip = await trimClip(request, canvasId ?? '', { assetId, ...range }, signal)
     const failure = await addExtracted(editor, node.id, 'output', clip)
     if (failure) return `片段已截取，但${failure}`
-    editor.notify('片段已保存，并已连接视频展示节点')
+    editor.notify('片段已保存，并已连接视频展示节点', { isSuccess: true })
   }
   return (
     <ClipDialog

@@ -1,8 +1,8 @@
 import { Check, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { messageOf } from '../../api/request'
+import { sameBox } from '../../model/geometry/box'
 import { centredFrame } from '../../model/geometry/crop'
-import { maxPixels } from '../../model/limits'
 import type { Box } from '../../model/types'
 import { drawPng, loadImage } from '../../runs/draw'
 import { Button, IconButton } from '../../ui/Button'
@@ -11,25 +11,36 @@ import { isComposing } from '../../ui/keys'
 import { CropFrame } from './CropFrame'
 import './inline-crop.css'
 import { RatioTools } from './RatioTools'
-import { original, ratioOf } from './ratios'
+import { original, ratioOf, shapeOf } from './ratios'
 
 interface Props {
   /** Of the picture itself, not of a thumbnail. */
   url: string
+  /** The frame that it has by now, if any. */
+  before?: Box
   /** Of the canvas below, so that lines and buttons keep their size. */
   scale: number
   onClose: () => void
-  /** Rejects with what went wrong; the crop stays open then. */
-  onSave: (file: File) => Promise<void>
+  /** Without a file the frame is the whole picture. Rejects with what went wrong; the crop stays open then. */
+  onSave: (frame: Box, file?: File) => Promise<void>
+}
+
+async function cutOut(image: HTMLImageElement, { x, y, width, height }: Box): Promise<File> {
+  const png = await drawPng(
+    { width, height },
+    context => context.drawImage(image, x, y, width, height, 0, 0, width, height),
+    '无法裁剪图像',
+  )
+  return new File([png], 'crop.png', { type: 'image/png' })
 }
 
 /** Crops a picture where it lies: over it, in the positioned element around. */
-export function InlineCrop({ url, scale, onClose, onSave }: Props) {
+export function InlineCrop({ url, before, scale, onClose, onSave }: Props) {
   const root = useRef<HTMLDivElement>(null)
   const [image, setImage] = useState<HTMLImageElement>()
   /** As it was drawn; missing while it is the largest of its shape. */
-  const [drawn, setDrawn] = useState<Box>()
-  const [shape, setShape] = useState({ id: original, isTurned: false })
+  const [drawn, setDrawn] = useState(before)
+  const [shape, setShape] = useState(before ? shapeOf(before) : { id: original, isTurned: false })
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const picture = image && { width: image.naturalWidth, height: image.naturalHeight }
@@ -56,18 +67,12 @@ export function InlineCrop({ url, scale, onClose, onSave }: Props) {
   }
   const confirm = async () => {
     if (!image || !frame || isBusy) return
-    const { x, y, width, height } = frame
-    if (width === image.naturalWidth && height === image.naturalHeight) return onClose()
+    const isWhole = frame.width === image.naturalWidth && frame.height === image.naturalHeight
+    if (before ? sameBox(frame, before) : isWhole) return onClose()
     setBusy(true)
     setError('')
     try {
-      if (width * height > maxPixels) throw new Error('裁剪区域超过 8000 万像素，请缩小后再试')
-      const png = await drawPng(
-        frame,
-        context => context.drawImage(image, x, y, width, height, 0, 0, width, height),
-        '无法裁剪图像',
-      )
-      await onSave(new File([png], 'crop.png', { type: 'image/png' }))
+      await onSave(frame, isWhole ? undefined : await cutOut(image, frame))
       onClose()
     } catch (failure) {
       setError(messageOf(failure, '裁剪失败'))

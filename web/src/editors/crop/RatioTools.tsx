@@ -1,13 +1,7 @@
 import { ArrowLeftRight, RotateCcw } from 'lucide-react'
 import { IconButton } from '../../ui/Button'
 import { Select } from '../../ui/Select'
-import { ratioOptions } from './ratios'
-
-/** The shape that a frame keeps. */
-export interface FrameShape {
-  id: string
-  isTurned: boolean
-}
+import { type FrameShape, ratioOptions } from './ratios'
 
 interface Props {
   label: string

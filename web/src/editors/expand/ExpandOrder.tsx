@@ -26,6 +26,7 @@ import { Select } from '../../ui/Select'
 import type { Actions } from '../../ui/use-actions'
 import { Order } from '../room/Order'
 import { SizeChoice } from '../room/SizeChoice'
+import { useWantedSize } from '../room/use-wanted-size'
 
 const free = 'free'
 const presetOptions = [
@@ -135,7 +136,7 @@ interface ExpandModel {
 /** The models that can enlarge a picture, and the one that is asked. */
 function useExpandModel({ modelId }: DataflowNode): ExpandModel {
   const catalog = useStore(useEditor().catalog.state)
-  const [wantedSize, chooseSize] = useState<string>()
+  const [wantedSize, chooseSize] = useWantedSize('expand')
   const models = catalog.models.filter(model => canOutpaint(model) && modelOnCanvas(model))
   const wanted = modelId || catalog.modelDefaults.image
   const model = models.find(({ id }) => id === wanted) ?? (modelId ? undefined : models[0])

@@ -30,7 +30,7 @@ export function ImagePreview({ picture, compared, place, onClose }: Props) {
   const dialog = useRef<HTMLDivElement>(null)
   const onModalKey = useModalLayer(dialog, true, onClose)
   const frame = useRef<HTMLDivElement>(null)
-  const { view, reset, drag } = useMagnifier(frame)
+  const { view, fit, reset, drag } = useMagnifier(frame, picture.url)
 
   const step = (by: 1 | -1) => {
     reset()
@@ -85,7 +85,7 @@ export function ImagePreview({ picture, compared, place, onClose }: Props) {
             </>
           )}
           <Button className="num" aria-label="恢复适应窗口" title="恢复适应窗口" onClick={reset}>
-            {Math.round(view.scale * 100)}%
+            {fit ? `${Math.round(view.scale * fit * 100)}%` : '—'}
           </Button>
           <IconButton icon={X} label="关闭预览" onClick={onClose} />
         </div>
@@ -94,9 +94,15 @@ export function ImagePreview({ picture, compared, place, onClose }: Props) {
   )
 }
 
-/** Magnifies the child of a frame by wheel and moves it by dragging. */
-function useMagnifier(frame: RefObject<HTMLDivElement | null>) {
+/** How large a picture is shown that is fitted into its place: 1 is its own size. */
+const fitOf = (image: HTMLImageElement) =>
+  Math.min(image.clientWidth / image.naturalWidth, image.clientHeight / image.naturalHeight)
+
+/** Magnifies the picture in a frame by wheel and moves it by dragging. */
+function useMagnifier(frame: RefObject<HTMLDivElement | null>, url: string) {
   const [view, setView] = useState<View>(fitted)
+  /** In pixels of the screen for one of the picture; nothing while only its thumbnail is there. */
+  const [fit, setFit] = useState<number>()
   const dragged = useRef<Point | null>(null)
 
   const sizes = () => {
@@ -105,7 +111,7 @@ function useMagnifier(frame: RefObject<HTMLDivElement | null>) {
     if (!room || !image?.naturalWidth) return undefined
     const { clientWidth: width, clientHeight: height } = room
     const { naturalWidth, naturalHeight } = image
-    const fit = Math.min(image.clientWidth / naturalWidth, image.clientHeight / naturalHeight)
+    const fit = fitOf(image)
     return {
       room: { width, height },
       picture: { width: naturalWidth * fit, height: naturalHeight * fit },
@@ -131,11 +137,29 @@ function useMagnifier(frame: RefObject<HTMLDivElement | null>) {
     return () => room.removeEventListener('wheel', turn)
   }, [frame])
 
+  useLayoutEffect(() => {
+    const room = frame.current
+    if (!room) return
+    const note = () => {
+      const image = room.querySelector('img')
+      const isWhole = image?.naturalWidth && image.getAttribute('src') === url
+      setFit(isWhole ? fitOf(image) * devicePixelRatio : undefined)
+    }
+    const observer = new ResizeObserver(note)
+    observer.observe(room)
+    room.addEventListener('load', note, true)
+    return () => {
+      observer.disconnect()
+      room.removeEventListener('load', note, true)
+    }
+  }, [frame, url])
+
   const release = () => {
     dragged.current = null
   }
   return {
     view,
+    fit,
     reset: () => setView(fitted),
     drag: {
       onPointerDown(event: React.PointerEvent) {

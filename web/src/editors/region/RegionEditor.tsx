@@ -1,34 +1,32 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { messageOf } from '../../api/request'
 import { useEditor } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
 import { centredFrame } from '../../model/geometry/crop'
 import { growBy } from '../../model/geometry/magnify'
-import { maxPixels } from '../../model/limits'
 import { defaultFeather, readLocalEdit } from '../../model/nodes/local-edit'
 import type { Box } from '../../model/types'
-import { loadImage } from '../../runs/draw'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Slider } from '../../ui/Slider'
 import { CropFrame } from '../crop/CropFrame'
-import { type FrameShape, RatioTools } from '../crop/RatioTools'
-import { free, ratioOf } from '../crop/ratios'
+import { RatioTools } from '../crop/RatioTools'
+import { type FrameShape, free, ratioOf } from '../crop/ratios'
 import { Order } from '../room/Order'
 import { Room } from '../room/Room'
 import { ViewBar } from '../room/ViewBar'
 import { PictureSurface } from '../surface/PictureSurface'
 import { createSurface } from '../surface/surface'
-import type { SurfaceTask } from '../surface/task'
+import { copyWidth, type SurfaceTask } from '../surface/task'
+import { usePicture } from '../use-picture'
 import { firstRegion, publishRegion } from './region'
 import './region.css'
 
 /** Frames the region of a picture that a local-edit node gives on. */
 export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
   const editor = useEditor()
-  const url = editor.assetUrl(sourceId)
   const [surface] = useState(createSurface)
-  const [image, setImage] = useState<HTMLImageElement>()
+  const { size: picture, hasFailed } = usePicture(sourceId)
   /** As it was drawn; missing while nobody has moved it. */
   const [drawn, setDrawn] = useState<Box>()
   /** Once one was picked. */
@@ -36,7 +34,6 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
   const [feather, setFeather] = useState(() => readLocalEdit(node).featherPercent)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
-  const picture = image && { width: image.naturalWidth, height: image.naturalHeight }
   const shape = picked ?? { id: free, isTurned: false }
   const ratio = picture && ratioOf(shape.id, shape.isTurned, picture)
 
@@ -45,24 +42,6 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
   const undrawn = () =>
     picture && (picked ? centredFrame(picture, ratio) : firstRegion(opened, sourceId, picture))
   const region = drawn ?? undrawn()
-  useEffect(() => {
-    let isOpen = true
-    const show = (loaded: HTMLImageElement) => {
-      const size = { width: loaded.naturalWidth, height: loaded.naturalHeight }
-      // The edited region could not be put back into a larger one.
-      if (size.width * size.height > maxPixels) {
-        throw new Error('图像超过 8000 万像素，请先缩小图像')
-      }
-      if (isOpen) setImage(loaded)
-    }
-    loadImage(url, '无法载入原图')
-      .then(show)
-      .catch(reason => isOpen && setError(messageOf(reason, '无法载入原图')))
-    return () => {
-      isOpen = false
-    }
-  }, [url])
-
   const reshape = (next: FrameShape) => {
     setPicked(next)
     setDrawn(undefined)
@@ -71,11 +50,11 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
     if (!isBusy) editor.close(node.id)
   }
   const confirm = async () => {
-    if (!image || !region || isBusy) return
+    if (!picture || !region || isBusy) return
     setBusy(true)
     setError('')
     try {
-      await publishRegion(editor, node.id, sourceId, image, region, feather)
+      await publishRegion(editor, node.id, sourceId, picture, region, feather)
       editor.close(node.id)
     } catch (reason) {
       setError(messageOf(reason, '局部裁切保存失败'))
@@ -95,7 +74,7 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
     <Room
       label="局部编辑选区编辑器"
       title="局部编辑 · 框选区域"
-      status={!error || region ? status : ''}
+      status={hasFailed ? '' : status}
       onClose={close}
       onKey={event => {
         const isOnControl = (event.target as Element).closest('button, input, [role="listbox"]')
@@ -105,7 +84,11 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
       }}
     >
       {task && region && (
-        <PictureSurface surface={surface} task={task} url={url}>
+        <PictureSurface
+          surface={surface}
+          task={task}
+          url={editor.assetUrl(sourceId, { width: copyWidth })}
+        >
           <div className="region">
             <CropFrame picture={task.picture} frame={region} ratio={ratio} onChange={setDrawn} />
           </div>
@@ -124,7 +107,7 @@ export function RegionEditor({ node, sourceId }: EditorProps<'region'>) {
         <hr />
         <Softness value={feather} onChange={setFeather} />
         <span className="gap" />
-        <ErrorLine>{error}</ErrorLine>
+        <ErrorLine>{hasFailed ? '无法载入原图' : error}</ErrorLine>
         <Button disabled={isBusy} onClick={close}>
           返回画布
         </Button>

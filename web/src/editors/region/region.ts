@@ -5,8 +5,8 @@ import type { Size } from '../../model/geometry/box'
 import { localEditData, readLocalEdit } from '../../model/nodes/local-edit'
 import { withData } from '../../model/nodes/node-data'
 import type { Box, DataflowNode, Id } from '../../model/types'
-import { drawPng } from '../../runs/draw'
-import { pngFile } from '../../runs/picture-files'
+import { pngFile, readFile } from '../../runs/picture-files'
+import { workOnPicture } from '../../runs/picture-work'
 
 /** The region that the node has of this picture, else the middle of it. */
 export function firstRegion(node: DataflowNode, sourceId: Id, picture: Size): Box {
@@ -29,21 +29,17 @@ export async function publishRegion(
   editor: Editor,
   nodeId: Id,
   sourceAssetId: Id,
-  source: HTMLImageElement,
+  source: Size,
   crop: Box,
   featherPercent: number,
 ): Promise<void> {
-  const { x, y, width, height } = crop
-  const png = await drawPng(
-    crop,
-    context => context.drawImage(source, x, y, width, height, 0, 0, width, height),
-    '局部裁切导出失败',
-  )
+  const file = await readFile(editor.request, editor.assetUrl(sourceAssetId), '无法载入原图')
+  const png = await workOnPicture('cutPart', [file, source, crop])
   const { assetId: cropAssetId } = await uploadFile(editor, pngFile(png, 'local-edit-crop.png'))
   const region = localEditData({
     sourceAssetId,
-    sourceWidth: source.naturalWidth,
-    sourceHeight: source.naturalHeight,
+    sourceWidth: source.width,
+    sourceHeight: source.height,
     crop,
     featherPercent,
   })

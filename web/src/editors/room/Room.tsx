@@ -1,4 +1,5 @@
-import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { giveBackKeys } from '../../ui/give-back-keys'
 import { useModalLayer } from '../../ui/modal-layer'
 import { contained, Portal } from '../../ui/Portal'
 import './room.css'
@@ -23,7 +24,9 @@ interface Props {
 export function Room({ label, title, status, onClose, onKey, children }: Props) {
   const room = useRef<HTMLDivElement>(null)
   const onModalKey = useModalLayer(room, true, onClose)
-  useKeysForPicture(room)
+  useEffect(() => {
+    if (room.current) return giveBackKeys(room.current)
+  }, [])
   return (
     <Portal>
       <div
@@ -49,30 +52,4 @@ export function Room({ label, title, status, onClose, onKey, children }: Props) 
       </div>
     </Portal>
   )
-}
-
-/**
- * After a press with the pointer on a button or a slider the keys belong to the picture again, where Space moves it and
- * letters are tools. Whoever works with the keyboard keeps the focus where it is.
- */
-function useKeysForPicture(room: RefObject<HTMLElement | null>): void {
-  useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const takeBack = () => {
-      clearTimeout(timer)
-      // Once the press has done its work: it may open something, or end in a field.
-      timer = setTimeout(() => {
-        const held = document.activeElement
-        const isControl = held?.matches('button, [type="range"]') && room.current?.contains(held)
-        const isOpen = held?.matches('[role="combobox"][aria-expanded="true"]')
-        if (isControl && !isOpen) room.current?.focus({ preventScroll: true })
-      })
-    }
-    // What floats keeps presses to itself.
-    document.addEventListener('pointerup', takeBack, true)
-    return () => {
-      document.removeEventListener('pointerup', takeBack, true)
-      clearTimeout(timer)
-    }
-  }, [room])
 }

@@ -2,6 +2,9 @@ import type { Size } from '../../model/geometry/box'
 import type { WheelTurn } from '../../model/geometry/view'
 import type { Point } from '../../model/types'
 
+/** Of the copy that stands for a picture where its single pixels don't matter: all of a photo would fill the memory. */
+export const copyWidth = 2048
+
 /** What is drawn over a picture, in pixels of the picture; nothing shows outside of it. */
 export interface Layer {
   context: CanvasRenderingContext2D

@@ -43,13 +43,15 @@ interface FormProps {
   onCreated: (voice: Voice) => void
 }
 
+/** What is made of another recording is another voice. */
+const sampleOf = (file?: File) => ({ voiceId: `voice_${newId().replaceAll('-', '')}`, file })
+
 function CloningForm({ modelId, isBusy, setBusy, onCreated }: FormProps) {
   const { session, request } = useEditor()
   const [name, setName] = useState(defaultName)
-  const [file, setFile] = useState<File>()
+  // Its id is kept for another try: the service may have made the voice although its answer got lost.
+  const [{ voiceId, file }, setSample] = useState(() => sampleOf())
   const [error, setError] = useState('')
-  // Kept for another try: the service may have made the voice although its answer got lost.
-  const [voiceId] = useState(() => `voice_${newId().replaceAll('-', '')}`)
   const picker = useRef<HTMLInputElement>(null)
 
   const create = async () => {
@@ -97,7 +99,7 @@ function CloningForm({ modelId, isBusy, setBusy, onCreated }: FormProps) {
               tabIndex={-1}
               accept="audio/*,.mp3,.m4a,.wav"
               disabled={isBusy}
-              onChange={event => setFile(event.target.files?.[0])}
+              onChange={event => setSample(sampleOf(event.target.files?.[0]))}
             />
             <Button
               kind="outline"

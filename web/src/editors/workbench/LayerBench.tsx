@@ -17,7 +17,7 @@ import { Room } from '../room/Room'
 import { ViewBar } from '../room/ViewBar'
 import { PictureSurface } from '../surface/PictureSurface'
 import { createSurface } from '../surface/surface'
-import type { SurfaceTask } from '../surface/task'
+import { copyWidth, type SurfaceTask } from '../surface/task'
 import { type BenchProps, titles, wheelGrowth } from './bench'
 import { LayerList } from './LayerList'
 import { ModelChoice } from './ModelChoice'
@@ -25,8 +25,6 @@ import { newTask } from './order-edit'
 import { useEditModel } from './use-edit-model'
 import './workbench.css'
 
-/** Sharp enough for a window; ten whole pictures over each other would fill the memory. */
-const shownWidth = 2048
 const listWidth = 296
 const defaultLayers = 30
 
@@ -118,7 +116,7 @@ export function LayerBench({ node, assetId, picture, mode: wanted }: BenchProps)
         .reverse()
         .map(layer => layer.assetId)
     : [result?.assetId ?? assetId]
-  const [lowest, ...above] = shown.map(id => editor.assetUrl(id, { width: shownWidth }))
+  const [lowest, ...above] = shown.map(id => editor.assetUrl(id, { width: copyWidth }))
   const task: SurfaceTask = {
     picture,
     listWidth: stack && listWidth,

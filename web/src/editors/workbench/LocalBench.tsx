@@ -92,7 +92,8 @@ export function LocalBench(props: Props) {
       async () => {
         // Why the draft is not stored stands above the order.
         if (!choice.ordered || !(await drafting.keep())) return
-        const ordered = await taskOfDraft(editor, mode, draft, choice.ordered, isPreview)
+        const drawing = taskOfDraft(editor, mode, draft, choice.ordered, isPreview)
+        const ordered = await editor.session.countUnsaved(drawing)
         if (isPreview) {
           if (!(await preview.replace(ordered))) return
         } else if (!(await editor.edits.start(node.id, ordered))) {

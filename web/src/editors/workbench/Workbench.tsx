@@ -1,6 +1,5 @@
 import { useEditor } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
-import { maxPixels } from '../../model/limits'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { Order } from '../room/Order'
@@ -24,18 +23,13 @@ export function Workbench(props: EditorProps<'workbench'>) {
   const editor = useEditor()
   const { size, hasFailed } = usePicture(assetId)
   const Bench = benches[mode]
-  const isTooLarge = size && size.width * size.height > maxPixels
-  if (size && !isTooLarge) return <Bench {...props} picture={size} />
+  if (size) return <Bench {...props} picture={size} />
 
   const close = () => editor.close(node.id)
   return (
     <Room label="图像编辑工作台" title={titles[mode]} status="" onClose={close}>
       <Order>
-        <ErrorLine>
-          {isTooLarge
-            ? '图像超过 8000 万像素，请先缩小图像'
-            : hasFailed && '图像无法加载，请返回画布重新打开'}
-        </ErrorLine>
+        <ErrorLine>{hasFailed && '图像无法加载，请返回画布重新打开'}</ErrorLine>
         <span className="gap" />
         <Button onClick={close}>返回画布</Button>
       </Order>

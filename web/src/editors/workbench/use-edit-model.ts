@@ -8,6 +8,7 @@ import { type ModelEntry, mediaKindOf } from '../../model/models/catalog'
 import { isSpecialEditModel, modelOnCanvas, pickResolution } from '../../model/models/traits'
 import { expectedPrice, perLayer } from '../../model/price'
 import type { DataflowNode, Id } from '../../model/types'
+import { useWantedSize } from '../room/use-wanted-size'
 
 export interface EditModel {
   models: ModelEntry[]
@@ -26,7 +27,7 @@ export interface EditModel {
 export function useEditModel(node: DataflowNode, mode: EditMode, before?: TaskModel): EditModel {
   const { models: all, modelDefaults } = useStore(useEditor().catalog.state)
   const [chosen, choose] = useState<Id>()
-  const [wantedSize, chooseSize] = useState(before?.defaultResolution)
+  const [wantedSize, chooseSize] = useWantedSize(mode, before?.defaultResolution)
   const models = all.filter(
     model =>
       mediaKindOf(model) === 'image' &&

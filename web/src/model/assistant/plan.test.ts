@@ -92,6 +92,20 @@ test.each<[string, string | object, string[]]>([
   expect(steps.every(({ status }) => status === 'waiting')).toBe(true)
 })
 
+test('a plan names the size and the shape that are ordered, whatever a card has stored', () => {
+  const model = {
+    id: 'gpt',
+    series: 'openai',
+    resolutions: ['1K'],
+    defaultResolution: '1K',
+    shapes: ['1:1', '3:2'],
+  }
+  const offered = { models: [model], modelDefaults: {} }
+  const answer = { run: [madeId] }
+  const [{ label }] = planSteps(parse(answer), apply(answer, offered), offered)
+  expect(label).toBe('生成 · 封面 · 3 张 · 3:2 · 1K\n山')
+})
+
 test('a wire that makes room for new words is told', () => {
   const words = node(otherId, 'text-display', { prompt: '白天' })
   const before = graphOf([words, made()], [[`${otherId}.output`, `${madeId}.prompt`]])
@@ -177,7 +191,7 @@ describe('cost', () => {
     [[{ modelId: 'cheap', quantity: 4 }], ['图像生成 · 1K · 4 张', '预计 < ¥0.01']],
     [
       [{}, { modelId: 'unpriced' }],
-      ['GPT · 1K · 1 张', '图像生成 · 1 张', '暂无法估价'],
+      ['GPT · 1K · 1 张', '图像生成 · 1 张', '暂无法估价 · 已知部分 ¥0.24'],
     ],
     [[{ kind: 'ai-video-minimax' }], ['视频生成 · 1K', '暂无法估价']],
     [[{ kind: 'ai-tts' }], ['语音合成', '暂无法估价']],

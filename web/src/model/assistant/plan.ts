@@ -1,3 +1,4 @@
+import { filmQuality } from '../flow/film-quality'
 import { indexOf } from '../flow/graph-index'
 import { orderedCount } from '../flow/ordered-count'
 import { runPrompt } from '../flow/run-inputs'
@@ -5,7 +6,7 @@ import { unique } from '../flow/values'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
-import { nodeAspect, nodeQuality, nodeResolution } from '../models/traits'
+import { nodeAspect, nodeResolution } from '../models/traits'
 import { defaultTitle, isImageKind } from '../nodes/kinds'
 import { formatYuan, perLayer } from '../price'
 import { cutText } from '../text'
@@ -149,7 +150,8 @@ function quoteRun(
   const model = modelOf(node, offered)
   const resolution = model ? nodeResolution(node, model) : ''
   const name = model?.label ?? (media === 'image' ? '图像生成' : '视频生成')
-  const detail = media === 'image' ? countLabel(graph, node) : model && nodeQuality(node, model)
+  const detail =
+    media === 'image' ? countLabel(graph, node) : model && filmQuality(graph, node, model)
   const parts = [name, resolution, detail, originLabel(graph, node)]
   const label = parts.filter(Boolean).join(' · ')
   const price = media === 'image' ? model?.imagePricesYuan?.[resolution] : undefined
@@ -159,13 +161,16 @@ function quoteRun(
     : { label, cost: price * orderedCount(graph, node) }
 }
 
-/** What the runs of a plan cost by the prices in the settings. One unknown price makes the sum unknown. */
+/** What the runs of a plan cost by the prices in the settings. One unknown price makes the sum unknown, but hides no others. */
 export function quoteCost(tried: Tried, offered: OfferedModels): CostQuote {
   const runs = plannedRuns(tried).map(node => quoteRun(tried.graph, node, offered))
   const costs = runs.map(({ cost }) => cost)
   const isUnknown = costs.includes(null) || (runs.length > 1 && runs.some(run => run.isPerLayer))
   const total = costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0)
-  if (isUnknown) return { runs, amount: total > 0 ? `至少 ${formatYuan(total)}` : '暂无法估价' }
+  if (isUnknown) {
+    const known = total > 0 ? ` · 已知部分 ${formatYuan(total)}` : ''
+    return { runs, amount: `暂无法估价${known}` }
+  }
   const isTiny = total > 0 && total < 0.01
   const unit = runs[0]?.isPerLayer ? perLayer : ''
   return { runs, amount: `预计 ${isTiny ? '< ¥0.01' : formatYuan(total)}${unit}` }

@@ -154,6 +154,19 @@ const node = v.object({
   imageVersions: optional(
     list(list(id, CanvasLimits.imageVersions, 2), CanvasLimits.imageVersions),
   ),
+  imageCrops: optional(
+    list(
+      v.object({
+        assetId: id,
+        sourceAssetId: id,
+        x: whole(0),
+        y: whole(0),
+        width: imageSize,
+        height: imageSize,
+      }),
+      CanvasLimits.nodeImages,
+    ),
+  ),
   audioEdit: optional(audioEdit),
   thumbnailAssetId: optional(id),
   messages: optional(list(v.object(message), 500)),

@@ -27,6 +27,11 @@ export function overlap(a: Box, b: Box): boolean {
   return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 }
 
+export const samePoint = (a: Point, b: Point) => a.x === b.x && a.y === b.y
+
+export const sameBox = (a: Box, b: Box) =>
+  samePoint(a, b) && a.width === b.width && a.height === b.height
+
 export function boxBetween(a: Point, b: Point): Box {
   return {
     x: Math.min(a.x, b.x),

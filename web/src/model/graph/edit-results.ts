@@ -157,7 +157,7 @@ export function deliverEditResult(
   results: readonly EditedPicture[],
   ids: readonly NewIds[],
   groupId: Id,
-  now: number,
+  now: number | undefined,
   measures?: Measures,
 ): Dataflow {
   if (!awaitsEdit(graph, nodeId, task)) return graph
@@ -173,7 +173,7 @@ export function deliverEditResult(
   }
 
   const waiting = indexOf(graph).nodes.get(nodeId) as DataflowNode
-  const startedAt = dataNumber(waiting, 'generationStartedAt') ?? now
+  const startedAt = dataNumber(waiting, 'generationStartedAt')
   const sizes = kept.map(({ width, height }) => imageDisplaySize(width, height))
   // Layers stay together: where their column does not fit below the waiting card, all of it moves.
   const column = {
@@ -191,7 +191,7 @@ export function deliverEditResult(
     const data: NodeData = {
       sourceWidth: result.width,
       sourceHeight: result.height,
-      generationElapsedMs: Math.max(0, now - startedAt),
+      generationElapsedMs: startedAt && now ? Math.max(0, now - startedAt) : null,
       ...(task.mode === 'expand' && { expandedFromAssetId: task.assetId }),
       ...(i > 0 && { imageEditJob: null, generationRequestId: null, generationStartedAt: null }),
     }

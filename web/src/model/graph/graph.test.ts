@@ -11,7 +11,7 @@ import { addNote } from './notes'
 import { removeItems } from './remove'
 import { deliverResults, labelImages, reserveResultNode } from './results'
 import { splitImage, stackImages } from './stacks'
-import { ownVersions, replaceVersion, versionBeside } from './versions'
+import { replaceVersion } from './versions'
 
 const ids = { nodeId: 'new', linkId: 'new-link' }
 const images = (list: string, fields: object = {}) => ({ assetIds: list.split(''), ...fields })
@@ -139,6 +139,23 @@ describe('results of a run', () => {
     })
   })
 
+  test.each([
+    ['镜头一', '图像展示', '镜头一'],
+    ['镜头一', '生成结果', '镜头一'],
+    ['镜头一', '茶山.jpg', '茶山.jpg'],
+    ['AI 生图 · Nano Banana', '图像展示', '图像展示'],
+  ])('of “%s” on the card “%s” are called “%s”', (maker, title, expected) => {
+    const graph = graphOf(
+      [
+        node('ai', 'ai-image-openai', { title: maker, data }),
+        node('out', 'image-display', { title }),
+      ],
+      [['ai.images', 'out.images']],
+    )
+    const done = deliverResults(reserveResultNode(graph, 'ai', ids), 'ai', ['x'], ids, '', 0)
+    expect(nodeOf(done, 'out').title).toBe(expected)
+  })
+
   test('never land on another card', () => {
     const graph = graphOf([
       node('ai', 'ai-image-openai', { width: 320, data }),
@@ -264,18 +281,16 @@ describe('stacks', () => {
     expect(replaceVersion(full, ['b'], 0, 'v3').assetIds).toEqual(['v3'])
   })
 
-  test('versions lead back to the result of an edit, and not to what that was made of', () => {
-    const data = { editOriginalId: 'photo' }
-    const cropped = node(
-      'n',
-      'image-display',
-      images('c', { data, imageVersions: [['photo', 'result', 'c']] }),
-    )
-    expect(versionBeside(cropped, 'c', -1)).toBe('result')
-    expect(ownVersions(cropped), 'in a stack').toEqual([['result', 'c']])
-    const whole = replaceVersion(cropped, ['c'], 0, 'result')
-    expect(versionBeside(whole, 'result', -1)).toBeUndefined()
-    expect(versionBeside(whole, 'result', 1)).toBe('c')
+  test('a crop keeps its frame in a stack and off it again', () => {
+    const crop = { assetId: 'b', sourceAssetId: 'b0', x: 1, y: 2, width: 3, height: 4 }
+    const cards = graphOf([
+      node('from', 'image-display', images('b', { imageCrops: [crop] })),
+      node('onto', 'image-display', images('a')),
+    ])
+    const stacked = stackImages(cards, 'from', 'onto')
+    expect(nodeOf(stacked, 'onto').imageCrops).toEqual([crop])
+    const split = splitImage(stacked, 'onto', 'new', 1)
+    expect(split.nodes.map(({ imageCrops }) => imageCrops)).toEqual([[], [crop]])
   })
 })
 

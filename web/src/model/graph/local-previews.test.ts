@@ -22,9 +22,10 @@ test('a result is only shown until it is adopted', () => {
   const waiting = beginLocalPreview(graphOf([photo]), source, begun, ids)
   const again = beginLocalPreview(waiting, source, begun, { nodeId: id(7), linkId: id(8) })
   expect(again.nodes, 'the card that waits is taken again').toHaveLength(2)
-  const shown = setLocalPreview(again, source, picture, result, size, 1500)
+  const made = { ...size, assetId: result }
+  const shown = setLocalPreview(again, source, picture, made, 1500)
   expect(portValue(shown, preview, 'output').assetIds).toEqual([])
-  expect(setLocalPreview(shown, source, id(9), result, size, 0)).toBe(shown)
+  expect(setLocalPreview(shown, source, id(9), made, 0)).toBe(shown)
 
   const adopted = adoptLocalPreviewNode(shown, source, picture, result, size, ids)
   expect(portValue(adopted, preview, 'output').assetIds).toEqual([result])
@@ -33,6 +34,12 @@ test('a result is only shown until it is adopted', () => {
     data: { generationElapsedMs: 500 },
   })
   expect(dataflowFault(adopted)).toBeUndefined()
+  const square = { assetId: result, width: 500, height: 500, fault: '画幅不一致' }
+  const other = setLocalPreview(again, source, picture, square, 1500)
+  expect(nodeOf(other, preview)).toMatchObject({ status: 'ready', error: '画幅不一致' })
+  expect(
+    nodeOf(adoptLocalPreviewNode(other, source, picture, result, size, ids), preview).data,
+  ).toMatchObject({ sourceWidth: 500, sourceHeight: 500 })
   const straight = adoptLocalPreviewNode(graphOf([photo]), source, picture, result, size, ids)
   expect(nodeOf(straight, preview)).toMatchObject({ title: '局部编辑', assetId: result })
 })

@@ -10,6 +10,7 @@ import { imageDisplaySize, isPictureSize, newNode } from '../nodes/kinds'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { hasRoomFor, markStale, type NewIds, updateNode } from './edit'
+import type { EditedPicture } from './edit-results'
 
 /**
  * Results that are only shown until the user adopts them. Each waits on a card beside its source, and gives nothing to
@@ -104,8 +105,7 @@ export function setLocalPreview(
   graph: Dataflow,
   sourceNodeId: Id,
   sourceAssetId: Id,
-  resultAssetId: Id,
-  { width, height }: Size,
+  { assetId, width, height, fault }: EditedPicture,
   now: number,
 ): Dataflow {
   const preview = pendingPreview(graph, sourceNodeId, sourceAssetId)
@@ -119,7 +119,7 @@ export function setLocalPreview(
         sourceHeight: height,
         generationElapsedMs: Math.max(0, now - startedAt),
       },
-      showing(resultAssetId),
+      { ...showing(assetId), error: fault },
     ),
   )
 }
@@ -148,10 +148,12 @@ export function adoptLocalPreviewNode(
       {
         followInput: false,
         localImagePendingAdoption: false,
-        sourceWidth: width,
-        sourceHeight: height,
         editOriginalId: sourceAssetId,
-        ...(!pending && { editedFromAssetId: sourceAssetId }),
+        ...(!pending && {
+          sourceWidth: width,
+          sourceHeight: height,
+          editedFromAssetId: sourceAssetId,
+        }),
       },
       {
         ...showing(resultAssetId),

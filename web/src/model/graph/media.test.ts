@@ -3,7 +3,8 @@ import { newAudioEdit } from '../media/audio-edit'
 import { marksOf, pixelAt } from '../nodes/image-marks'
 import { graphOf, node, nodeOf } from '../sample-graph'
 import { updateNode } from './edit'
-import { applyAudioEdit, replaceImage } from './media'
+import { applyAudioEdit, cropImage, replaceImage } from './media'
+import { cropOf } from './versions'
 
 const size = { width: 40, height: 30 }
 
@@ -35,18 +36,37 @@ test('wires that carry one picture of a stack follow its new version, but for an
     [
       node('stack', 'image-display', { assetIds: ['x', 'y'] }),
       node('ai', 'ai-image-openai'),
-      node('wide', 'image-expand'),
+      node('wide', 'image-expand', { data: { editOriginalId: 'x' } }),
+      node('new', 'image-expand'),
     ],
     [
       ['stack.output', 'ai.source'],
       ['stack.output', 'wide.source'],
+      ['stack.output', 'new.source'],
       ['stack.output', 'ai.reference'],
     ],
   )
-  const pins = ['x', 'x', 'y']
+  const pins = ['x', 'x', 'x', 'y']
   const links = graph.links.map((link, i) => ({ ...link, pinnedImageAssetId: pins[i] }))
   const cropped = replaceImage({ ...graph, links }, 'stack', 'x', 'z', size)
-  expect(cropped.links.map(link => link.pinnedImageAssetId)).toEqual(['z', 'x', 'y'])
+  expect(cropped.links.map(link => link.pinnedImageAssetId)).toEqual(['z', 'x', 'z', 'y'])
+})
+
+test('a cropped result becomes whole again, and never what the result was made of', () => {
+  const data = { editOriginalId: 'photo' }
+  const made = { data, assetId: 'made', assetIds: ['made'], imageVersions: [['photo', 'made']] }
+  const graph = graphOf([node('n', 'image-display', made)])
+  const frame = { x: 5, y: 5, width: 20, height: 10 }
+  const cropped = cropImage(graph, 'n', 'made', { ...frame, assetId: 'c', sourceAssetId: 'made' })
+  expect(cropOf(nodeOf(graph, 'n'), 'made')).toBeUndefined()
+  expect(cropOf(nodeOf(cropped, 'n'), 'c')).toMatchObject({ ...frame, sourceAssetId: 'made' })
+  const whole = { x: 0, y: 0, ...size, assetId: 'made', sourceAssetId: 'made' }
+  const restored = nodeOf(cropImage(cropped, 'n', 'c', whole), 'n')
+  expect(restored).toMatchObject({
+    assetIds: ['made'],
+    imageCrops: [],
+    data: { sourceWidth: 40, sourceHeight: 30 },
+  })
 })
 
 test('an edited sound is stored in its node or in a copy, which is made once', () => {

@@ -4,9 +4,9 @@ import type { Size } from '../geometry/box'
 import { CanvasLimits, clampPlace } from '../limits'
 import { withData } from '../nodes/node-data'
 import { cutText } from '../text'
-import type { AudioEdit, Dataflow, DataflowLink, DataflowNode, Id } from '../types'
+import type { AudioEdit, Dataflow, DataflowLink, DataflowNode, Id, ImageCrop } from '../types'
 import { hasRoomFor, markStale, updateNode } from './edit'
-import { replaceVersion } from './versions'
+import { editedFrom, replaceVersion } from './versions'
 
 /** Shows a new version of one of a card's pictures in its place; the same graph when that picture is gone. */
 export function replaceImage(
@@ -14,25 +14,36 @@ export function replaceImage(
   nodeId: Id,
   oldAsset: Id,
   newAsset: Id,
-  size?: Size,
+  { width, height }: Size,
 ): Dataflow {
   const changed = updateNode(graph, nodeId, node => {
     const shown = shownAssets(graph, node)
     const replaced = replaceVersion(node, shown, shown.indexOf(oldAsset), newAsset)
-    if (replaced === node || !size) return replaced
-    return withData(replaced, { sourceWidth: size.width, sourceHeight: size.height })
+    if (replaced === node) return node
+    return withData(replaced, { sourceWidth: width, sourceHeight: height })
   })
   if (changed === graph) return graph
   const { nodes } = indexOf(changed)
-  // An enlarged picture stays the one of what it was made of.
-  const follows = ({ from, to, pinnedImageAssetId }: DataflowLink) =>
-    from.nodeId === nodeId &&
-    pinnedImageAssetId === oldAsset &&
-    nodes.get(to.nodeId)?.kind !== 'image-expand'
+  const follows = ({ from, to, pinnedImageAssetId }: DataflowLink) => {
+    if (from.nodeId !== nodeId || pinnedImageAssetId !== oldAsset) return false
+    // What was enlarged stays with the picture that it was made of.
+    const target = nodes.get(to.nodeId)
+    return !target || editedFrom(target) !== oldAsset
+  }
   const links = changed.links.map(link =>
     follows(link) ? { ...link, pinnedImageAssetId: newAsset } : link,
   )
   return markStale({ ...changed, links }, nodeId)
+}
+
+/** Shows a crop in the place of one of a card's pictures, or again all of the picture that it was cropped from. */
+export function cropImage(graph: Dataflow, nodeId: Id, oldAsset: Id, crop: ImageCrop): Dataflow {
+  const changed = replaceImage(graph, nodeId, oldAsset, crop.assetId, crop)
+  if (changed === graph || crop.assetId === crop.sourceAssetId) return changed
+  return updateNode(changed, nodeId, node => ({
+    ...node,
+    imageCrops: [...(node.imageCrops ?? []), crop],
+  }))
 }
 
 const copyGap = 40

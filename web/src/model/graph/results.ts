@@ -6,7 +6,14 @@ import { filmRoom, pictureRoom } from '../geometry/cards'
 import { placeBeside } from '../geometry/free-spot'
 import type { Measures } from '../geometry/items'
 import { CanvasLimits } from '../limits'
-import { type DisplayKind, isImageKind, isVideoKind, newNode, shortLabel } from '../nodes/kinds'
+import {
+  type DisplayKind,
+  defaultTitle,
+  isImageKind,
+  isVideoKind,
+  newNode,
+  ownTitle,
+} from '../nodes/kinds'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id, NodeKind } from '../types'
@@ -57,9 +64,13 @@ function receivers(index: GraphIndex, node: DataflowNode, route: ResultRoute): D
   return [...(isReserved ? [reserved] : []), ...linked] as DataflowNode[]
 }
 
-/** The name that the user or the assistant gave a node; nothing for one that it was born with. */
-const ownTitle = ({ kind, title = '' }: DataflowNode): string =>
-  title.startsWith(shortLabel(kind)) ? '' : title
+const plainTitle = '生成结果'
+
+/** Results are found by the name of the card that made them. One that their own card has stays. */
+function resultTitle({ kind, title }: DataflowNode, maker: DataflowNode): string | undefined {
+  const isNamed = title && ![plainTitle, defaultTitle(kind)].includes(title)
+  return (!isNamed && ownTitle(maker)) || title
+}
 
 function withResultNode(
   graph: Dataflow,
@@ -71,7 +82,7 @@ function withResultNode(
   const at = placeBeside(graph, node, route, measures, resultGap)
   const display: DataflowNode = {
     ...newNode(route.display, ids.nodeId, at),
-    title: ownTitle(node) || '生成结果',
+    title: ownTitle(node) || plainTitle,
     width: route.width,
     height,
     sourceNodeId: node.id,
@@ -134,7 +145,12 @@ export function reserveResultNode(
         generationStartedAt: dataNumber(node, 'generationStartedAt') ?? null,
         generationElapsedMs: null,
       },
-      { status: 'running', error: undefined, ...(held.length > 0 && { assetIds: held }) },
+      {
+        title: resultTitle(display, node),
+        status: 'running',
+        error: undefined,
+        ...(held.length > 0 && { assetIds: held }),
+      },
     )
   })
   return updateNode(waiting, nodeId, item => withData(item, { generationResultNodeId: resultId }))
@@ -150,7 +166,7 @@ export function deliverResults(
   assetIds: readonly Id[],
   ids: NewIds,
   modelLabel: string,
-  now: number,
+  now: number | undefined,
   measures?: Measures,
 ): Dataflow {
   const node = indexOf(graph).nodes.get(nodeId)
@@ -174,6 +190,7 @@ export function deliverResults(
   const delivered = updateNode(done, receiverId, display => {
     const all = present ? joined(present) : [...assetIds]
     const changes: Partial<DataflowNode> = {
+      title: resultTitle(display, node),
       assetId: all[0],
       assetIds: all,
       activeIndex: all.indexOf(assetIds[0]),
@@ -195,7 +212,7 @@ export function deliverResults(
         followInput: false,
         sourceWidth: null,
         sourceHeight: null,
-        generationElapsedMs: startedAt === undefined ? null : Math.max(0, now - startedAt),
+        generationElapsedMs: startedAt && now ? Math.max(0, now - startedAt) : null,
       },
       changes,
     )

@@ -107,7 +107,8 @@ export interface FinishedRun {
   prompt: string
   /** Why some of what was ordered is missing. */
   failure?: string
-  now: number
+  /** Missing when nobody knows since when they have been ready. */
+  now?: number
 }
 
 /** Delivers results and lets go of the request. */

@@ -6,7 +6,7 @@ import { hasPicture, newNode } from '../nodes/kinds'
 import { withData } from '../nodes/node-data'
 import type { Box, Dataflow, DataflowLink, DataflowNode, Id, Point } from '../types'
 import { hasRoomFor, markStale, repairGroups } from './edit'
-import { ownVersions, versionsAmong } from './versions'
+import { cropsAmong, versionsAmong, versionsOf } from './versions'
 
 const isImageCard = (node: DataflowNode) => hasPicture(node.kind)
 
@@ -92,7 +92,10 @@ export function stackImages(graph: Dataflow, fromId: Id, ontoId: Id): Dataflow {
     .map(onto => {
       if (onto.id !== ontoId) return onto
       const expanded = unique([...expandedOn(onto), ...expandedOn(from)])
-      const versions = versionsAmong([...ownVersions(onto), ...ownVersions(from)], union)
+      const versions = versionsAmong(
+        [...(onto.imageVersions ?? []), ...(from.imageVersions ?? [])],
+        union,
+      )
       return withData(
         onto,
         { followInput: false, sourceWidth: null, sourceHeight: null },
@@ -102,6 +105,7 @@ export function stackImages(graph: Dataflow, fromId: Id, ontoId: Id): Dataflow {
           activeIndex: union.indexOf(current),
           expandedAssetIds: expanded.filter(id => union.includes(id)),
           imageVersions: versions.slice(0, CanvasLimits.imageVersions),
+          imageCrops: cropsAmong([...(onto.imageCrops ?? []), ...(from.imageCrops ?? [])], union),
           sourceNodeId: undefined,
         },
       )
@@ -137,12 +141,13 @@ export function splitImage(
       activeIndex: active === assetId ? Math.min(index, rest.length - 1) : rest.indexOf(active),
       expandedAssetIds: node.expandedAssetIds?.filter(id => id !== assetId),
       imageVersions: versionsAmong(node.imageVersions, rest),
+      imageCrops: cropsAmong(node.imageCrops, rest),
     },
   )
 
   const isExpanded = expandedOn(node).includes(assetId)
   const at = position ?? { x: node.x, y: node.y - 210 }
-  const versions = ownVersions(node).find(group => group.includes(assetId))
+  const versions = versionsOf(node, assetId)
   const taken = withData(
     newNode(isExpanded ? 'image-expand' : node.kind, newNodeId, clampPlace(at)),
     { followInput: false },
@@ -151,7 +156,8 @@ export function splitImage(
       assetId,
       assetIds: [assetId],
       activeIndex: 0,
-      imageVersions: versions && [versions],
+      imageVersions: versions.length > 1 ? [versions] : undefined,
+      imageCrops: cropsAmong(node.imageCrops, [assetId]),
       status: 'ready',
     },
   )

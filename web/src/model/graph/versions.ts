@@ -1,35 +1,25 @@
+import { unique } from '../flow/values'
 import { CanvasLimits } from '../limits'
 import { dataText, withData } from '../nodes/node-data'
-import type { Dataflow, DataflowNode, Id } from '../types'
+import type { Dataflow, DataflowNode, Id, ImageCrop } from '../types'
 
-/** The image that a card's edit began with. */
+/** The picture that the edit or the enlargement on a card was made of. */
 export const editedFrom = (node: DataflowNode): Id =>
   dataText(node, 'editOriginalId') || dataText(node, 'expandedFromAssetId')
+
+/** What one of a card's pictures was cropped from, and where. */
+export const cropOf = (node: DataflowNode, assetId?: Id): ImageCrop | undefined =>
+  node.imageCrops?.find(crop => crop.assetId === assetId)
+
+export const cropsAmong = (
+  crops: readonly ImageCrop[] | undefined,
+  assetIds: readonly Id[],
+): ImageCrop[] | undefined => crops?.filter(({ assetId }) => assetIds.includes(assetId))
 
 /** All versions of an image, itself included. */
 export function versionsOf(node: DataflowNode, assetId: Id): Id[] {
   return node.imageVersions?.find(group => group.includes(assetId)) ?? [assetId]
 }
-
-/**
- * The version before an image, or the one after it. What an edit was made of has a card of its own, and no picture comes
- * twice on one.
- */
-export function versionBeside(node: DataflowNode, assetId: Id, step: -1 | 1): Id | undefined {
-  const versions = versionsOf(node, assetId)
-  const found = versions[versions.indexOf(assetId) + step]
-  const isElsewhere = found === editedFrom(node) || node.assetIds?.includes(found)
-  return isElsewhere ? undefined : found
-}
-
-/**
- * The version groups without what an edit was made of, for cards that no longer tell which image that was: it must not take
- * the place of the paid result.
- */
-export const ownVersions = (node: DataflowNode): Id[][] =>
-  (node.imageVersions ?? [])
-    .map(group => group.filter(id => id !== editedFrom(node)))
-    .filter(({ length }) => length > 1)
 
 /** The version groups that still have to do with these images. */
 export function versionsAmong(groups: Id[][] | undefined, assetIds: readonly Id[]): Id[][] {
@@ -50,7 +40,7 @@ export function replaceVersion(
   const grown = group.includes(newAsset) ? group : [...group, newAsset]
   if (grown.length > CanvasLimits.imageVersions) throw new Error('这张图像已达到 100 个版本')
 
-  const assetIds = list.with(index, newAsset)
+  const assetIds = unique(list.with(index, newAsset))
   const others = versionsAmong(node.imageVersions, assetIds).filter(item => item !== group)
   return withData(
     node,
@@ -58,8 +48,9 @@ export function replaceVersion(
     {
       assetId: assetIds[0],
       assetIds,
-      activeIndex: index,
+      activeIndex: assetIds.indexOf(newAsset),
       imageVersions: [...others, grown],
+      imageCrops: cropsAmong(node.imageCrops, assetIds),
       outputRevision: (node.outputRevision ?? 0) + 1,
     },
   )

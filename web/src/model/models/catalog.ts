@@ -16,8 +16,13 @@ export interface ModelEntry {
   resolutions?: string[]
   /** The shapes that it makes, "3:2"; none where nobody can choose, undefined where any may be chosen. */
   shapes?: string[]
-  /** How many pictures an order takes; undefined where nobody knows. */
-  pictures?: { least: number; most: number }
+  /**
+   * How many pictures an order takes; undefined where nobody knows. From `references` on those of a film may be references;
+   * fewer are its first and its last frame, as the first two always are without that number.
+   */
+  pictures?: { least: number; most: number; references?: number }
+  /** The dearer mode in which its maker makes a film with a last frame, by its own name. */
+  lastFrameMode?: string
   providerId?: string
   providerProtocol?: string
   protocol?: string

@@ -59,10 +59,6 @@ export const nodeAspect = (node: DataflowNode, model: ModelEntry): string =>
 export const takesVideoModes = (model: ModelEntry): boolean =>
   model.providerProtocol === 'minimax-v2-video-generation'
 
-/** The quality that a film is ordered in, where the user chose one; empty for all others. */
-export const nodeQuality = (node: DataflowNode, model: ModelEntry): string =>
-  takesVideoModes(model) ? dataText(node, 'videoQuality') : ''
-
 /** Yuan for one picture, or null when no price is known. Every listed model has a table, which may be empty. */
 export function imagePrice(model: ModelEntry, resolution: string): number | null {
   const { imagePricesYuan: prices = {}, pricePerImageYuanMin: least } = model

@@ -175,7 +175,7 @@ const kindFacts: Readonly<Record<NodeKind, KindFacts>> = {
     ports: [input('text', '朗读文本', 'Text'), output('audio', '生成音频', 'Audio')],
   },
   'image-prompt-extract': {
-    title: '反推提示词',
+    title: '图像提示词',
     short: '提示词',
     category: 'chat',
     width: 240,
@@ -373,7 +373,7 @@ export function shownStatus({ status = 'idle' }: DataflowNode, running = false):
 }
 
 /** The name that somebody gave an AI card; the one it was made with names its kind, perhaps a former one. */
-const ownTitle = ({ title = '' }: DataflowNode): string => (/^AI /.test(title) ? '' : title)
+export const ownTitle = ({ title = '' }: DataflowNode): string => (/^AI /.test(title) ? '' : title)
 
 export function cardHeading(
   node: DataflowNode,

@@ -154,6 +154,7 @@ function PlayButton({ player, isReady }: { player: Player; isReady: boolean }) {
       label={isPlaying ? '暂停音频' : '播放音频'}
       disabled={!isReady}
       onClick={player.toggle}
+      data-keeps-keys=""
     />
   )
 }
@@ -162,6 +163,7 @@ function Progress({ player, length }: { player: Player; length: number }) {
   const position = usePosition(player)
   return (
     <Slider
+      data-keeps-keys=""
       className={classes('is-cover', position === 0 && 'is-unused')}
       label="播放进度"
       min={0}

@@ -86,8 +86,7 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
           onKeyDown={event => {
             if (!isSendKey(event)) return
             event.preventDefault()
-            // Held, it would order the text that comes by wire again as soon as its answer is there.
-            if (!event.repeat) send()
+            send()
           }}
         />
         <Button

@@ -52,9 +52,7 @@ export function RunRow({
         ? '输入已更新'
         : node.status === 'ready'
           ? '结果已保存'
-          : price == null
-            ? ''
-            : '预计'
+          : '手动运行'
   return (
     <>
       {node.status === 'error' ? (
@@ -65,9 +63,7 @@ export function RunRow({
       <div className={classes('ticket-run', mayOrderAgain && 'is-wide')}>
         <p className="num" role="status">
           {progress ? label : resting}
-          {price != null &&
-            priced &&
-            `${resting === '预计' ? ' ' : priced}${formatYuan(price)}${unit}`}
+          {price != null && priced && `${priced}${formatYuan(price)}${unit}`}
           {isTimed && (
             <small>
               <Elapsed node={node} isRunning />

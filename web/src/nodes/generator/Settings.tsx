@@ -2,13 +2,15 @@ import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { useEditor } from '../../canvas/editor'
 import { revealNode } from '../../canvas/view-commands'
+import { filmQuality } from '../../model/flow/film-quality'
 import { orderedCount } from '../../model/flow/ordered-count'
 import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
 import { mediaOfKind } from '../../model/models/series'
-import { nodeAspect, nodeQuality, nodeResolution } from '../../model/models/traits'
+import { nodeAspect, nodeResolution, offeredAspects } from '../../model/models/traits'
 import { isImageKind } from '../../model/nodes/kinds'
-import type { DataflowNode } from '../../model/types'
+import type { Dataflow, DataflowNode } from '../../model/types'
+import { followsFrame } from '../../runs/check-node'
 import { useGraph } from '../../store/use-session'
 import { Icon } from '../../ui/Icon'
 
@@ -18,16 +20,22 @@ interface Props {
   children: ReactNode
 }
 
-/** What the folded settings say, in few words. */
-function summary(node: DataflowNode, quantity: number, model?: ModelEntry): string {
-  if (!model) return ''
+/** “16:9 竖版”; nothing where there is no choice. */
+function shapeName(graph: Dataflow, node: DataflowNode, model: ModelEntry): string {
+  if (offeredAspects(model).length < 2 || followsFrame(graph, node, model)) return ''
   const aspect = nodeAspect(node, model)
+  return aspectOptions.find(({ value }) => value === aspect)?.label.replace(' · ', ' ') ?? ''
+}
+
+/** What the folded settings say, in few words. */
+function summary(graph: Dataflow, node: DataflowNode, model?: ModelEntry): string {
+  if (!model) return ''
+  const quantity = isImageKind(node.kind) ? orderedCount(graph, node) : 1
   const parts = [
-    mediaOfKind(node.kind) &&
-      aspectOptions.find(({ value }) => value === aspect)?.label.replace(' · ', ' '),
+    mediaOfKind(node.kind) && shapeName(graph, node, model),
     nodeResolution(node, model),
-    nodeQuality(node, model),
-    isImageKind(node.kind) && quantity > 1 && `${quantity} 张`,
+    mediaOfKind(node.kind) === 'video' && filmQuality(graph, node, model),
+    quantity > 1 && `${quantity} 张`,
   ]
   return parts.filter(Boolean).join(' · ')
 }
@@ -36,7 +44,7 @@ export function Settings({ node, model, children }: Props) {
   const [isOpen, setOpen] = useState(false)
   const id = useId()
   const editor = useEditor()
-  const quantity = useGraph(editor.session, graph => orderedCount(graph, node))
+  const words = useGraph(editor.session, graph => summary(graph, node, model))
   const toggle = () => {
     // The button that runs the node must not end up below a bar.
     if (!isOpen) revealNode(editor, node.id, { grows: true })
@@ -53,7 +61,7 @@ export function Settings({ node, model, children }: Props) {
       >
         <Icon of={ChevronDown} />
         参数与高级设置
-        {!isOpen && <span className="num clip">{summary(node, quantity, model)}</span>}
+        {!isOpen && <span className="num clip">{words}</span>}
       </button>
       {isOpen && <div id={id}>{children}</div>}
     </>

@@ -1,3 +1,4 @@
+import { useEditor } from '../../canvas/editor'
 import {
   nodeAspect,
   nodeResolution,
@@ -5,7 +6,8 @@ import {
   takesVideoModes,
 } from '../../model/models/traits'
 import { dataText } from '../../model/nodes/node-data'
-import { videoModeOf } from '../../runs/check-node'
+import { followsFrame, videoModeOf } from '../../runs/check-node'
+import { useGraph } from '../../store/use-session'
 import { Choice } from '../Row'
 import { useNodeEdit } from '../use-node-edit'
 import type { PanelProps } from './panel'
@@ -18,21 +20,26 @@ const modes = [
 
 export function VideoSettings({ node, model, isEditable }: PanelProps) {
   const edit = useNodeEdit(node)
+  const { session } = useEditor()
+  const isFramed = useGraph(session, graph => !!model && followsFrame(graph, node, model))
   if (!model) return <p className="ticket-hint">请先配置模型</p>
   const hasModes = takesVideoModes(model)
   const mode = videoModeOf(node)
   const disabled = !isEditable
+  const shapes = offeredAspects(model)
   return (
     <>
-      <Choice
-        label="比例"
-        name="视频比例"
-        options={offeredAspects(model)}
-        value={nodeAspect(node, model)}
-        minWidth={280}
-        disabled={disabled}
-        onChange={aspectRatio => edit({ aspectRatio })}
-      />
+      {shapes.length > 1 && !isFramed && (
+        <Choice
+          label="比例"
+          name="视频比例"
+          options={shapes}
+          value={nodeAspect(node, model)}
+          minWidth={280}
+          disabled={disabled}
+          onChange={aspectRatio => edit({ aspectRatio })}
+        />
+      )}
       <Choice
         label="时长/分辨率"
         options={(model.resolutions ?? []).map(value => ({ value, label: value }))}
@@ -66,13 +73,11 @@ export function VideoSettings({ node, model, isEditable }: PanelProps) {
 
   function explanation(): string {
     if (hasModes) {
-      return mode === 'references'
-        ? '多模态参考可接入多张图片和最多 3 个视频。'
-        : '连接首帧和尾帧端口；接入参考图或视频前，切换到多模态参考。'
+      if (mode === 'references') return '多模态参考可接入多张图片和最多 3 个视频。'
+      const frames = isFramed ? '比例与首帧相同' : '连接首帧和尾帧端口'
+      return `${frames}；接入参考图或视频前，切换到多模态参考。`
     }
-    if (/kling/i.test(model?.upstreamModelId || model?.id || '')) {
-      return '接入尾帧后按专业模式（pro）生成，单价更高。'
-    }
+    if (model?.lastFrameMode) return `接入尾帧后按 ${model.lastFrameMode} 模式生成，单价更高。`
     return model?.videoV1VideoReferenceField ? '可接入 1 个参考视频。' : '当前模型不支持参考视频。'
   }
 }

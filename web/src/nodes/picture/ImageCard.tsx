@@ -5,6 +5,7 @@ import { useBusy, useEditor, useOpen, useScene } from '../../canvas/editor'
 import type { Open } from '../../canvas/open'
 import { usePicture } from '../../editors/use-picture'
 import { activeIndexIn, shownAssets } from '../../model/flow/values'
+import { cropOf } from '../../model/graph/versions'
 import type { Id } from '../../model/types'
 import { describeProgress } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'
@@ -33,9 +34,13 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const shown = useGraph(session, graph => shownAssets(graph, node))
   const width = useScene(({ cards }) => cards.get(node.id)?.width ?? node.width)
   const index = activeIndexIn(node, shown)
-  const own = shown[index] as Id | undefined
+  const top = shown[index] as Id | undefined
+  const isCropped = useOpenFor('crop', node.id, top) !== undefined
+  // To be cropped anew, a picture lies there whole.
+  const whole = isCropped ? cropOf(node, top)?.sourceAssetId : undefined
+  const own = whole ?? top
   const isNear = useIsNear({ ...node, width })
-  const { size, hasSheet, onDrawn } = useArrival(node, own, shown.length === 1, isNear)
+  const { size, hasSheet, onDrawn } = useArrival(node, own, shown.length === 1 && !whole, isNear)
   const shape = useLast(size)
   // The card may go by the size that its node tells; who works on the picture needs the measured one.
   usePicture(hasActions ? own : undefined)
@@ -43,7 +48,6 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const isBusy = useBusy(node) === 'waiting'
   const [backdrop, setBackdrop] = useState<Backdrop>('grid')
   const setting = useOpenFor('points', node.id, own)
-  const isCropped = useOpenFor('crop', node.id, own) !== undefined
   const comparison = useOpenFor('compare', node.id, own)
   const stack = useOpen('stack', node.id)
 

@@ -22,7 +22,7 @@ const fileName = ({ title }: DataflowNode) => title?.replace(/\.[a-z]\w{1,4}$/i,
 export function PictureActions({ picture, box, isShown, isEditable }: Props) {
   const editor = useEditor()
   const { node, assetId, setting } = picture
-  const words = wordsFor(pictureWords, picture)
+  const words = wordsFor(pictureWords, picture, editor)
   // One word more or less, and another one lies below the pointer.
   const isFresh = useIsFresh(words.map(({ text }) => text).join())
   const download = { address: editor.assetUrl(assetId), name: fileName(node) }
@@ -37,7 +37,7 @@ export function PictureActions({ picture, box, isShown, isEditable }: Props) {
       </CardActions>
     )
   }
-  const menu = wordsFor(menuWords, picture).map(({ text, title, act, disabled }) => ({
+  const menu = wordsFor(menuWords, picture, editor).map(({ text, title, act, disabled }) => ({
     label: text,
     title,
     disabled,

@@ -1,3 +1,4 @@
+import { useStore } from 'zustand'
 import { openExpansion } from '../../canvas/commands/expand'
 import { repeatEdit } from '../../canvas/commands/let-go'
 import { useEditor } from '../../canvas/editor'
@@ -8,6 +9,7 @@ import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { RegisterMark } from '../../ui/RegisterMark'
 import { useIsFresh } from '../../ui/use-fresh'
+import { repeatLabel } from './repeat-label'
 import { Elapsed, type PictureStatus } from './status'
 import './waiting.css'
 
@@ -20,6 +22,7 @@ interface Props {
 /** The empty sheet on which a picture will appear. */
 export function Waiting({ node, status, isEditable }: Props) {
   const editor = useEditor()
+  const { models } = useStore(editor.catalog.state)
   const { text, detail, isRunning, isLost } = status
   const isFresh = useIsFresh(isRunning)
   const isOver = dataText(node, 'generationRequestId') === ''
@@ -58,7 +61,7 @@ export function Waiting({ node, status, isEditable }: Props) {
               held={isFresh}
               onClick={() => repeatEdit(editor, node.id)}
             >
-              重新生成
+              {repeatLabel(node, models)}
             </Button>
           )}
           {node.kind === 'image-expand' && !isRunning && (

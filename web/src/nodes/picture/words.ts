@@ -1,4 +1,4 @@
-import { openTool, showVersion } from '../../canvas/commands/cards'
+import { openTool } from '../../canvas/commands/cards'
 import { beginCutout } from '../../canvas/commands/cutout'
 import { expandPicture } from '../../canvas/commands/expand'
 import { extractImagePrompt } from '../../canvas/commands/extract-prompt'
@@ -7,10 +7,10 @@ import { openLeftEdit, openWorkbench } from '../../canvas/commands/workbench'
 import type { Editor } from '../../canvas/editor'
 import type { PointSetting } from '../../canvas/open'
 import { leftEdit } from '../../model/edits/drafts'
-import { versionBeside } from '../../model/graph/versions'
 import { dataText } from '../../model/nodes/node-data'
 import type { DataflowNode, Id } from '../../model/types'
 import { type Backdrop, nextBackdrop } from './backdrop'
+import { repeatLabel } from './repeat-label'
 
 /** A picture card as its words see it. */
 export interface PictureOnCard {
@@ -30,7 +30,7 @@ export interface PictureOnCard {
 
 interface Word {
   /** Nothing where the word has no meaning. */
-  label: string | ((picture: PictureOnCard) => string | false | undefined)
+  label: string | ((picture: PictureOnCard, editor: Editor) => string | false | undefined)
   title?: string
   act(editor: Editor, picture: PictureOnCard): void
   isDisabled?(picture: PictureOnCard): boolean
@@ -74,18 +74,6 @@ export const pictureWords: readonly Word[] = [
   },
 ]
 
-/** Leads from a cropped picture to the whole one, and back. */
-function versionWord(label: string, step: -1 | 1): Word {
-  const beside = ({ node, assetId }: PictureOnCard) => versionBeside(node, assetId, step)
-  return {
-    label: picture => beside(picture) && label,
-    act: (editor, picture) => {
-      const version = beside(picture)
-      if (version) showVersion(editor, picture.node.id, picture.assetId, version)
-    },
-  }
-}
-
 /** The same for the menu behind them. */
 export const menuWords: readonly Word[] = [
   {
@@ -110,12 +98,11 @@ export const menuWords: readonly Word[] = [
     isDisabled: ({ isBusy }) => isBusy,
   },
   {
-    label: ({ node }) => dataText(node, 'imageEditJob') !== '' && '重新生成',
+    label: ({ node }, { catalog }) =>
+      dataText(node, 'imageEditJob') !== '' && repeatLabel(node, catalog.state.getState().models),
     title: '使用原参数重新生成',
     act: (editor, { node }) => repeatEdit(editor, node.id),
   },
-  versionWord('恢复上一版本', -1),
-  versionWord('恢复下一版本', 1),
   {
     label: ({ backdrop }) => backdrop && nextBackdrop(backdrop).label,
     act: (_, { backdrop = 'grid', setBackdrop }) => setBackdrop(nextBackdrop(backdrop).backdrop),
@@ -123,9 +110,9 @@ export const menuWords: readonly Word[] = [
 ]
 
 /** The words that have a meaning for this picture. */
-export function wordsFor(words: readonly Word[], picture: PictureOnCard) {
+export function wordsFor(words: readonly Word[], picture: PictureOnCard, editor: Editor) {
   return words.flatMap(({ label, title, act, isDisabled }) => {
-    const text = typeof label === 'string' ? label : label(picture)
+    const text = typeof label === 'string' ? label : label(picture, editor)
     return text ? [{ text, title, act, disabled: isDisabled?.(picture) }] : []
   })
 }

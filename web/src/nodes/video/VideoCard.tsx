@@ -8,6 +8,7 @@ import { uploadFile } from '../../canvas/commands/upload'
 import { useEditor } from '../../canvas/editor'
 import type { Open } from '../../canvas/open'
 import { portValue } from '../../model/flow/values'
+import { sizePatience } from '../../runs/draw'
 import { grabFrame } from '../../runs/grab-frame'
 import { elapsedText } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'
@@ -102,7 +103,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
         (await takeHdrFrame(editor.request, canvasId ?? '', shown)) ??
         (await uploadFile(editor, await grabFrame(video.current))).assetId
       const failure = await addExtracted(editor, node.id, 'frame', frameId)
-      editor.notify(failure ? `当前帧已提取，但${failure}` : '当前帧已保存，并已连接图像展示节点')
+      if (failure) editor.notify(`当前帧已提取，但${failure}`)
+      else editor.notify('当前帧已保存，并已连接图像展示节点', { isSuccess: true })
     } catch (error) {
       editor.notify(messageOf(error, '提取失败'))
     } finally {
@@ -127,33 +129,27 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           onError={({ currentTarget: { error } }) =>
             setFault(error?.code === MediaError.MEDIA_ERR_NETWORK ? '视频加载失败' : unplayable)
           }
-          // WebKit sometimes tells a film's size only after its first pictures.
-          onResize={({ currentTarget: film }) => {
-            if (film.videoWidth === 0) return
+          onResize={({ currentTarget: { videoWidth: width, videoHeight: height } }) => {
+            if (width === 0) return
             setFault(said => (said === unplayable ? '' : said))
-            editor.measures.setPicture(assetId, {
-              width: film.videoWidth,
-              height: film.videoHeight,
-            })
+            editor.measures.setPicture(assetId, { width, height })
           }}
           // Of a recording without an index it becomes known as the film plays.
           onDurationChange={({ currentTarget: film }) =>
             duration !== undefined && Number.isFinite(film.duration) && setDuration(film.duration)
           }
           onLoadedMetadata={({ currentTarget: film }) => {
-            // Of a film in an unknown format some engines play the sound alone.
-            if (film.videoWidth === 0) {
-              pause()
-              return setFault(unplayable)
-            }
             // Recordings made by a browser do not tell it.
             const told = Number.isFinite(film.duration) ? film.duration : 0
             setDuration(told)
             if (soughtPart.current > 0) film.currentTime = soughtPart.current * told
-            editor.measures.setPicture(assetId, {
-              width: film.videoWidth,
-              height: film.videoHeight,
-            })
+            // Of a film in an unknown format some engines play the sound alone.
+            const look = () => {
+              if (film.readyState === film.HAVE_NOTHING || film.videoWidth > 0) return
+              pause()
+              setFault(unplayable)
+            }
+            if (film.videoWidth === 0) setTimeout(look, sizePatience)
           }}
           onCanPlay={() => {
             if (isStarting.current) play()
@@ -188,7 +184,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           />
         )}
       </Face>
-      <figcaption className="caption" title={title}>
+      <figcaption className="caption" title={title} data-keeps-keys="">
         {fault ? (
           <>
             <span className="fault clip" role="alert" title={fault}>

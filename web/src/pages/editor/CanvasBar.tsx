@@ -1,4 +1,5 @@
 import { Library, LogOut, Share2 } from 'lucide-react'
+import { useEffect } from 'react'
 import { rest } from '../../api/rest'
 import { useEditor } from '../../canvas/editor'
 import { useSession } from '../../store/use-session'
@@ -8,10 +9,18 @@ import { Menu } from '../../ui/Menu'
 /** A save under way is waited for that long; then the page asks about unsaved work. */
 const longestSave = 3000
 
-/** Which canvas this is. */
+/** Which canvas this is, here and in the window's title. */
 export function CanvasName() {
   const { session } = useEditor()
   const title = useSession(session, state => state.title)
+  useEffect(() => {
+    if (!title) return
+    const program = document.title
+    document.title = `${title} · ${program}`
+    return () => {
+      document.title = program
+    }
+  }, [title])
   return title && <h1 className="bar canvas-name clip">{title}</h1>
 }
 

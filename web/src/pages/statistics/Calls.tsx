@@ -18,7 +18,7 @@ interface Props<Call> {
   empty: string
   head: ReactNode
   row: (call: Call) => ReactNode
-  /** About records that could not be read. */
+  /** About what the figures above leave out. */
   warning?: string | false
 }
 

@@ -16,9 +16,12 @@ import type { Place } from './place'
 const tintOf = (index: number) => (index + 1) as Tint
 
 export function ImageView({ place, stats }: { place: Place; stats: ImageStats }) {
-  const { total, pricedCalls, estimatedCostYuan, modelCount, models, calls, unreadable } = stats
+  const { total, pricedCalls, doubtfulCalls, estimatedCostYuan, modelCount, models, calls } = stats
   const days = useMemo(() => chartDays(stats), [stats])
-  const doubtful = calls.filter(({ status }) => status === 'unknown').length
+  const warnings = [
+    doubtfulCalls > 0 && `${doubtfulCalls} 次调用结果未知，可能已经扣费，未计入预估费用。`,
+    stats.unreadable > 0 && `有 ${stats.unreadable} 条本机日志无法读取。`,
+  ]
   return (
     <>
       <Figures
@@ -62,10 +65,7 @@ export function ImageView({ place, stats }: { place: Place; stats: ImageStats })
         empty="这段时间没有生图调用记录"
         head={head}
         row={call => <Row key={call.id} call={call} />}
-        warning={
-          (unreadable > 0 && `有 ${unreadable} 条本机日志无法读取。`) ||
-          (doubtful > 0 && `${doubtful} 次调用待确认，可能已经扣费，未计入预估费用。`)
-        }
+        warning={warnings.filter(Boolean).join('')}
       />
     </>
   )
@@ -107,12 +107,8 @@ const head = (
   </>
 )
 
-const isOpen: ReadonlySet<CallStatus> = new Set(['running', 'interrupted', 'unknown'])
-
 function Row({ call }: { call: ImageCall }) {
-  const { startedAt, model, mode, size, status, estimatedCostYuan } = call
-  // Nothing has arrived yet, which does not mean that nothing was paid.
-  const cost = estimatedCostYuan === 0 && isOpen.has(status) ? null : estimatedCostYuan
+  const { startedAt, model, mode, size, status, estimatedCostYuan: cost } = call
   return (
     <tr>
       <td className="num secondary">{formatMoment(startedAt, statsZone)}</td>

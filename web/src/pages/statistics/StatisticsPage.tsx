@@ -66,7 +66,7 @@ export function StatisticsPage({ runtime: { request } }: { runtime: CanvasRuntim
 
 function explain(view: Place['view'], inPoints: boolean): string {
   if (view === 'images') {
-    return '费用按生成时填写的单价和收到的图片估算；当时未设置价格的调用、视频和语音不计入。'
+    return '费用只含图片，按下单时的单价估算；视频、语音和转写不计入，之后补填的单价也不补算。'
   }
   if (view === 'tokens') return '仅统计本机 API 返回的对话 Token 用量，不涉及费用。'
   return inPoints ? '仅统计澄岚官方托管的积分。' : '仅统计澄岚官方托管账户的收支。'

@@ -79,9 +79,12 @@ async function openCanvas(
   await session.open(canvasId)
   calls.length = 0
   const drawn: string[] = []
+  /** Whether the page asked before it was left while something was drawn. */
+  const asked: boolean[] = []
   const pixels = {
     workOnPicture: async (job: string) => {
       drawn.push(job)
+      asked.push(session.hasUnsavedChanges())
       return new Blob([job])
     },
     measure: async () => ({ width: 40, height: 30 }),
@@ -99,6 +102,7 @@ async function openCanvas(
   return {
     edits,
     drawn,
+    asked,
     failSaves,
     session,
     results: () => session.state.getState().graph.nodes.filter(item => item.id !== source),
@@ -143,6 +147,16 @@ test('an edit is stored, ordered once and joined with its source', async () => {
   ])
   expect(canvas.drawn).toEqual(['makeNativeMask', 'composeErase'])
   expect(canvas.result()).toMatchObject({ assetId: id(8), status: 'ready' })
+})
+
+test('an order that is being put together would be lost with the page, one that was placed is not', async () => {
+  const canvas = await openCanvas(graphOf([photo]), pending, pending)
+  await canvas.edits.start(source, task)
+  await vi.advanceTimersByTimeAsync(10)
+  expect(canvas.asked).toEqual([true])
+  expect(canvas.sent()).toContain('generate')
+  expect(canvas.session.hasUnsavedChanges()).toBe(false)
+  canvas.edits.control(canvas.result().id, 'stop')
 })
 
 describe('an enlargement', () => {

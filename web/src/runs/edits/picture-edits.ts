@@ -93,7 +93,7 @@ export function createPictureEdits(options: Options): PictureEdits {
       graph => {
         const ids = results.map((_, i) => resultIds(graph, task.requestId, i))
         const groupId = idFor(task.requestId, 'group')
-        const now = Date.now()
+        const now = order.isResumed ? undefined : Date.now()
         return deliverEditResult(graph, nodeId, task, results, ids, groupId, now, measures?.())
       },
       { record: false },

@@ -1,18 +1,13 @@
 import type { EditAnnotation, ImageSelection } from '../../model/edits/selection'
 import { hasSameShape, type Size } from '../../model/geometry/box'
-import { clamp } from '../../model/limits'
 import type { Box, Point } from '../../model/types'
 import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
 import { removeDrift } from '../../pixels/drift'
-import {
-  fadeInwards,
-  featherMask,
-  featherPreview,
-  keepUnlike,
-  widestFade,
-} from '../../pixels/feather'
+import { fadeInwards, featherMask, featherPreview, widestFade } from '../../pixels/feather'
+import { matchGrain } from '../../pixels/grain'
 import { greyPixels, type Mask, readMask, resizeMask, selectedBox, tint } from '../../pixels/mask'
+import { keepOutlines } from '../../pixels/outlines'
 import { findShift, moveBack } from '../../pixels/shift'
 import { decode, drawPart, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
 
@@ -117,8 +112,8 @@ export async function drawVeil(source: Blob, mask: Blob, size: Size): Promise<Bl
 }
 
 /**
- * The source with what a mask selects of the edited picture, softly joined; with `mayExchange` only where both are alike.
- * `part` is what the edited picture shows of the source.
+ * The source with what a mask selects of the edited picture, softly joined; with `mayExchange` not at outlines. `part` is
+ * what the edited picture shows of the source.
  */
 export async function composeErase(
   source: Blob,
@@ -149,9 +144,9 @@ export async function composeErase(
   removeDrift(pixels.data, painted, selected)
   const soft = featherMask(selected, featherPercent)
   if (mayExchange && soft !== selected) {
-    const side = clamp(Math.round(4 * widestFade(selected, featherPercent)), 8, 1024)
-    keepUnlike(pixels.data, painted, selected, soft, side)
+    keepOutlines(pixels.data, painted, selected, soft, widestFade(selected, featherPercent))
   }
+  matchGrain(pixels.data, painted, selected)
   blendThroughMask(pixels.data, painted, soft)
   context.putImageData(pixels, part.x, part.y)
   return toPng(context)
@@ -195,6 +190,7 @@ export async function stitchRegion(
   patch.close()
   if (shift) moveBack(edited, part.width, place, shift)
   removeDrift(pixels.data, edited, inside, fadeInwards(region, 0.5))
+  matchGrain(pixels.data, edited, region)
   blendThroughMask(pixels.data, edited, featherMask(region, featherPercent), true)
   context.putImageData(pixels, left, top)
   return { image: await toPng(context), size }

@@ -30,7 +30,7 @@ interface Props {
 /** Where wires begin and end. They are drawn with the mouse, so the keyboard passes them by. */
 export const Ports = memo(function Ports({ nodeId, ports, isEditable }: Props) {
   return ports.map(port => {
-    const { id, direction, type, connected, inactive, multiple, top } = port
+    const { id, label, direction, type, connected, inactive, multiple, top } = port
     const title = tooltip(port)
     return (
       <span key={id} className={`port-place is-${direction}`} style={{ top }}>
@@ -52,7 +52,7 @@ export const Ports = memo(function Ports({ nodeId, ports, isEditable }: Props) {
           aria-label={title}
           title={title}
         />
-        <small>{inactive ? '切换模式后使用' : type === 'Images' ? 'Image[]' : type}</small>
+        <small>{inactive ? '切换模式后使用' : label}</small>
       </span>
     )
   })

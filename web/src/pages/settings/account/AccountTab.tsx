@@ -44,7 +44,7 @@ export function AccountTab({ request, heading }: Props) {
       <ErrorLine>{actions.error || wallet.error}</ErrorLine>
       {session && !session.configured && (
         <>
-          <p className="say">你用的是自己的 API，费用由服务商直接收取，不用在这里充值。</p>
+          <p className="say">此版本尚未接入计费网关，可继续使用自带 API。</p>
           {ownKeys}
         </>
       )}

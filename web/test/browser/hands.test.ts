@@ -1,0 +1,155 @@
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import { newNode } from '../../src/model/nodes/kinds'
+import type { DataflowNode, NodeKind } from '../../src/model/types'
+import { addressOf, openPage } from './chromium'
+import { type PlayedCanvas, playCanvas } from './played-canvas'
+
+/** What a hand does beside what is meant: one key or click too many pays for nothing and loses nothing. */
+let page: Page & { problems: string[] }
+let played: PlayedCanvas
+/** How many pictures, films and answers were ordered. */
+let orders: number
+let generation: object
+/** What a model says, once the test lets it. */
+let reply: object | Promise<object>
+
+const service = { modelIds: ['c'], defaultModelId: 'c', models: [{ id: 'c', label: '对话' }] }
+const models = {
+  models: [{ id: 'gpt-image-2', label: 'GPT Image 2', series: 'openai', resolutions: ['1K'] }],
+  assistantModels: { chat: service },
+}
+
+beforeEach(async () => {
+  page = await openPage()
+  orders = 0
+  generation = { state: 'completed', generation: { id: 'g' } }
+  reply = { reply: '清茶一盏' }
+  played = await playCanvas(page, ({ path }) => {
+    if (path.endsWith('/dataflow-models')) return models
+    if (path.endsWith('/progress')) return { phase: 'generating' }
+    if (path === '/api/generate' || path.endsWith('/assistant')) orders += 1
+    if (path.endsWith('/assistant')) return reply
+    if (path.startsWith('/api/generate')) return generation
+    if (path.endsWith('/dataflow-results')) return { assets: [{ id: `result${orders}` }] }
+    return undefined
+  })
+})
+
+const card = (kind: NodeKind, id: string, x: number, fields: Partial<DataflowNode> = {}) => ({
+  ...newNode(kind, id, { x, y: 80 }),
+  ...fields,
+})
+async function open(...nodes: DataflowNode[]) {
+  played.graph = { nodes, links: [] }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  await page.locator('.card').first().waitFor()
+}
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+const middleOf = async (name: string) => {
+  const box = await button(name).boundingBox()
+  if (!box) throw new Error(`${name} is not shown`)
+  return [box.x + box.width / 2, box.y + box.height / 2] as const
+}
+const count = () => page.getByRole('combobox', { name: '生成数量' })
+
+test('what was pressed leaves the keys to the stage', async () => {
+  await open(card('ai-image-openai', 'n', 200, { prompt: '山' }))
+  await page.getByRole('button', { name: '参数与高级设置' }).click()
+  await button('运行').click()
+  await page.getByRole('img', { name: '生成结果' }).waitFor()
+  for (const key of ['Space', 'Space']) await page.keyboard.press(key)
+
+  const left = async () => (await page.locator('.card').first().boundingBox())?.x
+  const before = await left()
+  const [x, y] = await middleOf('运行')
+  await page.mouse.move(x, y)
+  await page.keyboard.down('Space')
+  await page.mouse.down()
+  await page.mouse.move(x + 100, y, { steps: 4 })
+  await page.mouse.up()
+  await page.keyboard.up('Space')
+  expect(await left()).toBe((before ?? 0) + 100)
+
+  await count().click()
+  await page.getByRole('option', { name: '2 张' }).click()
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => count().textContent()).toBe('1 张')
+  expect(orders).toBe(1)
+})
+
+test('the second half of a double click reaches only what the first one hit', async () => {
+  generation = { state: 'pending', outcomeUnknown: true }
+  await open(card('ai-image-openai', 'n', 200, { prompt: '山' }))
+  await page.getByRole('button', { name: '参数与高级设置' }).click()
+  const [x, y] = await middleOf('运行')
+  await count().click()
+  await page.getByRole('option').first().waitFor()
+  await page.mouse.dblclick(x, y)
+  await expect.poll(() => count().textContent()).toBe('2 张')
+  expect(orders).toBe(0)
+
+  await button('运行').click()
+  await button('重新生成').dblclick()
+  const question = page.getByRole('dialog', { name: /可能再次付费/ })
+  await question.waitFor()
+  await page.waitForTimeout(300)
+  await question.getByRole('button', { name: '取消' }).click()
+  expect(orders).toBe(1)
+})
+
+test('a held Enter sends a text that comes by wire once', async () => {
+  await open(card('text-display', 't', 200, { prompt: '写一句' }), card('ai-chat', 'c', 700))
+  const link = { from: { nodeId: 't', portId: 'output' }, to: { nodeId: 'c', portId: 'prompt' } }
+  played.graph = { ...played.graph, links: [{ id: 'l', ...link }] }
+  await page.reload()
+  await page.getByRole('textbox', { name: '发送给 AI 的消息' }).click()
+  for (const rest of [300, 300, 300, 300]) {
+    // Playwright tells a key that is pressed again before it was let go as held.
+    await page.keyboard.down('Enter')
+    await page.waitForTimeout(rest)
+  }
+  await page.keyboard.up('Enter')
+  await page.getByText('清茶一盏').waitFor()
+  expect(orders).toBe(1)
+})
+
+test('what Escape throws away comes back with undo', async () => {
+  await open(card('text-display', 't', 200))
+  await page.getByTitle('双击输入文本').dblclick()
+  await page.keyboard.type('晨雾里的茶山')
+  await page.keyboard.press('Escape')
+  await page.getByText('等待文本输入').waitFor()
+  await page.keyboard.press('Control+z')
+  await page.getByText('晨雾里的茶山').waitFor()
+})
+
+test('a question of the assistant leaves the keys to who writes on a card', async () => {
+  const options = [{ label: '水彩' }, { label: '线稿' }]
+  const question = { reply: '先选风格。', questions: [{ id: 's', prompt: '哪种风格？', options }] }
+  const ask = { reply: JSON.stringify(question) }
+  const wish = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+  let answer = () => {}
+  reply = new Promise(resolve => {
+    answer = () => resolve(ask)
+  })
+  await open(card('text-display', 't', 200))
+  await wish.fill('画一只猫')
+  await page.keyboard.press('Enter')
+  await page.getByTitle('双击输入文本').dblclick()
+  await page.keyboard.type('1')
+  answer()
+  await page.getByText('哪种风格？').waitFor()
+  await page.keyboard.type('2')
+  await page.keyboard.press('Enter')
+  expect(await page.getByRole('textbox', { name: '文本' }).inputValue()).toBe('12\n')
+
+  reply = ask
+  await wish.fill('画一只狗')
+  await page.keyboard.press('Enter')
+  await page.locator('.questions button:focus').waitFor()
+  await page.keyboard.press('2')
+  await page.getByRole('button', { name: '线稿', pressed: true }).waitFor()
+  expect(orders).toBe(2)
+})
