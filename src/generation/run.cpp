@@ -334,10 +334,10 @@ void run_generation(AppState& state, GenerationOrder order, const std::function<
     require_room_for_order(state);
     Json journal = build_journal(order);
     prepare_edit_inputs(state, order, journal);
-    store_inputs(state, order.files.references, journal);
     const GenerationFiles given = order.files;
     fit_order(state, order, given, journal);
     if (is_stopped()) throw ApiError(400, "请求已取消，未提交生成");
+    store_inputs(state, given.references, journal); // what is refused before leaves no picture behind
     if (!write_first_journal(state, journal)) return;
 
     order.agreed_price = journal["unitPriceYuan"];
