@@ -100,8 +100,10 @@ TEST(Films, GoToARelayWithoutTheMakersPathInItsOwnForm)
     const support::Server server(folder / "profile");
     const std::string photo = support::make_photo(1280, 720);
     const auto order = [&](const char* mode) {
-        services.answer({{"path", "/v2/query/video_generation/0"}, {"text", "<!doctype html>"},
-            {"headers", {{"Content-Type", "text/html"}}}});
+        for (const std::string folder : {"", "/api/minimax"}) {
+            services.answer({{"path", folder + "/v2/query/video_generation/0"}, {"text", "<!doctype html>"},
+                {"headers", {{"Content-Type", "text/html"}}}});
+        }
         return server.send({.method = "POST",
             .url = "/api/generate",
             .body = std::vector<http::FormField>{{"clientRequestId", mode}, {"modelId", "MiniMax-H3"},
