@@ -50,7 +50,7 @@ bool is_question_refused(const Json& reply)
 {
     constexpr int codes[] = {1002, 1004, 1039, 2049};
     const Json& code = get_json_member(get_json_member(reply, "base_resp"), "status_code");
-    return find_status(reply).empty() && std::ranges::find(codes, code) != std::end(codes);
+    return find_status(reply).empty() && std::ranges::any_of(codes, [&](int known) { return code == known; });
 }
 
 /// One of several pictures may fail while its task succeeds.
