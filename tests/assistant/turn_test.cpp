@@ -156,6 +156,24 @@ TEST_F(AssistantTurn, BadAnswersEachHaveTheirMessage)
     EXPECT_EQ(*read_canvas_file(state, canvas["id"].get<std::string>()), before);
 }
 
+/// No task is there that one could restore.
+TEST_F(AssistantTurn, ALostAnswerMayBePaid)
+{
+    const char* const lost = "没有收到完整的回复，可能已经扣费；重新发送会再次付费";
+    const std::pair<Json, std::string> cases[] = {
+        {{{"text", "{"}, {"breaksOff", true}}, lost},
+        {{{"text", "what"}}, lost},
+        {{{"status", 503}}, "AI 接口 HTTP 503：服务暂不可用"},
+        {{{"text", "<p>"}, {"headers", {{"content-type", "text/html"}}}},
+            "上游返回的是网页：接口地址可能有误，请在“模型与服务”中核对"},
+    };
+    for (const auto& [answer, error] : cases) {
+        services.answer(answer);
+        EXPECT_EQ(post("assistant", say("画", Json::object())),
+            (std::pair<int, Json>(502, {{"code", "UPSTREAM_UNCERTAIN"}, {"error", error}})));
+    }
+}
+
 /// The targets of all requests, one a line.
 std::string targets(const Json& requests)
 {

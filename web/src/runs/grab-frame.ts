@@ -1,17 +1,25 @@
-import { drawPng } from './draw'
+import { drawPng, sizePatience } from './draw'
 
 const unreadable = '无法读取当前帧'
 
 /** Waits for the frame to show: one may just have been sought, and a film never played has only loaded its head. */
 function frameReady(film: HTMLVideoElement): Promise<void> {
-  if (film.error) return Promise.reject(new Error(unreadable))
-  const isReady = film.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA
-  if (isReady && !film.seeking) return Promise.resolve()
-  return new Promise((done, fail) => {
-    film.addEventListener(isReady ? 'seeked' : 'loadeddata', () => done(), { once: true })
-    film.addEventListener('error', () => fail(new Error(unreadable)), { once: true })
-    film.preload = 'auto'
+  const listening = new AbortController()
+  const shown = new Promise<void>((done, fail) => {
+    const refuse = () => fail(new Error(unreadable))
+    const look = () => {
+      if (film.error) refuse()
+      else if (film.readyState < film.HAVE_CURRENT_DATA) film.preload = 'auto'
+      else if (film.seeking) return
+      else if (film.videoWidth > 0) done()
+      else setTimeout(refuse, sizePatience)
+    }
+    for (const name of ['loadeddata', 'seeked', 'resize', 'error']) {
+      film.addEventListener(name, look, listening)
+    }
+    look()
   })
+  return shown.finally(() => listening.abort())
 }
 
 /** What a film shows now, at its own size. */

@@ -1,6 +1,9 @@
 import { defineConfig } from 'vitest/config'
+import page from '../../vite.config.ts'
 
 export default defineConfig({
+  // Tests build graphs with the page's own rules.
+  resolve: page.resolve,
   test: {
     root: import.meta.dirname,
     include: ['*.test.ts'],

@@ -33,7 +33,7 @@ export function Caption({ node, title, count, assetId, size, status, onStep }: P
           {count}
         </span>
       ) : (
-        <span className="clip">{title}</span>
+        <span className="clip num">{title}</span>
       )}
       {model && (
         <span className="clip muted" title={`生成模型：${model}`}>
