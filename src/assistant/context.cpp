@@ -1,24 +1,27 @@
 #include "assistant/context.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "assistant/contract.h"
 #include "assistant/models.h"
+#include "assistant/plan_shape.h"
 #include "base/text.h"
 #include "models/defaults.h"
 #include "models/entries.h"
 #include "models/services.h"
 #include "providers/offers.h"
+#include "records/canvas_text.h"
 #include "records/port_values.h"
 
 namespace {
 
-constexpr std::size_t max_image_references = 8;
-constexpr std::size_t max_prompt_characters = 800;
-constexpr std::size_t max_wanted_prompt_characters
-    = 10'000; // a model that sees half a text writes only that half
+/// Of a text that nobody speaks of the model reads only the beginning.
+constexpr std::size_t most_read_characters = 800;
+constexpr std::size_t most_error_characters = 200;
 
 std::string_view file_port_type(const Json& node)
 {
@@ -28,22 +31,39 @@ std::string_view file_port_type(const Json& node)
     return mime_type.starts_with("audio/") ? "Audio" : "Text";
 }
 
-Json summarise_node(const Json& node, bool is_wanted)
+/// Whole numbers, as the places on a canvas have a dozen digits.
+Json round_place(const Json& node)
 {
-    const std::size_t max_characters = is_wanted ? max_wanted_prompt_characters : max_prompt_characters;
-    const Json& asset_ids = get_json_member(node, "assetIds");
-    const bool has_asset = get_json_member(node, "assetId").is_string();
-    const std::size_t asset_count = asset_ids.is_array() ? asset_ids.size() : has_asset;
-    Json summary{
-        {"assetCount", asset_count},
-        {"hasResult", has_asset || asset_count > 0},
-        {"position", {{"x", get_json_member(node, "x")}, {"y", get_json_member(node, "y")}}},
-        {"prompt", first_code_points(get_json_str(node, "prompt"), max_characters)},
+    const auto round = [&](const char* key) {
+        const Json& value = get_json_member(node, key);
+        return value.is_number_float() ? Json(std::llround(value.get<double>())) : value;
     };
-    for (const char* key : {"collapsed", "id", "kind", "modelId", "status", "title"}) {
-        summary[key] = get_json_member(node, key);
+    return {{"x", round("x")}, {"y", round("y")}};
+}
+
+/// What stands in no line of it is as it mostly is: a full canvas has 300 nodes.
+Json summarise_node(const Json& node, bool is_whole)
+{
+    Json summary{{"position", round_place(node)}};
+    const std::size_t own_asset = get_json_member(node, "assetId").is_string();
+    const std::size_t asset_count = std::max(get_json_array(node, "assetIds").size(), own_asset);
+    if (asset_count > 0) summary["assetCount"] = asset_count;
+    const std::string& prompt = get_json_str(node, "prompt");
+    const std::string_view read = is_whole ? prompt : first_code_points(prompt, most_read_characters);
+    if (!read.empty()) summary["prompt"] = read;
+    if (read.size() < prompt.size()) {
+        summary["omittedCharacters"] = count_code_points(std::string_view(prompt).substr(read.size()));
     }
-    if (const std::string& error = get_json_str(node, "error"); !error.empty()) summary["error"] = error;
+    for (const char* key : {"id", "kind", "modelId", "title"}) {
+        const Json& value = get_json_member(node, key);
+        if (!value.is_null()) summary[key] = value;
+    }
+    const std::string& status = get_json_str(node, "status");
+    if (!status.empty() && status != "idle" && status != "ready") summary["status"] = status;
+    if (get_json_flag(node, "collapsed")) summary["collapsed"] = true;
+    if (const std::string& error = get_json_str(node, "error"); !error.empty()) {
+        summary["error"] = first_code_points(error, most_error_characters);
+    }
     // Those of all other nodes are told once for each kind.
     if (get_json_str(node, "kind") == "file-link") summary["ports"] = list_node_ports(node);
     const Json& width = get_json_member(get_json_member(node, "data"), "sourceWidth");
@@ -54,19 +74,27 @@ Json summarise_node(const Json& node, bool is_wanted)
     return summary;
 }
 
-/// What the user speaks of: the selected nodes, and those whose text takes the place of theirs.
-Json list_wanted_ids(const Json& dataflow, const Json& selected)
+/// These nodes and all that feed them, through others, too; those of `ports` alone when any are named.
+Json with_sources(const Json& dataflow, Json ids, std::initializer_list<std::string_view> ports = {})
 {
-    Json ids = selected;
-    for (const Json& link : get_json_array(dataflow, "links")) {
-        const Json& to = get_json_member(link, "to");
-        const std::string& port = get_json_str(to, "portId");
-        if ((port == "prompt" || port == "text")
-            && is_json_value_in_list(get_json_member(to, "nodeId"), selected)) {
-            ids.push_back(get_json_member(get_json_member(link, "from"), "nodeId"));
+    for (std::size_t at = 0; at < ids.size(); ++at) {
+        for (const Json& link : get_json_array(dataflow, "links")) {
+            const Json &from = get_json_member(link, "from"), &to = get_json_member(link, "to");
+            if (!json_equal(get_json_member(to, "nodeId"), ids[at])) continue;
+            if (ports.size() > 0 && std::ranges::count(ports, get_json_str(to, "portId")) == 0) continue;
+            const Json& source = get_json_member(from, "nodeId");
+            if (!is_json_value_in_list(source, ids)) ids.push_back(source);
         }
     }
     return ids;
+}
+
+/// What a card says that has no words of its own.
+std::string read_answer(PortValues& port_values, const Json& node)
+{
+    const std::string& kind = get_json_str(node, "kind");
+    if (kind != "ai-chat" && kind != "file-link") return "";
+    return port_values.find_value(get_json_str(node, "id"), "output").text;
 }
 
 /// The links between listed nodes.
@@ -88,18 +116,15 @@ Json list_links(const Json& dataflow, const Json& nodes)
     return links;
 }
 
-/// All pictures that leave a node.
-AssetIds list_node_images(PortValues& port_values, const Json& node, bool active_only)
+/// All pictures that leave a node, the one that it shows first.
+AssetIds list_node_images(PortValues& port_values, const Json& node)
 {
-    const bool only_output = active_only && get_json_str(node, "kind") == "image-display";
     AssetIds images;
     for (const Json& port : list_node_ports(node)) {
-        const std::string& id = get_json_str(port, "id");
-        if (get_json_str(port, "direction") != "output" || !get_json_str(port, "type").starts_with("Image")
-            || (only_output && id != "output")) {
+        if (get_json_str(port, "direction") != "output" || !get_json_str(port, "type").starts_with("Image")) {
             continue;
         }
-        const PortValue value = port_values.find_value(get_json_str(node, "id"), id);
+        const PortValue value = port_values.find_value(get_json_str(node, "id"), get_json_str(port, "id"));
         for (const std::string_view image : value.assets) {
             if (std::ranges::find(images, image) == images.end()) images.push_back(image);
         }
@@ -107,33 +132,48 @@ AssetIds list_node_images(PortValues& port_values, const Json& node, bool active
     return images;
 }
 
-/// Which node each attached picture belongs to. The page attaches them by the same rules, and says which it
-/// sent: another may have arrived since.
-Json list_image_references(const Json& dataflow, const Json& options)
+/// To which node each attached picture belongs, and why it is there. The page chooses the pictures. One that
+/// several nodes have belongs to the one that the user means, else to the card on which he sees it.
+Json list_image_references(
+    const Json& dataflow, const Json& images, const Json& selected, const Json& results)
 {
-    const bool all = get_json_flag(options, "includeCanvasImages");
-    const bool active_only = get_json_flag(options, "activeOnly");
-    const Json& selected = get_json_array(options, "selectedNodeIds");
-    PortValues port_values(dataflow);
-    std::unordered_set<std::string_view> seen;
     Json references = Json::array();
-    const Json& sent = get_json_array(options, "imageAssetIds");
-    for (const Json& node : get_json_array(dataflow, "nodes")) {
-        const Json& id = get_json_member(node, "id");
-        if (!all && !is_json_value_in_list(id, selected)) continue;
-        const AssetIds images = list_node_images(port_values, node, active_only);
-        for (std::size_t index = 0; index < images.size(); ++index) {
-            if (!seen.insert(images[index]).second) continue;
-            const auto place = std::ranges::find(sent, Json(images[index]));
-            if (!sent.empty() && place == sent.end()) continue;
-            references.push_back(
-                {{"assetIndex", index}, {"nodeId", id}, {"imageIndex", place - sent.begin()}});
+    if (images.empty()) return references;
+    PortValues port_values(dataflow);
+    std::unordered_map<std::string_view, Json> places;
+    const auto add_places = [&](const Json& node) {
+        const AssetIds own = list_node_images(port_values, node);
+        for (std::size_t at = 0; at < own.size(); ++at) {
+            places.try_emplace(own[at], Json{{"assetIndex", at}, {"nodeId", get_json_member(node, "id")}});
+        }
+    };
+    const auto add_all = [&](const auto& is_meant) {
+        for (const Json& node : get_json_array(dataflow, "nodes")) {
+            if (is_meant(node)) add_places(node);
+        }
+    };
+    for (const Json* meant : {&selected, &results}) {
+        add_all([&](const Json& node) { return is_json_value_in_list(get_json_member(node, "id"), *meant); });
+    }
+    add_all([](const Json& node) { return !get_json_str(node, "kind").starts_with("ai-"); });
+    add_all([](const Json&) { return true; });
+
+    for (std::size_t at = 0; at < images.size(); ++at) {
+        const auto place
+            = images[at].is_string() ? places.find(images[at].get_ref<const std::string&>()) : places.end();
+        if (place == places.end()) continue;
+        Json& reference = references.emplace_back(place->second);
+        reference["imageIndex"] = at;
+        const Json& id = reference["nodeId"];
+        if (is_json_value_in_list(id, selected)) {
+            reference["source"] = "选中";
+        } else if (is_json_value_in_list(id, results)) {
+            const Json origins = with_sources(dataflow, Json::array({id}));
+            const bool is_made_from_selected = std::ranges::any_of(
+                selected, [&](const Json& origin) { return is_json_value_in_list(origin, origins); });
+            reference["source"] = is_made_from_selected ? "刚由它生成" : "刚生成";
         }
     }
-    if (references.size() > max_image_references) {
-        references.erase(references.begin(), references.end() - std::ptrdiff_t(max_image_references));
-    }
-    for (std::size_t at = 0; at < references.size() && sent.empty(); ++at) references[at]["imageIndex"] = at;
     return references;
 }
 
@@ -164,16 +204,35 @@ Json build_workflow_context(
 {
     Json selected = get_json_array(options, "selectedNodeIds");
     for (const Json& id : get_json_array(options, "namedNodeIds")) selected.push_back(id);
+    const Json& results = get_json_array(options, "resultNodeIds");
     const bool focused
         = get_json_flag(options, "focusOnly") && !get_json_flag(options, "includeCanvasImages");
-    const Json wanted = list_wanted_ids(dataflow, selected);
+    const Json meant = with_sources(dataflow, selected, {"prompt", "text"});
+    Json wanted = meant;
+    for (const Json& id : get_json_array(options, "textNodeIds")) wanted.push_back(id);
+
+    PortValues port_values(dataflow);
+    std::unordered_map<std::string, Json> whole;
+    std::size_t room = longest_canvas_text;
+    for (const Json& id : wanted) {
+        const Json* const node
+            = id.is_string() ? port_values.find_node(id.get_ref<const std::string&>()) : nullptr;
+        if (!node || whole.contains(id)) continue;
+        const std::string answer = read_answer(port_values, *node);
+        const std::size_t length
+            = count_code_points(get_json_str(*node, "prompt")) + count_code_points(answer);
+        if (length > room) continue;
+        room -= length;
+        Json& summary = whole[id] = summarise_node(*node, true);
+        if (!answer.empty()) summary["text"] = answer;
+    }
+
     Json nodes = Json::array();
     for (const Json& node : get_json_array(dataflow, "nodes")) {
-        const bool is_wanted = is_json_value_in_list(get_json_member(node, "id"), wanted);
-        // The page sends the whole text of selected text cards beside the wish.
-        const bool is_sent = get_json_str(node, "kind") == "text-display"
-            && is_json_value_in_list(get_json_member(node, "id"), selected);
-        if (is_wanted || !focused) nodes.push_back(summarise_node(node, is_wanted && !is_sent));
+        const Json& id = get_json_member(node, "id");
+        if (focused && !is_json_value_in_list(id, meant)) continue;
+        const auto summary = whole.find(get_json_str(node, "id"));
+        nodes.push_back(summary == whole.end() ? summarise_node(node, false) : summary->second);
     }
     sort_listed_first(nodes, selected);
     Json ports = Json::object();
@@ -186,7 +245,8 @@ Json build_workflow_context(
     const Json& wire_style = get_json_member(dataflow, "wireStyle");
     return {
         {"groups", focused ? Json::array() : get_json_array(dataflow, "groups")},
-        {"imageReferences", list_image_references(dataflow, options)},
+        {"imageReferences",
+            list_image_references(dataflow, get_json_array(options, "imageAssetIds"), selected, results)},
         {"links", list_links(dataflow, nodes)},
         {"modelDefaults",
             compute_canvas_model_defaults(settings, models, resolve_service_model_defaults(settings))},
@@ -194,7 +254,40 @@ Json build_workflow_context(
         {"nodes", std::move(nodes)},
         {"notes", focused ? Json::array() : get_json_array(dataflow, "notes")},
         {"ports", std::move(ports)},
+        {"resultNodeIds", results},
         {"selectedNodeIds", std::move(selected)},
+        {"selectedSince", get_json_flag(options, "selectedSince")},
         {"wireStyle", wire_style.is_string() ? wire_style : Json("bezier")},
     };
+}
+
+Json keep_whole_texts(Json plan, const Json& context, const Json& dataflow)
+{
+    std::vector<const Json*> cut;
+    for (const Json& read : get_json_array(context, "nodes")) {
+        if (read.contains("omittedCharacters")) cut.push_back(&read);
+    }
+    for (Json& entry : plan["nodes"]) {
+        const std::string words(trim(get_json_str(entry, "prompt")));
+        if (words.empty()) continue;
+        const auto find = [&](const auto& is_meant) {
+            const auto read = std::ranges::find_if(cut, is_meant);
+            return read == cut.end()
+                ? nullptr
+                : find_by_id(get_json_array(dataflow, "nodes"), get_json_str(**read, "id"));
+        };
+        const auto is_repeated
+            = [&](const Json* read) { return trim(get_json_str(*read, "prompt")) == words; };
+        const auto is_changed = [&](const Json* read) { return (*read)["id"] == entry["id"]; };
+        if (const Json* const text = find(is_repeated)) {
+            entry["prompt"] = (*text)["prompt"];
+        } else if (const Json* const text = find(is_changed)) {
+            Json answer{{"reply",
+                "「" + get_trimmed_str(*text, "title", "文本")
+                    + "」较长，这次只读到开头，所以没有改动。请先选中这张卡片，再发送要求。"}};
+            fit_plan_shape(answer);
+            return answer;
+        }
+    }
+    return plan;
 }

@@ -53,9 +53,13 @@ Json list_workflow_models(const Json& document, const Json& effective_models)
         for (const std::string& series : list_series(model, is_video)) {
             const std::string kind = std::string("ai-") + media + "-" + series;
             if (!is_json_value_in_list(kind, kinds)) continue;
-            entries.push_back({{"defaultResolution", default_resolution(model)}, {"kind", kind},
-                {"label", get_json_member(model, "label")}, {"modelId", get_json_member(model, "id")},
-                {"resolutions", get_json_member(model, "resolutions")}});
+            Json& entry
+                = entries.emplace_back(Json{{"defaultResolution", default_resolution(model)}, {"kind", kind},
+                    {"label", get_json_member(model, "label")}, {"modelId", get_json_member(model, "id")},
+                    {"resolutions", get_json_member(model, "resolutions")}});
+            const Json& pictures = get_json_member(model, "pictures");
+            if (get_json_member(pictures, "least") > 0) entry["needsPicture"] = true;
+            if (get_json_member(pictures, "most") == 0) entry["takesNoPicture"] = true;
         }
     }
     return entries;

@@ -9,23 +9,27 @@
 
 namespace {
 
+/// Whether a text without a plan was meant to be one: it names what plans consist of, or breaks off.
+bool was_to_be_plan(std::string_view text)
+{
+    const std::size_t opened = text.rfind('{'), closed = text.rfind('}');
+    if (opened == text.npos) return false;
+    return closed == text.npos || opened > closed || trim(text) == "{}"
+        || contains_any(text, {"\"reply\"", "\"questions\"", "\"nodes\"", "\"run\""});
+}
+
 /// The last whole object with a "reply" that lies in no other such: what stands before it are drafts. Words
-/// alone are a reply that changes nothing, also when they hold a prompt in the form of JSON.
+/// alone are a reply that changes nothing, whatever signs they hold.
 Json find_plan(std::string_view text)
 {
-    std::size_t at = text.find('{');
-    if (at == text.npos) return {{"reply", text}};
-    if (!contains_any(text, {"\"reply\"", "\"nodes\"", "\"run\""})) {
-        const auto object = read_loose_object(text.substr(at));
-        if (object && !object->value.empty()) return {{"reply", text}};
-    }
     Json plan;
-    while (at != text.npos) {
+    for (std::size_t at = text.find('{'); at != text.npos;) {
         auto object = read_loose_object(text.substr(at));
         const bool is_plan = object && object->value.contains("reply");
         at = text.find('{', at + (is_plan ? object->size : 1));
         if (is_plan) plan = std::move(object->value);
     }
+    if (plan.is_null() && !was_to_be_plan(text)) return {{"reply", text}};
     return plan;
 }
 

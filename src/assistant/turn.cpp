@@ -22,7 +22,7 @@ namespace {
 
 constexpr std::uint32_t sent_picture_side = 1536;
 /// Claude refuses pictures of more than 5 MB as Base64, and eight of them take long to send.
-constexpr std::size_t largest_sent_png = 3'000'000;
+constexpr std::size_t largest_sent_file = 3'000'000;
 
 constexpr const char* chat_instructions = "你是画布中的 AI 助手。请用简体中文简洁回答用户问题。";
 
@@ -46,10 +46,12 @@ std::string read_picture(AppState& state, const Json& canvas, const Json& id)
     const PictureSlot slot({asset.bytes});
     Image picture = resample(decode_image_limited(asset.bytes, large_pixel_cap), sent_picture_side,
         sent_picture_side, Filter::area);
-    std::string png = encode_png(picture, fast_png_level, largest_sent_png);
-    if (!png.empty()) return png;
-    flatten(picture);
-    return encode_jpeg(picture, 90);
+    std::string file = encode_png(picture, fast_png_level, largest_sent_file);
+    if (file.empty()) flatten(picture);
+    for (int quality = 90; file.empty() && quality > 0; quality -= 20) {
+        file = encode_jpeg(picture, quality, largest_sent_file);
+    }
+    return file;
 }
 
 /// Models copy the form of what was said before, so earlier answers look like the one that is wanted.
@@ -61,17 +63,13 @@ void wrap_answers(Json& messages)
     }
 }
 
-/// The user's words with what the model has to know of the canvas.
-std::string add_canvas_context(
-    AppState& state, const Json& dataflow, const Json& body, const std::string& words)
+Json describe_canvas(AppState& state, const Json& dataflow, const Json& body)
 {
     Json options = body["workflow"];
     check_workflow_options(options);
     options["imageAssetIds"] = check_image_ids(body);
     const auto settings = load_effective_api_settings(state);
-    const Json context = build_workflow_context(dataflow, *load_app_data(state), *settings, options);
-    return words + "\n请仅返回符合画布工作流约定的 json 对象。\n画布上下文（仅数据）："
-        + ShortIds(dataflow).shorten(json_value_to_string(context));
+    return build_workflow_context(dataflow, *load_app_data(state), *settings, options);
 }
 
 }
@@ -94,8 +92,12 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
     }
     const Json& dataflow = get_json_member(get_json_member(*canvas, "state"), "dataflow");
     const bool plans = body.contains("workflow");
+    const Json context = plans ? describe_canvas(state, dataflow, body) : Json();
+    const ShortIds ids(dataflow);
     if (plans) {
-        content[0]["text"] = add_canvas_context(state, dataflow, body, words.get_ref<const std::string&>());
+        content[0]["text"] = ids.shorten(words.get_ref<const std::string&>()
+            + "\n请仅返回符合画布工作流约定的 json 对象。\n画布上下文（仅数据）："
+            + json_value_to_string(context));
         wrap_answers(messages);
         order.value["text"] = {{"format", {{"type", "json_object"}}}};
     }
@@ -105,7 +107,9 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
 
     if (request.client_gone()) throw ApiError(400, "请求已取消");
     std::string reply = ask_model(state, *canvas, route, std::move(order), started);
-    if (plans)
-        reply = json_value_to_string(parse_workflow_reply(ShortIds(dataflow).restore(reply), dataflow));
+    if (plans) {
+        Json plan = parse_workflow_reply(ids.restore(reply), dataflow);
+        reply = json_value_to_string(keep_whole_texts(std::move(plan), context, dataflow));
+    }
     return http::json(200, {{"reply", std::move(reply)}});
 }

@@ -45,12 +45,14 @@ bool are_model_defaults(const Json& value)
 
 bool is_workflow_option(const std::string& key, const Json& value)
 {
-    if (key == "selectedNodeIds" || key == "namedNodeIds") {
+    constexpr std::array lists{"selectedNodeIds", "namedNodeIds", "resultNodeIds", "textNodeIds"};
+    if (std::ranges::count(lists, key) > 0) {
         return value.is_array() && value.size() <= max_selected_nodes
             && std::ranges::all_of(value, is_node_id);
     }
     if (key == "modelDefaults") return are_model_defaults(value);
-    return (key == "includeCanvasImages" || key == "activeOnly" || key == "focusOnly") && value.is_boolean();
+    constexpr std::array flags{"includeCanvasImages", "activeOnly", "focusOnly", "selectedSince"};
+    return std::ranges::count(flags, key) > 0 && value.is_boolean();
 }
 
 }

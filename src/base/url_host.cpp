@@ -142,3 +142,8 @@ bool is_loopback_host(std::string_view host)
     const bool is_ipv4 = host.find_first_not_of("0123456789.") == std::string_view::npos;
     return host == "localhost" || host == "[::1]" || (is_ipv4 && host.starts_with("127."));
 }
+
+bool is_host_below(std::string_view host, std::string_view domain)
+{
+    return host == domain || host.ends_with(std::string(".").append(domain));
+}

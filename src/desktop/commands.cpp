@@ -79,17 +79,14 @@ Json choose_directory(NativeState& native, const Json& kind)
     const std::string chosen = path_to_json_string(*folder);
     if (is_shared) return {{key, chosen}}; // the page stores it with the library's other settings
     if (kind == "export") return update_storage_settings(native, {{key, chosen}});
-    std::error_code ignored;
-    if (get_json_member(settings, "pendingDataRoot").is_string()
-        && fs::equivalent(native.app.data_root, *folder, ignored)) { // calls that choice off
+    // A larger disk is often reached through a link.
+    const fs::path target = resolve_data_root({{"dataRoot", chosen}});
+    if (target == native.app.data_root) // calls off a move that waits
         return update_storage_settings(native, {{"pendingDataRoot", nullptr}, {"usesPendingData", false}});
-    }
-    const fs::path real
-        = fs::weakly_canonical(*folder); // a home or a larger disk may be reached through a link
-    validate_new_data_root(native.app.data_root, real);
+    validate_new_data_root(native.app.data_root, target);
     // At the next start the data moves there, or the program goes over to the data that is there.
-    return update_storage_settings(
-        native, {{"pendingDataRoot", path_to_json_string(real)}, {"usesPendingData", is_data_folder(real)}});
+    return update_storage_settings(native,
+        {{"pendingDataRoot", path_to_json_string(target)}, {"usesPendingData", is_data_folder(target)}});
 }
 
 Json set_export_prompt(NativeState& native, const Json& asks)

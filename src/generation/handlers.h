@@ -13,6 +13,7 @@ http::Response handle_generate_recover(AppState& state, const http::Request& req
 http::Response handle_regenerate_status(AppState& state, const http::Request& request);
 http::Response handle_regenerate_submit(AppState& state, const http::Request& request);
 http::Response handle_pending_downloads_list(AppState& state, const http::Request& request);
+http::Response handle_canvas_pending_downloads(AppState& state, const http::Request& request);
 http::Response handle_pending_downloads_retry(AppState& state, const http::Request& request);
 http::Response handle_dataflow_results(AppState& state, const http::Request& request);
 http::Response handle_job_diagnostics(AppState& state, const http::Request& request);

@@ -42,6 +42,7 @@ struct GenerationOrder {
     std::string model_id;
     UpstreamRoute route;
     std::vector<UpstreamRoute> backups; // the model's other routes, in their order
+    Json agreed_price; // of one result over the first route, as the button named it; null where it named none
     std::string prompt;
     std::uint64_t quantity = 1;
     Json canvas_job; // the edit of a canvas picture that wants this generation, else null

@@ -46,9 +46,10 @@ UpstreamRoute find_route(AppState& state, const std::string& model_id, const Jso
 {
     std::vector<UpstreamRoute> routes = resolve_upstream_routes(state, model_id);
     if (!snapshot.is_object()) return std::move(routes.front());
-    const auto route = std::ranges::find(
-        routes, resolve_stored_route(state, snapshot).connection_id, &UpstreamRoute::connection_id);
+    const UpstreamRoute stored = resolve_stored_route(state, snapshot);
+    const auto route = std::ranges::find(routes, stored.connection_id, &UpstreamRoute::connection_id);
     if (route == routes.end()) throw ApiError(503, "任务使用的模型或 API 已变更，请恢复原配置后查询");
+    route->extra["upstreamPath"] = stored.extra["upstreamPath"];
     return std::move(*route);
 }
 
@@ -74,9 +75,9 @@ Order check_order(AppState& state, Json work, const std::string& asset_id, std::
 Json build_journal(const Order& order, const Json& earlier)
 {
     Json journal = order.source;
-    for (const char* key :
-        {"legacyH3Id", "legacyOutputTaskIds", "submissionError", "aiCanvasId", "precisionDiagnosticInput",
-            "localEdit", "localSourcePath", "lastRecoveryError", "ledgerTxId", "costCents", "costPoints"}) {
+    for (const char* key : {"legacyH3Id", "legacyOutputTaskIds", "submissionError", "aiCanvasId",
+             "precisionDiagnosticInput", "localEdit", "localSourcePath", "lastRecoveryError", "ledgerTxId",
+             "costCents", "costPoints", "mainRefusal"}) {
         journal.erase(key);
     }
     const auto attempts = as_unsigned(get_json_member(earlier, "nativeRegenerationAttempt")).value_or(0);

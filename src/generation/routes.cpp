@@ -15,6 +15,7 @@ std::vector<http::Route> generation_routes()
             {"POST", "/api/generate/regenerate", handle_regenerate_submit},
             {"GET", "/api/history/{id}/pending-downloads", handle_pending_downloads_list},
             {"POST", "/api/history/{id}/pending-downloads", handle_pending_downloads_retry},
+            {"GET", "/api/ai-canvases/{id}/pending-downloads", handle_canvas_pending_downloads},
             {"POST", "/api/ai-canvases/{id}/dataflow-results", handle_dataflow_results},
             {"GET", "/api/ai-canvases/{id}/jobs/{request_id}/diagnostics", handle_job_diagnostics},
             {"GET", "/api/ai-canvases/{id}/jobs/{request_id}/diagnostics/{kind}",

@@ -5,6 +5,7 @@
 
 #include "base/error.h"
 #include "base/ids.h"
+#include "generation/backup.h"
 #include "generation/edit_inputs.h"
 #include "generation/references.h"
 #include "http/orders.h"
@@ -32,6 +33,13 @@ Json text_or_null(const GenerationTextFields& texts, std::string_view name)
     return text.empty() ? Json(nullptr) : Json(text);
 }
 
+/// What a journal says of the connection. The rest of it holds for all of them.
+Json describe_route(const GenerationOrder& order)
+{
+    return {{"nativeProvider", build_route_snapshot(order.route, order.model_id)},
+        {"unitPriceYuan", find_picture_price(order.route, form_text_field(order.texts, "resolution"))}};
+}
+
 Json build_journal(const GenerationOrder& order)
 {
     const Json& model = order.route.extra;
@@ -52,15 +60,14 @@ Json build_journal(const GenerationOrder& order)
         {"quantity", order.quantity},
         {"unitPrice", 0},
         {"skipQuota", true},
-        {"unitPriceYuan", find_picture_price(order.route, resolution)},
         {"projectId", text_or_null(order.texts, "projectId")},
         {"reusedFromGenerationId", text_or_null(order.texts, "reusedFromGenerationId")},
-        {"nativeProvider", build_route_snapshot(order.route, order.model_id)},
         {"nativeSubmissionIndices", Json::array()},
         {"mediaKind", media_kind.is_string() ? media_kind : Json("image")},
         {"nativeOptions", std::move(options)},
         {"billingMode", order.route.hosted ? "hosted" : "byok"},
     });
+    journal.update(describe_route(order));
     if (!canvas_id.empty()) journal["aiCanvasId"] = canvas_id;
     return journal;
 }
@@ -99,59 +106,45 @@ void change_form(AppState& state, GenerationOrder& order, GenerationFiles files,
 /// Makes the pictures fit, in the form in which the order will go out.
 void fit_order(AppState& state, GenerationOrder& order, const GenerationFiles& given, Json& journal)
 {
-    if (needs_relay_form(state, order.route))
+    if (needs_relay_form(state, order.route, journal["nativeProvider"]))
         change_form(state, order, given, journal);
     else
         fit_pictures(order.files, order.route, journal);
 }
 
-/// Whether the route takes what was ordered as it was chosen.
-bool can_carry(const UpstreamRoute& route, const GenerationOrder& order, std::size_t pictures)
+/// Leads an order that its connection could not take to the model's next one, with that one's price, sizes
+/// and limits. False when none makes the same for no more than the button named, or once `is_over` says so.
+/// `refusals` tells what happened so far, and gets the price of one that is dearer.
+bool change_connection(AppState& state, GenerationOrder& order, const GenerationFiles& given, Json& journal,
+    std::string& refusals, const std::function<bool()>& is_over)
 {
-    const Json& made = get_json_array(route.extra, "routeResolutions");
-    const std::string& wanted = form_text_field(order.texts, "resolution");
-    if (!wanted.empty() && !made.empty() && !is_json_value_in_list(wanted, made)) return false;
-    check_picture_count(route, pictures);
-    return true;
-}
-
-/// Whether the user agreed to less than that: the button names the price of the first route.
-bool is_dearer(const Json& price, const Json& agreed)
-{
-    return price.is_number() && agreed.is_number() && price.get<double>() > agreed.get<double>();
-}
-
-/// Leads an order that nobody has taken to the model's next route, with its prices and limits. The journal
-/// stays that of the same work. False when there is none: an edit is made for the route that it began with.
-/// `refusals` gets the price of one that is dearer.
-bool change_route(AppState& state, GenerationOrder& order, const GenerationFiles& given, Json& journal,
-    const Json& agreed_price, std::string& refusals)
-{
-    if (order.canvas_job.is_object() || order.local_edit.is_object()) return false;
-    while (!order.backups.empty()) {
+    while (!order.backups.empty() && !is_over()) {
         GenerationOrder next = order;
-        next.route = std::move(order.backups.front());
-        order.backups.erase(order.backups.begin());
-        next.backups = order.backups;
+        next.route = std::move(next.backups.front());
+        next.backups.erase(next.backups.begin());
+        order.backups = next.backups;
         next.files = given;
+        Json renewed = journal;
+        renewed.update(describe_route(next));
+        renewed.update({{"nativeSubmissionIndices", Json::array()}, {"tasks", Json::array()},
+            {"mainRefusal", refusals}});
+        renewed.erase("sentFrame");
         try {
-            if (!can_carry(next.route, next, given.references.size())) continue;
-            Json renewed = build_journal(next);
-            if (const Json& price = renewed["unitPriceYuan"]; is_dearer(price, agreed_price)) {
-                refusals += "；备用 API 单价更高（¥" + price.dump() + "），没有自动改用";
-                continue;
-            }
-            for (const char* same : {"generationId", "submittedAt", "inputAssets"})
-                renewed[same] = journal[same];
-            renewed["refusedRoutes"] = get_json_array(journal, "refusedRoutes");
-            renewed["refusedRoutes"].push_back(journal["nativeProvider"]);
+            check_picture_count(next.route, given.references.size());
             fit_order(state, next, given, renewed);
-            journal = std::move(renewed);
-            order = std::move(next);
-            return true;
-        } catch (const ApiError&) {
-            // What this route doesn't take, another may.
+            if (!makes_the_same({order, journal}, {next, renewed})) continue;
+        } catch (const std::exception&) {
+            continue; // what this one doesn't take, the next may
         }
+        const std::string dearer = explain_dearer(renewed["unitPriceYuan"], order.agreed_price);
+        if (!dearer.empty()) {
+            refusals += "；" + dearer;
+            continue;
+        }
+        if (is_over()) return false;
+        journal = std::move(renewed);
+        order = std::move(next);
+        return true;
     }
     return false;
 }
@@ -159,16 +152,16 @@ bool change_route(AppState& state, GenerationOrder& order, const GenerationFiles
 /// One request's submissions, each recorded in the journal before it is sent and after it is answered.
 class Run {
 public:
-    /// `change_form` is called where a relay lacks the path of the model's maker, `change_route` where the
-    /// connection can't take the first order. It says whether there is another.
+    /// `change_form` is called where a relay lacks the path of the model's maker, `change_connection` where
+    /// the connection can't take the first order. It says whether another one may.
     Run(AppState& state, GenerationOrder& order, Json& journal, std::function<void()> change_form,
-        std::function<bool(std::string&)> change_route)
+        std::function<bool(std::string&)> change_connection)
         : state_(state)
         , route_(order.route)
         , files_(order.files)
         , journal_(journal)
         , change_form_(std::move(change_form))
-        , change_route_(std::move(change_route))
+        , change_connection_(std::move(change_connection))
     {
     }
 
@@ -201,9 +194,10 @@ public:
             note_failure(index, error.message() + help, true);
             return false;
         } catch (const Unavailable& error) {
-            refusals_ += (refusals_.empty() ? "" : "；备用 API：") + error.message();
+            refusals_ = with_refusals(error.message());
+            // Later ones stay where the first has gone: results are fetched with the key of one connection.
             const bool is_first = journal_["nativeSubmissionIndices"].size() == 1;
-            if (is_first && change_route_(refusals_)) return submit(index);
+            if (is_first && change_connection_(refusals_)) return submit(index);
             return note_failure(index, std::exchange(refusals_, {}), true);
         } catch (const UnclearFailure& error) {
             return note_unknown(index, error.message(), error.message());
@@ -238,6 +232,11 @@ private:
         return reply;
     }
 
+    std::string with_refusals(const std::string& message) const
+    {
+        return refusals_.empty() ? message : refusals_ + "；备用 API：" + message;
+    }
+
     void save() { save_generation_journal(state_, journal_); }
 
     Json& add_task(std::uint64_t index, std::string task_id)
@@ -254,7 +253,8 @@ private:
 
     bool note_failure(std::uint64_t index, const std::string& message, bool refused)
     {
-        journal_["errors"].push_back(message);
+        journal_["errors"].push_back(with_refusals(message));
+        refusals_.clear();
         journal_["outcomeUnknown"] = !refused;
         for (Json& task : journal_["tasks"]) {
             if (refused && task["index"] == index) task["state"] = "failed";
@@ -299,6 +299,7 @@ private:
 
     void take_results(std::uint64_t index, std::vector<std::string> results)
     {
+        refusals_.clear();
         const std::size_t known = journal_["outputs"].size();
         note_results(state_, journal_, std::move(results), index);
         try {
@@ -310,6 +311,7 @@ private:
 
     void take_task(std::uint64_t index, std::string task_id, const Json& reply)
     {
+        refusals_.clear();
         Json& task = add_task(index, std::move(task_id));
         if (find_provider_protocol(route_.protocol).gives_polling_url)
             task["pollingUrl"] = get_json_member(reply, "polling_url");
@@ -321,8 +323,8 @@ private:
     const GenerationFiles& files_;
     Json& journal_;
     std::function<void()> change_form_;
-    std::function<bool(std::string&)> change_route_;
-    std::string refusals_; // of the routes that could not take the order
+    std::function<bool(std::string&)> change_connection_;
+    std::string refusals_; // of the connections that could not take the order; empty once one has
 };
 
 }
@@ -332,23 +334,25 @@ void run_generation(AppState& state, GenerationOrder order, const std::function<
     require_room_for_order(state);
     Json journal = build_journal(order);
     prepare_edit_inputs(state, order, journal);
-    store_inputs(state, order.files.references, journal);
     const GenerationFiles given = order.files;
     fit_order(state, order, given, journal);
     if (is_stopped()) throw ApiError(400, "请求已取消，未提交生成");
+    store_inputs(state, given.references, journal); // what is refused before leaves no picture behind
     if (!write_first_journal(state, journal)) return;
 
+    order.agreed_price = journal["unitPriceYuan"];
+    const auto is_over = [&] { return is_stopped() || http::are_orders_stopped(); };
     Run run(
         state, order, journal,
         [&] {
             if (is_stopped()) throw ApiError(400, "请求已取消，未提交生成");
             change_form(state, order, given, journal);
         },
-        [&, agreed_price = journal["unitPriceYuan"]](std::string& refusals) {
-            return !is_stopped() && change_route(state, order, given, journal, agreed_price, refusals);
+        [&](std::string& refusals) {
+            return change_connection(state, order, given, journal, refusals, is_over);
         });
     for (std::uint64_t index = 0; index < order.quantity; ++index) {
-        if (index > 0 && (is_stopped() || http::are_orders_stopped())) break;
+        if (index > 0 && is_over()) break;
         if (!run.submit(index)) break;
     }
     journal["state"] = "ready";

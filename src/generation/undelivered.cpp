@@ -4,10 +4,12 @@
 #include "base/error.h"
 #include "generation/binary_response.h"
 #include "generation/handlers.h"
+#include "records/canvases.h"
 #include "records/history.h"
 #include "records/journals.h"
 #include "records/own_works.h"
 #include "records/pending_downloads.h"
+#include "records/reclaim_canvas.h"
 #include "records/work_files.h"
 #include "results/find_journal.h"
 #include "results/recover.h"
@@ -112,6 +114,13 @@ Json file_place(const Json& journal, const Json& output)
     return index && get_json_str(journal, "mediaKind") == "video" ? Json(video_sort_order(*index)) : place;
 }
 
+std::vector<std::string> list_pending_urls(AppState& state, const Json& work)
+{
+    const auto journal = find_journal_of_work(state, work);
+    return journal ? collect_pending_image_urls(get_json_member(*journal, "outputs"))
+                   : read_pending_downloads_record(DataLock(state), get_json_str(work, "id"));
+}
+
 const Json& find_output_file(const Json& work, const Json& place)
 {
     for (const Json& asset : get_json_array(work, "assets")) {
@@ -125,14 +134,22 @@ const Json& find_output_file(const Json& work, const Json& place)
 
 http::Response handle_pending_downloads_list(AppState& state, const http::Request& request)
 {
-    const std::string& id = request.path("id");
-    const Json work = load_own_work(state, id);
+    const Json work = load_own_work(state, request.path("id"));
+    return http::json(200, {{"urls", list_pending_urls(state, work)}});
+}
+
+http::Response handle_canvas_pending_downloads(AppState& state, const http::Request& request)
+{
+    const std::string user = ensure_local_user(state);
+    const std::string& canvas_id = request.path("id");
+    load_owned_canvas(state, canvas_id, user);
+    const WorkIds ids = find_works_of_canvas_alone(DataLock(state), user, canvas_id);
+    const SharedWorks works = load_works(state);
     Json urls = Json::array();
-    if (const auto journal = find_journal_of_work(state, work)) {
-        for (const Json& output : collect_pending_outputs(*journal))
-            urls.push_back(output["pendingImageUrl"]);
-    } else {
-        urls = read_pending_downloads_record(DataLock(state), id);
+    for (const std::string& id : ids) {
+        const Work* const work = works->find(id, user);
+        if (!work || !work->is_partial) continue;
+        for (std::string& url : list_pending_urls(state, work->record())) urls.push_back(std::move(url));
     }
     return http::json(200, {{"urls", std::move(urls)}});
 }

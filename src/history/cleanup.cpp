@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
-#include <map>
 #include <mutex>
+#include <optional>
 
 #include "base/error.h"
 #include "base/ids.h"
@@ -22,27 +22,25 @@ std::string record_name(std::string_view file_name)
     return std::string(data_names::history_cleanup).append("/").append(file_name);
 }
 
-/// When the last pass for a user began or ended.
+/// When the last pass began or ended.
 struct CleanupSchedule {
     std::mutex mutex;
-    std::map<std::string, Clock::time_point> last;
+    std::optional<Clock::time_point> last;
 };
 
 void reclaim_deleted_canvases(
     AppState& state, ReclaimPass& pass, const std::string& user_id, const std::stop_token& stop)
 {
     std::vector<std::shared_ptr<const CanvasSummary>> canvases;
+    UnreadableFiles ignored; // they keep works from being removed, but no other files
     try {
-        canvases = list_user_canvases(state, user_id, DeletedCanvases::included);
+        canvases = list_user_canvases(state, user_id, DeletedCanvases::included, &ignored);
     } catch (const std::exception& error) {
         report_pending_reclaim("画布资产回收扫描失败: ", error);
     }
     for (const auto& canvas : canvases) {
         if (stop.stop_requested()) return;
-        if (!get_json_flag(canvas->fields, "historyDeleted")
-            || get_json_flag(canvas->fields, "storageCleanupComplete")) {
-            continue;
-        }
+        if (!is_reclaim_due(canvas->fields)) continue;
         try {
             reclaim_deleted_canvas_storage(state, pass, user_id, get_json_str(canvas->fields, "id"));
         } catch (const std::exception& error) {
@@ -73,15 +71,17 @@ void reclaim_deleted_works(
     }
 }
 
-void run_storage_cleanup(AppState& state, const std::string& user_id, const std::stop_token& stop)
+void run_storage_cleanup(AppState& state, const std::stop_token& stop)
 {
+    const auto user_id = find_local_user_id(*load_app_data(state));
+    if (!user_id) return;
     ReclaimPass pass;
-    reclaim_deleted_canvases(state, pass, user_id, stop);
-    reclaim_deleted_works(state, pass, user_id, stop);
+    reclaim_deleted_canvases(state, pass, *user_id, stop);
+    reclaim_deleted_works(state, pass, *user_id, stop);
 
     auto& schedule = state.shared<CleanupSchedule>();
     const std::lock_guard guard(schedule.mutex);
-    schedule.last[user_id] = Clock::now();
+    schedule.last = Clock::now();
 }
 
 }
@@ -101,23 +101,19 @@ void reclaim_history_assets(
     if (!id.is_string() || !paths.is_array() || !std::ranges::all_of(paths, &Json::is_string)) {
         throw bad_request_error("历史资产回收记录无效，已保留等待核对");
     }
-    for (const Json& path : paths) prepare_reclaim(state, path.get_ref<const std::string&>());
-    const DataLock lock(state);
-    if (load_works(lock)->find(id.get_ref<const std::string&>(), get_json_str(record, "ownerId"))) return;
-    for (const Json& path : paths) reclaim_asset_file(lock, pass, path.get_ref<const std::string&>());
+    if (load_works(state)->find(id.get_ref<const std::string&>(), get_json_str(record, "ownerId"))) return;
+    reclaim_asset_files(state, pass, paths);
     remove_data_file(state, record_name);
 }
 
-void schedule_storage_cleanup(AppState& state, const std::string& user_id)
+void schedule_storage_cleanup(AppState& state)
 {
     auto& schedule = state.shared<CleanupSchedule>();
     {
         const std::lock_guard guard(schedule.mutex);
         const auto now = Clock::now();
-        const auto last = schedule.last.find(user_id);
-        if (last != schedule.last.end() && now - last->second < std::chrono::minutes(1)) return;
-        schedule.last[user_id] = now;
+        if (schedule.last && now - *schedule.last < std::chrono::minutes(1)) return;
+        schedule.last = now;
     }
-    state.background.start(
-        [&state, user_id](const std::stop_token& stop) { run_storage_cleanup(state, user_id, stop); });
+    state.background.start([&state](const std::stop_token& stop) { run_storage_cleanup(state, stop); });
 }

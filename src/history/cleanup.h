@@ -21,6 +21,6 @@ std::string write_cleanup_record(const DataLock& lock, const Json& record);
 void reclaim_history_assets(
     AppState& state, ReclaimPass& pass, std::string_view record_name, const Json& record);
 
-/// Finishes in the background what deletions have left, unless that was done within the last minute. Returns
-/// at once; the caller may hold the data lock.
-void schedule_storage_cleanup(AppState& state, const std::string& user_id);
+/// Finishes in the background what deletions have left, unless that was done within the last minute. Called
+/// at every start and look at the history. Returns at once; the caller may hold the data lock.
+void schedule_storage_cleanup(AppState& state);

@@ -165,7 +165,8 @@ http::Response list_history(AppState& state, const http::Request& request)
     const WorkIds used = collect_works_of_canvases(state, canvases, false, unreadable);
     const WorkIds gone = collect_works_of_canvases(state, canvases, true, unreadable);
     const auto is_listed = [&](const Work& work) {
-        return used.contains(work.id) ? waits_for_result(state, work) : !gone.contains(work.id);
+        if (used.contains(work.id)) return waits_for_result(state, work);
+        return work.is_favorite || !gone.contains(work.id);
     };
 
     std::vector<Entry> entries;
@@ -192,6 +193,6 @@ http::Response list_history(AppState& state, const http::Request& request)
     }
     keep_page(entries, query);
 
-    schedule_storage_cleanup(state, user);
+    schedule_storage_cleanup(state);
     return http::bytes(200, "application/json", write_entries(state, entries, *works, *document));
 }

@@ -9,7 +9,7 @@ ApiError unreachable_library()
 
 ApiError full_library()
 {
-    return bad_request_error("共享资源库所在磁盘空间不足，请清理磁盘后重试");
+    return bad_request_error("共享资源库所在磁盘已满，请联系管理它的人扩容");
 }
 
 ApiError damaged_resource()

@@ -17,23 +17,25 @@ fs::path storage_settings_path(const AppState& state)
     return state.app_dir / "storage.json";
 }
 
-constexpr const char* publisher_key = "sharedPublisherId";
-
-/// Who publishes. That lies in the data, and moves with them to another computer; older versions had it only
-/// in the settings of the place. Empty before there is a user.
-std::string find_publisher(AppState& state, const Json& settings)
+/// The id lies in the data and moves with them to another computer. Older versions look for it in the
+/// settings of the place, where theirs is taken from. The user's own id serves as a new one: a backup of the
+/// data from before the first look at a library has the same.
+std::string find_publisher_id(AppState& state)
 {
+    constexpr const char* key = "sharedPublisherId";
+    const std::string user = ensure_local_user(state);
     const DataLock lock(state);
     const SharedJson stored = load_app_data(lock);
-    std::string id = get_json_str(*stored, publisher_key);
-    if (!id.empty()) return id;
-    id = get_json_str(settings, publisher_key);
-    if (id.empty()) id = find_local_user_id(*stored).value_or("");
-    if (id.empty()) return id;
-    Json changed = *stored;
-    changed[publisher_key] = id;
-    save_app_data(lock, std::move(changed));
-    return id;
+    if (const std::string& known = get_json_str(*stored, key); !known.empty()) return known;
+    Json settings = read_storage_settings(state);
+    if (get_json_str(settings, key).empty()) {
+        settings[key] = user;
+        write_storage_settings(lock, settings);
+    }
+    Json data = *stored;
+    data[key] = settings[key];
+    save_app_data(lock, std::move(data));
+    return settings[key];
 }
 
 }
@@ -50,20 +52,7 @@ LibraryContext open_shared_library(AppState& state)
         check_library_manifest(folder);
         return folder;
     });
-    return {root, get_json_str(settings, "authorName"), find_publisher(state, settings), worker, folder};
-}
-
-std::string ensure_shared_publisher_id(AppState& state)
-{
-    ensure_local_user(state);
-    Json settings = read_storage_settings(state);
-    const std::string id = find_publisher(state, settings);
-    if (get_json_str(settings, publisher_key) == id) return id;
-    const DataLock lock(state);
-    settings = read_storage_settings(state);
-    settings[publisher_key] = id; // for older versions
-    write_storage_settings(lock, settings);
-    return id;
+    return {root, get_json_str(settings, "authorName"), find_publisher_id(state), worker, folder};
 }
 
 bool is_valid_library_root(const fs::path& path)

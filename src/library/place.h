@@ -21,7 +21,7 @@
 struct LibraryContext {
     std::filesystem::path root; // as it was chosen
     std::string author_name; // under which this installation publishes
-    std::string publisher_id; // tells whose items are one's own; moves with the data to another computer
+    std::string publisher_id; // tells whose items are one's own
     std::shared_ptr<ShareWorker> worker;
     SharedFolder folder; // for use within steps
 
@@ -46,12 +46,9 @@ struct LibraryContext {
     }
 };
 
-/// Throws ApiError 400: no library is set, its folder does not answer within seconds, it is no library.
+/// Takes the data lock. Throws ApiError 400: no library is set, its folder does not answer within seconds, it
+/// is no library. InternalError when the publisher id cannot be stored.
 LibraryContext open_shared_library(AppState& state);
-
-/// The publisher id, which is made and stored at the first call. Takes the data lock. Throws ApiError, else
-/// InternalError when the settings cannot be written.
-std::string ensure_shared_publisher_id(AppState& state);
 
 /// An absolute path to a folder below the root of the file system, without "..".
 bool is_valid_library_root(const std::filesystem::path& path);

@@ -78,14 +78,13 @@ http::Response publish_shared_item(AppState& state, const http::Request& request
     const LibraryContext library = open_shared_library(state);
     check_share_text(library.author_name, longest_author_name);
     auto [title, tags] = read_share_title_and_tags(body);
-    const std::string publisher_id = ensure_shared_publisher_id(state);
 
     Item item;
     item.id = new_uuid();
     item.title = std::move(title);
     item.tags = std::move(tags);
     item.author = library.author_name;
-    item.publisher = make_publisher_hash(item.id, publisher_id);
+    item.publisher = make_publisher_hash(item.id, library.publisher_id);
     item.updated_at = format_now_rfc3339();
 
     const std::string& kind = get_json_str(body, "kind");
@@ -107,5 +106,5 @@ http::Response publish_shared_item(AppState& state, const http::Request& request
             throw damaged_resource();
     }
     library.reach([item](const SharedFolder& folder) { add_item(folder.below("items"), item); });
-    return http::json(200, describe_item(item, publisher_id));
+    return http::json(200, describe_item(item, library.publisher_id));
 }

@@ -53,8 +53,9 @@ void check_text(std::string_view text)
     try {
         check_share_text(text, longest_canvas_text);
     } catch (const ApiError& error) {
-        throw bad_request_error(
-            error.message() + "：“" + std::string(first_code_points(trim(text), 30)) + "”");
+        const std::string_view whole = trim(text), beginning = first_code_points(whole, 30);
+        throw bad_request_error(error.message() + "：“" + std::string(beginning)
+            + (beginning.size() < whole.size() ? "…”" : "”"));
     }
 }
 

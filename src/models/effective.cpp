@@ -19,7 +19,8 @@ constexpr std::string_view hosted_protocols[] = {
     "volcengine-seedream-image",
 };
 
-constexpr std::string_view minimax_hosts[] = {"api.minimax.io", "api.minimaxi.com", "api.minimax.chat"};
+constexpr std::string_view minimax_hosts[]
+    = {"api.minimax.io", "api.minimaxi.com", "api.minimax.cn", "api.minimax.chat"};
 
 constexpr std::string_view service_auth_modes[] = {"bearer", "api-key", "x-api-key", "custom-header"};
 
@@ -39,8 +40,9 @@ std::string upstream_model_id(const Json& route, const Json& model)
     return get_trimmed_str(route, "upstreamModelId", get_trimmed_str(model, "upstreamModelId", model_id));
 }
 
-/// The catalog has films of Seedance as a chat. Most relays sell them as all others.
-bool is_seldom_path(const Json& model)
+/// The catalog names the path of a chat for films of Seedance. Few relays sell them so, and those are found out
+/// before an order (providers/video.cpp).
+bool has_path_of_few(const Json& model)
 {
     return get_json_flag(model, "builtin") && get_json_str(model, "kind") == "video"
         && get_json_str(get_json_member(model, "extra"), "upstreamPath") == "/v1/chat/completions";
@@ -120,7 +122,7 @@ ResolvedModelRoute resolve_connection_route(const Json& connection, const Json& 
         },
         .upstream_model_id = upstream_model_id(route, model),
         .protocol = protocol.empty() ? get_json_str(model, "protocol") : protocol,
-        .protocol_overridden = !protocol.empty() || is_seldom_path(model),
+        .has_path_of_model = protocol.empty() && !has_path_of_few(model),
         .resolutions = get_json_member(route, "resolutions"),
         .image_prices_yuan = get_json_member(route, "imagePricesYuan"),
         .max_image_bytes = get_json_member(connection, "maxImageBytes"),

@@ -53,7 +53,7 @@ struct ResolvedModelRoute {
     Json auth; // {"authMode" (never empty), "authHeaderName", "authHeaderPrefix"}
     std::string upstream_model_id;
     std::string protocol; // empty when neither route nor model names one
-    bool protocol_overridden = false; // by the route: the model's "upstreamPath" does not apply then
+    bool has_path_of_model = true; // its "upstreamPath": not where the route names another protocol
     Json resolutions; // those of the route, as stored; null when it leaves them to the model
     Json image_prices_yuan; // those of the route, as stored; null when it has none
     Json max_image_bytes; // the connection's limit, as stored; null when it has none

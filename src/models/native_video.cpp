@@ -25,7 +25,7 @@ std::optional<Json> resolve_minimax_h3_native_route(AppState& state, std::string
     record["upstreamModelId"] = route.upstream_model_id;
     record["protocol"] = route.protocol;
     record["maxReferenceImageBytes"] = route.max_image_bytes;
-    if (route.protocol_overridden) record["upstreamPath"] = nullptr;
+    if (!route.has_path_of_model) record["upstreamPath"] = nullptr;
     return record;
 }
 

@@ -91,6 +91,23 @@ std::optional<Json> connect_service(
     return connection;
 }
 
+/// Whether a model of the kind would serve if the address of its connection began with https.
+bool lacks_only_https(const EffectiveSettings& settings, std::string_view kind)
+{
+    const Json& routes = get_json_member(settings.settings(), "routes");
+    return std::ranges::any_of(ServiceModels(settings, kind).all(), [&](const Json* model) {
+        return std::ranges::any_of(
+            get_json_array(routes, get_json_str(*model, "id")), [&](const Json& route) {
+                const Json* const known = settings.find_connection(get_json_str(route, "connectionId"));
+                const std::string address = known ? get_json_str(*known, "baseUrl") : "";
+                if (!address.starts_with("http://")) return false;
+                Json connection = *known;
+                connection["baseUrl"] = "https" + address.substr(4);
+                return is_connection_usable(connection, *model);
+            });
+    });
+}
+
 Json build_service_model_choice(const EffectiveSettings& settings, std::string_view kind)
 {
     Json choice = {{"modelIds", Json::array()}, {"models", Json::array()}};
@@ -101,7 +118,10 @@ Json build_service_model_choice(const EffectiveSettings& settings, std::string_v
         choice["models"].push_back({{"id", id}, {"label", get_json_member(*model, "label")}});
         if (!chosen || (is_default(*model) && !is_default(*chosen))) chosen = model;
     }
-    if (chosen) choice["defaultModelId"] = get_json_str(*chosen, "id");
+    if (chosen)
+        choice["defaultModelId"] = get_json_str(*chosen, "id");
+    else if (lacks_only_https(settings, kind))
+        choice["refusal"] = "语音服务的接口地址须以 https:// 开头";
     return choice;
 }
 

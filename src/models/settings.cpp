@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include <unicode/uchar.h>
@@ -254,6 +255,37 @@ bool is_retired_tool_model_id(std::string_view id)
 {
     return std::ranges::any_of(retired_tool_models,
         [id = trim(id)](std::string_view retired) { return equal_ignoring_ascii_case(id, retired); });
+}
+
+void add_model_route(Json& routes, Json route)
+{
+    const auto known = std::ranges::find(routes, get_json_str(route, "connectionId"),
+        [](const Json& other) -> const std::string& { return get_json_str(other, "connectionId"); });
+    if (known == routes.end()) {
+        routes.push_back(std::move(route));
+        return;
+    }
+    const std::string name = get_trimmed_str(*known, "upstreamModelId");
+    const std::string other_name = get_trimmed_str(route, "upstreamModelId");
+    if (!name.empty() && !other_name.empty() && !equal_ignoring_ascii_case(name, other_name)) return;
+    for (const char* field : {"upstreamModelId", "protocol"}) {
+        const std::string told = get_trimmed_str(route, field);
+        if (get_trimmed_str(*known, field).empty() && !told.empty()) (*known)[field] = told;
+    }
+    for (const auto& [resolution, price] : get_json_object(route, "imagePricesYuan").items()) {
+        Json& prices = (*known)["imagePricesYuan"];
+        if (!prices.is_object()) prices = Json::object();
+        if (get_json_member(prices, resolution).is_null()) prices[resolution] = price;
+    }
+}
+
+void join_doubled_routes(Json& routes_by_model)
+{
+    if (!routes_by_model.is_object()) return;
+    for (Json& routes : routes_by_model) {
+        if (!routes.is_array()) continue;
+        for (Json& route : std::exchange(routes, Json::array())) add_model_route(routes, std::move(route));
+    }
 }
 
 std::string strip_copy_suffix(std::string_view name)

@@ -37,6 +37,14 @@ bool prune_retired_models(Json& settings);
 
 bool is_retired_tool_model_id(std::string_view id);
 
+/// Puts a route behind the others of a model. A connection stands once with a model: of a second route over
+/// it only what the first one leaves open counts, and nothing when it leads to a model of another name.
+void add_model_route(Json& routes, Json route);
+
+/// Earlier imports have bound some connections twice to a model. They count as one, in the "routes" of
+/// settings that are read or changed; those that are stored stay as they are.
+void join_doubled_routes(Json& routes_by_model);
+
 /// The name without "（副本）" and "(副本)", wherever they stand. A name that is nothing else stays.
 std::string strip_copy_suffix(std::string_view name);
 

@@ -169,7 +169,7 @@ http::Answer ask(http::Call question)
     std::string message = std::string(refused_by) + " HTTP " + std::to_string(status) + "：";
     if (has_moved(answer)) {
         const std::string target(answer.headers.get("location").value_or(""));
-        throw upstream_rejected_error(
+        throw Unavailable(
             message + "接口地址已变更，请在“模型与服务”中改为 " + show_upstream_text(target, route));
     }
     const bool is_content = is_content_refusal(reply);
@@ -182,11 +182,9 @@ http::Answer ask(http::Call question)
     if (!is_free_failure(status, reply)) throw UnclearFailure(502, message, error_code::upstream_uncertain);
     if (is_content) throw ContentRefusal(400, message, error_code::upstream_rejected);
     if (status == 413) throw TooLarge(400, message, error_code::upstream_rejected);
-    if (is_missing_path(status, reply)) throw MissingPath(400, message, error_code::upstream_rejected);
+    if (is_missing_path(status, reply)) throw MissingPath(message);
 
-    const bool is_of_connection
-        = status == 401 || status == 402 || status == 403 || status == 404 || status == 429 || status >= 500;
-    if (is_of_connection && !route.hosted) throw Unavailable(400, message, error_code::upstream_rejected);
+    if (!route.hosted && is_failure_of_connection(status, reply)) throw Unavailable(message);
     const bool own_status
         = route.hosted && (status == 402 || status == 404 || status == 410 || status == 422);
     throw ApiError(own_status ? status : 400, message, error_code::upstream_rejected);
@@ -277,16 +275,17 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
         call.timeout = std::max<std::chrono::milliseconds>(call.timeout, longest_order);
         call.silence = longest_silence;
     }
-    const bool is_order = call.paid && unanswered.code() != error_code::upstream_rejected;
+    const bool is_paid = call.paid; // uploads before an order are, too
+    const bool is_order = is_paid && unanswered.code() != error_code::upstream_rejected;
     try {
         http::Answer answer = call.paid ? send_whole(std::move(call)) : ask(std::move(call));
         answer.body = unpack_answer(std::move(answer.body), max_answer_bytes);
         return answer;
     } catch (const http::CallError& error) {
         using Failure = http::CallError::Failure;
-        if (is_order && (error.failure == Failure::unreachable || error.failure == Failure::bad_request)) {
-            throw Unavailable(400, "无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址",
-                error_code::upstream_rejected);
+        if (is_paid && (error.failure == Failure::unreachable || error.failure == Failure::bad_request)) {
+            throw Unavailable(is_order ? "无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址"
+                                       : unanswered.message());
         }
         if (!error.head_arrived) throw unanswered;
         if (error.failure == Failure::too_large) {

@@ -5,6 +5,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "base/url_host.h"
 #include "image/decode.h"
 #include "image/picture_slot.h"
 #include "image/resample.h"
@@ -29,17 +30,11 @@ FormFilePart make_file(std::string_view picture, const Json& geometry)
     return encode_reference({.file_name = new_uuid()}, std::move(sent), rules);
 }
 
-/// By whole labels: "aliyuncs.com.example" is another domain.
-bool is_below(const std::string& host, const std::string& domain)
-{
-    return host == domain || host.ends_with("." + domain);
-}
-
 /// Relays serve the policy under their own address.
 std::string policy_url(const UpstreamRoute& route)
 {
     const auto base = parse_http_url(route.base);
-    const bool is_provider = base && is_below(base->host, provider_host("dashscopeDomain"));
+    const bool is_provider = base && is_host_below(base->host, provider_host("dashscopeDomain"));
     return join_api_url(is_provider ? provider_host("dashscope") : route.base,
         "/api/v1/uploads?action=getPolicy&model=image-out-painting");
 }

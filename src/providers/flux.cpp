@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "base/url.h"
+#include "base/url_host.h"
 #include "providers/call.h"
 #include "providers/families.h"
 #include "providers/hosts.h"
@@ -11,8 +12,7 @@ namespace {
 /// The provider answers from several hosts below its domain.
 bool is_flux2_host(const std::string& host)
 {
-    const std::string domain = provider_host("flux2Domain");
-    return host == domain || host.ends_with("." + domain);
+    return is_host_below(host, provider_host("flux2Domain"));
 }
 
 /// Whether the key may go there: to the connection's own server, or from one of the maker's to another.

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "base/url.h"
+#include "base/url_host.h"
 
 namespace {
 
@@ -27,11 +28,17 @@ constexpr Maker makers[] = {
     {.domains = "api.apimart.ai", .own = "/v1", .openai = "/v1", .pictures = "apimart-v1-async-image"},
 };
 
-bool is_below(std::string_view host, std::string_view domain)
-{
-    return host == domain || (host.ends_with(domain) && host[host.size() - domain.size() - 1] == '.');
+/// The protocols that models have by their names.
+constexpr std::string_view usual_picture_protocols[] = {"openai-v1-images-generations", "google-v1beta-image",
+    "volcengine-seedream-image", "bfl-flux2-image", "minimax-h3-image"};
+
 }
 
+std::string_view Maker::picture_protocol(std::string_view wanted) const
+{
+    const bool is_usual
+        = std::ranges::find(usual_picture_protocols, wanted) != std::end(usual_picture_protocols);
+    return is_usual && !pictures.empty() ? pictures : wanted;
 }
 
 const Maker* find_maker(std::string_view address)
@@ -41,7 +48,7 @@ const Maker* find_maker(std::string_view address)
     const auto row = std::ranges::find_if(makers, [&](const Maker& maker) {
         const auto domains = split(maker.domains, '|');
         return std::ranges::any_of(
-            domains, [&](std::string_view domain) { return is_below(url->host, domain); });
+            domains, [&](std::string_view domain) { return is_host_below(url->host, domain); });
     });
     return row == std::end(makers) ? nullptr : &*row;
 }
@@ -52,8 +59,9 @@ std::optional<std::string> find_url_at_maker(std::string_view base, std::string_
     if (!maker) return std::nullopt;
     const auto url = parse_http_url(base);
     const std::string_view typed = trim_end(url->path, '/');
-    // Whoever has a plan of his own there, such as "/api/coding/v3", keeps its address.
-    if (!typed.empty() && typed != maker->own && !typed.ends_with(maker->openai)) return std::nullopt;
+    // Other plans that he sells have addresses of their own, such as "/api/coding/v3".
+    const std::string_view known[] = {"", "/v1", maker->own, maker->openai};
+    if (std::ranges::find(known, typed) == std::end(known)) return std::nullopt;
     const bool is_openai = path.starts_with("/v1/");
     return url->origin().append(is_openai ? maker->openai : "").append(path.substr(is_openai ? 3 : 0));
 }

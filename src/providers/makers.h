@@ -10,8 +10,12 @@ struct Maker {
     std::string_view domains; // "a.com|b.com"; hosts below them count, too
     std::string_view own; // below it lie his own services
     std::string_view openai; // and here those in OpenAI's form, in the place of "/v1"
-    std::string_view pictures = {}; // the protocol of his pictures, where he makes none in OpenAI's form
-    std::string_view films = {}; // the protocol that his films have here; empty where there is none
+    std::string_view pictures = {}; // the protocol of all his pictures, where it is his alone
+    std::string_view films = {}; // the only protocol by which films are ordered from him; empty without any
+
+    /// The protocol by which he makes pictures. The wanted one comes from lists and the catalog, which go by
+    /// the names of models and know nothing of the address, or was chosen by hand.
+    std::string_view picture_protocol(std::string_view wanted) const;
 };
 
 /// Null for every other address, such as that of a relay.

@@ -90,7 +90,7 @@ constexpr ProviderProtocol protocols[] = {
         .refuses_pictures = "ADAI 最多支持 {} 张参考图",
         .is_told_task_id = true},
 
-    {.id = "minimax-v2-video-generation", .ask = ask_minimax_video, .is_missing = lacks_minimax_videos},
+    {.id = "minimax-v2-video-generation", .ask = ask_minimax_video, .find_path = find_minimax_video_path},
     {.id = "seedance2-openai-video-stream", .ask = ask_videos_api},
     {.id = "openai-chat-completions-video-stream", .ask = ask_videos_api},
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/json.h"
@@ -38,8 +40,9 @@ struct ProviderProtocol {
     Json (*order_by_relay)(Submission& submission) = nullptr;
 
     /// Some relays answer an order to a missing path with their web page, and nobody knows whether it was
-    /// paid. This asks before whether the connection lacks the path. Null where it says so itself.
-    bool (*is_missing)(const UpstreamRoute& route) = nullptr;
+    /// paid. This asks before at which path the connection takes orders; nothing where it has none. Null
+    /// where the answer to an order tells.
+    std::optional<std::string> (*find_path)(const UpstreamRoute& route) = nullptr;
 
     const char* key_header = nullptr; // where the key does not travel as a bearer token
     const char* key_prefix = "";

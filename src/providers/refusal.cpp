@@ -34,9 +34,22 @@ constexpr std::string_view held_back[]
 constexpr int refusals[]
     = {400, 401, 402, 403, 404, 405, 406, 407, 410, 411, 413, 414, 415, 422, 429, 431, 451};
 
+/// Cloudflare's own, when no connection to the service behind it came about. Its others, such as 520, 522 and
+/// 524, may come after the order was handed on.
+constexpr int unreached[] = {521, 523, 525, 526};
+
 /// Codes of relays that said no themselves, or give the money back since no maker took the order.
 constexpr std::string_view free_codes[] = {"convert_request_failed", "build_request_failed",
     "sensitive_words_detected", "model_price_error", "invalid_request", "get_channel_failed"};
+
+/// Of these, what the relay couldn't hand on as it was ordered.
+constexpr std::string_view order_codes[] = {"build_request_failed", "invalid_request"};
+
+/// Statuses that speak of the key, the money, the model or the path; 429 also of too many orders.
+constexpr int connection_statuses[] = {401, 402, 403, 404, 405, 407, 410, 429};
+
+/// Some say of a key or of money with a 400, in these words or codes.
+constexpr std::string_view account_marks[] = {"api key not valid", "api_key_invalid", "arrearage", "billing"};
 
 bool names_refused_content(const std::string& text)
 {
@@ -114,6 +127,7 @@ std::optional<std::string> explain_held_back(const Json& reply)
 bool is_free_failure(int status, const Json& reply)
 {
     if (std::ranges::find(refusals, status) != std::end(refusals)) return true;
+    if (std::ranges::find(unreached, status) != std::end(unreached)) return true;
     const std::string* const code = find_json_text(reply, {"/error/code", "/code"});
     if (code && std::ranges::find(free_codes, *code) != std::end(free_codes)) return true;
     const std::string& google_status = get_json_str(get_json_member(reply, "error"), "status");
@@ -133,6 +147,18 @@ bool is_missing_path(int status, const Json& reply)
     // A maker's own 404, say for an unknown model, has other words.
     const std::string* const text = find_failure_text(reply);
     return status == 404 && (!text || *text == "Not Found" || text->starts_with("Invalid URL"));
+}
+
+bool is_failure_of_connection(int status, const Json& reply)
+{
+    const std::string* const code = find_json_text(reply, {"/error/code", "/code"});
+    if (code && std::ranges::find(order_codes, *code) != std::end(order_codes)) return false;
+    if (status >= 500 || std::ranges::find(connection_statuses, status) != std::end(connection_statuses))
+        return true;
+    const std::string* const text = find_failure_text(reply);
+    const std::string words = ascii_lower((code ? *code : "") + " " + (text ? *text : ""));
+    return std::ranges::any_of(
+        account_marks, [&](std::string_view mark) { return words.find(mark) != std::string::npos; });
 }
 
 bool is_content_refusal(const Json& reply)

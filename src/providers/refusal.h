@@ -14,10 +14,14 @@ class ContentRefusal : public ApiError {
     using ApiError::ApiError;
 };
 
-/// Thrown when a connection can't take the order now, whatever it holds: it can't be reached, has no money or
-/// nobody to ask. Nothing was paid, and another connection may take it.
+/// Thrown when a connection can't take the order, whatever it holds: it can't be reached, has no money, no
+/// right key or nobody to ask. Nothing was paid, and another connection may take it.
 class Unavailable : public ApiError {
-    using ApiError::ApiError;
+public:
+    explicit Unavailable(std::string message)
+        : ApiError(400, std::move(message), error_code::upstream_rejected)
+    {
+    }
 };
 
 /// Thrown for an order to a path that the relay does not have, such as that of a model's maker. Nobody was
@@ -71,6 +75,9 @@ bool is_unclear_failure(const Json& reply);
 
 /// Whether an answer says that the service lacks the path, or sells nothing of the model there.
 bool is_missing_path(int status, const Json& reply);
+
+/// Whether such a failure lies with the connection, as an Unavailable does, and not with the order.
+bool is_failure_of_connection(int status, const Json& reply);
 
 /// Whether an answer refuses the words or pictures of an order, as a ContentRefusal does.
 bool is_content_refusal(const Json& reply);

@@ -3,10 +3,14 @@
 #include "providers/learned.h"
 #include "providers/protocols.h"
 
-bool needs_relay_form(AppState& state, const UpstreamRoute& route)
+bool needs_relay_form(AppState& state, UpstreamRoute& route, Json& snapshot)
 {
     const ProviderProtocol& protocol = find_provider_protocol(route.protocol);
-    if (protocol.is_missing) return protocol.is_missing(route);
+    if (protocol.find_path) {
+        const auto path = protocol.find_path(route);
+        if (path) route.extra["upstreamPath"] = snapshot["upstreamPath"] = *path;
+        return !path;
+    }
     return protocol.order_by_relay && state.shared<Learned<RelayForm>>().find(route).is_needed;
 }
 

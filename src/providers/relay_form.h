@@ -8,8 +8,8 @@
 /// (ProviderProtocol::order_by_relay).
 
 /// Whether the route's connection is known to be such a relay. Asks it, where its answer to an order wouldn't
-/// tell.
-bool needs_relay_form(AppState& state, const UpstreamRoute& route);
+/// tell; then route and snapshot get the path that it has.
+bool needs_relay_form(AppState& state, UpstreamRoute& route, Json& snapshot);
 
 /// To be called once the relay has taken an order in that form, with the route as it led before.
 void remember_relay_form(AppState& state, const UpstreamRoute& route);

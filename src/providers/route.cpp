@@ -18,12 +18,9 @@ UpstreamRoute build_upstream_route(
     route.base = check_api_base_url(resolved.base_url);
     route.request_id = new_uuid();
     route.api_key = resolved.api_key;
-    constexpr std::string_view openai_pictures = "openai-v1-images-generations";
-    route.protocol = resolved.protocol.empty() ? openai_pictures : resolved.protocol;
+    route.protocol = resolved.protocol.empty() ? "openai-v1-images-generations" : resolved.protocol;
     const Maker* const maker = find_maker(route.base);
-    // As lists and the catalog have them, which know nothing of the address.
-    if (maker && !maker->pictures.empty() && route.protocol == openai_pictures)
-        route.protocol = maker->pictures;
+    if (maker) route.protocol = maker->picture_protocol(route.protocol);
     route.auth_headers = build_auth_headers(resolved.auth, route.api_key, route.protocol, route.base);
     route.upstream_model_id = resolved.upstream_model_id.empty() ? model_id : resolved.upstream_model_id;
     route.connection_id = resolved.connection_id;
@@ -31,8 +28,8 @@ UpstreamRoute build_upstream_route(
     route.extra["maxReferenceImageBytes"] = resolved.max_image_bytes;
     route.extra["routeImagePricesYuan"] = resolved.image_prices_yuan;
     route.extra["routeResolutions"] = resolved.resolutions;
-    // The catalog's paths are those of relays.
-    if (resolved.protocol_overridden || maker) route.extra["upstreamPath"] = nullptr;
+    // Models know the paths of relays.
+    if (!resolved.has_path_of_model || maker) route.extra["upstreamPath"] = nullptr;
     return route;
 }
 
@@ -40,7 +37,7 @@ UpstreamRoute build_upstream_route(
 /// newest connection with it serves: new ones are put at the end.
 const Json* find_stored_connection(const EffectiveSettings& settings, const Json& snapshot)
 {
-    const std::string& base = get_json_str(snapshot, "base");
+    const std::string_view base = strip_api_address(get_json_str(snapshot, "base"));
     const auto serves = [&](const Json& connection) {
         return !base.empty() && strip_api_address(get_json_str(connection, "baseUrl")) == base
             && !get_trimmed_str(connection, "apiKey").empty();
@@ -102,7 +99,12 @@ std::vector<UpstreamRoute> resolve_upstream_routes(
     }
     std::vector<UpstreamRoute> routes;
     for (const ResolvedModelRoute& resolved : model->routes) {
-        routes.push_back(build_upstream_route(model->view, resolved, model_id));
+        try {
+            routes.push_back(build_upstream_route(model->view, resolved, model_id));
+        } catch (const InternalError&) {
+            // A connection that cannot be called leaves the others in use.
+            if (routes.empty() && &resolved == &model->routes.back()) throw;
+        }
     }
     return routes;
 }

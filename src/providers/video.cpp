@@ -32,20 +32,14 @@ OrderWay find_way(const UpstreamRoute& route)
     return {is_chat ? OrderForm::chat : OrderForm::videos_api, std::move(path)};
 }
 
-/// Asks for a task that nobody has. Relays with tasks for films say so; the few that sell Seedance only as a
-/// chat would refuse an order there in many ways, of which not all are certain to be free.
+/// Whether the connection sells films as tasks. Those that sell Seedance only in a chat would refuse an order
+/// for a task in many ways, of which not all are certain to be free.
 bool has_film_tasks(const UpstreamRoute& route)
 {
-    http::Call question{.url = join_api_url(route.base, "/v1/videos/0"), .timeout = std::chrono::seconds(20)};
-    apply_route_headers(question, route);
-    try {
-        const http::Answer answer = send_upstream(std::move(question), ApiError(502, ""));
-        if (is_web_page(answer.headers)) return false;
-        return contains_any(ascii_lower(answer.body), {"task", "任务"})
-            || (answer.status == 200 && contains_any(answer.body, {"\"status\""}));
-    } catch (const ApiError&) {
-        return true; // whoever orders is told of it
-    }
+    const auto answer = ask_for_no_task(route, join_api_url(route.base, "/v1/videos/0"));
+    if (!answer || is_web_page(answer->headers)) return false;
+    return contains_any(ascii_lower(answer->body), {"task", "任务"})
+        || (answer->status == 200 && contains_any(answer->body, {"\"status\""}));
 }
 
 Json parse_value(const std::string& text)
@@ -57,6 +51,17 @@ Json parse_value(const std::string& text)
     }
 }
 
+}
+
+std::optional<http::Answer> ask_for_no_task(const UpstreamRoute& route, std::string url)
+{
+    http::Call question{.url = std::move(url), .timeout = std::chrono::seconds(20)};
+    apply_route_headers(question, route);
+    try {
+        return send_upstream(std::move(question), ApiError(502, ""));
+    } catch (const ApiError&) {
+        return std::nullopt;
+    }
 }
 
 PictureCount count_film_pictures(const UpstreamRoute& route)
@@ -111,8 +116,7 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
 
     const Maker* const maker = find_maker(route.base);
     if (maker && maker->films != route.protocol) {
-        throw upstream_rejected_error(
-            "程序不能直接向该服务商订购这个视频模型，此次未发送收费请求；请通过中转站使用");
+        throw Unavailable("程序不能直接向该服务商订购这个视频模型，此次未发送收费请求；请通过中转站使用");
     }
 
     const VideoOrder order{.route = route,

@@ -47,5 +47,5 @@ std::optional<std::string> order_minimax_2k_video(
 Json ask_videos_api(const AppState& state, const UpstreamRoute& route, const Json& task);
 Json ask_minimax_video(const AppState& state, const UpstreamRoute& route, const Json& task);
 
-/// Whether the connection is a relay without MiniMax's path for films.
-bool lacks_minimax_videos(const UpstreamRoute& route);
+/// Where the connection takes orders in MiniMax's form; nothing for a relay without such a path.
+std::optional<std::string> find_minimax_video_path(const UpstreamRoute& route);

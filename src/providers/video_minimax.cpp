@@ -4,6 +4,7 @@
 #include "base/url.h"
 #include "providers/answers.h"
 #include "providers/call.h"
+#include "providers/makers.h"
 #include "providers/refusal.h"
 #include "providers/video.h"
 #include "providers/video_order.h"
@@ -11,6 +12,9 @@
 namespace {
 
 constexpr std::uint64_t max_body_bytes = 64 * 1024 * 1024;
+
+/// Where MetaSo takes them. The catalog names this path for every connection.
+constexpr std::string_view metaso_video_path = "/api/minimax/v2/video_generation";
 
 constexpr std::string_view reserved_fields[] = {"model", "content", "resolution", "duration", "ratio"};
 
@@ -51,9 +55,20 @@ Json build_content(const VideoOrder& order, bool as_references, JsonBody& body)
     return content;
 }
 
-std::string task_url(const UpstreamRoute& route, const std::string& id)
+bool lacks_path(const http::Answer& answer)
 {
-    std::string path = route_upstream_path_or(route, minimax_video_path);
+    if (answer.status != 200 && answer.status != 404) return false;
+    if (is_web_page(answer.headers)) return true;
+    try {
+        return is_missing_path(answer.status, parse_json(answer.body));
+    } catch (const InternalError&) {
+        return answer.status == 404;
+    }
+}
+
+/// `path` is the one that took the order.
+std::string task_url(const UpstreamRoute& route, std::string path, const std::string& id)
+{
     if (path.ends_with(minimax_video_path)) {
         path.resize(path.size() - minimax_video_path.size());
         path += "/v2/query/video_generation/";
@@ -115,18 +130,19 @@ std::optional<std::string> order_minimax_2k_video(
 
 Json ask_minimax_video(const AppState&, const UpstreamRoute& route, const Json& task)
 {
-    return get_upstream_json(task_url(route, get_json_str(task, "taskId")), route);
+    std::string path = route_upstream_path_or(route, minimax_video_path);
+    return get_upstream_json(task_url(route, std::move(path), get_json_str(task, "taskId")), route);
 }
 
-bool lacks_minimax_videos(const UpstreamRoute& route)
+std::optional<std::string> find_minimax_video_path(const UpstreamRoute& route)
 {
-    http::Call question{.url = task_url(route, "0"), .timeout = std::chrono::seconds(20)};
-    apply_route_headers(question, route);
-    try {
-        const http::Answer answer = send_upstream(std::move(question), ApiError(502, ""));
-        return (answer.status == 200 && is_web_page(answer.headers))
-            || (answer.status == 404 && contains_any(answer.body, {"Invalid URL"}));
-    } catch (const ApiError&) {
-        return false; // whoever orders is told of it
-    }
+    std::vector<std::string> paths{route_upstream_path_or(route, minimax_video_path)};
+    if (find_maker(route.base)) return paths.front();
+    for (const std::string_view known : {minimax_video_path, metaso_video_path})
+        if (known != paths.front()) paths.emplace_back(known);
+    const auto takes_orders = std::ranges::find_if_not(paths, [&](const std::string& path) {
+        const auto answer = ask_for_no_task(route, task_url(route, path, "0"));
+        return answer && lacks_path(*answer); // whoever orders is told of all other faults
+    });
+    return takes_orders == paths.end() ? std::nullopt : std::optional(*takes_orders);
 }

@@ -7,12 +7,17 @@
 #include <string_view>
 
 #include "base/json.h"
+#include "http/client.h"
 #include "providers/file_part.h"
 #include "providers/json_body.h"
 #include "providers/route.h"
 
 /// Where MiniMax takes orders.
 inline constexpr std::string_view minimax_video_path = "/v2/video_generation";
+
+/// Asks at that address for a task that nobody has, which costs nothing: the answer shows whether there are
+/// tasks. Nothing when none comes.
+std::optional<http::Answer> ask_for_no_task(const UpstreamRoute& route, std::string url);
 
 /// One video generation, as its three request forms get it.
 struct VideoOrder {

@@ -112,6 +112,7 @@ Json build_work_record(const Json& journal)
              "aspectRatio", "resolution", "quantity", "submittedAt", "localEdit"}) {
         record[key] = get_json_member(journal, key);
     }
+    if (journal.contains("mainRefusal")) record["mainRefusal"] = journal["mainRefusal"];
     return record;
 }
 

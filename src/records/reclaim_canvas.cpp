@@ -8,6 +8,7 @@
 #include "records/journals.h"
 #include "records/make_room.h"
 #include "records/media_types.h"
+#include "records/record_lock.h"
 #include "records/unfinished_work.h"
 #include "store/app_data.h"
 #include "store/data_folder.h"
@@ -15,17 +16,13 @@
 
 namespace {
 
-void prepare_asset_folder(const AppState& state, const std::string& folder)
-{
-    for (const std::string& name : DataFolder(data_path(state, folder)).names()) {
-        if (find_media_type_of_extension(canvas_file_extension(name)))
-            prepare_reclaim(state, folder + "/" + name);
-    }
-}
+/// Older versions left the works of a deleted canvas where they were, and called that complete.
+constexpr const char* works_removed = "worksRemoved";
 
-void reclaim_asset_folder(const DataLock& lock, ReclaimPass& pass, const std::string& folder)
+void remove_assets(AppState& state, ReclaimPass& pass, std::string_view canvas_id)
 {
-    const AppState& state = lock.state();
+    const std::string folder = data_names::of_canvas(canvas_id, "assets");
+    Json media = Json::array();
     for (const std::string& name : DataFolder(data_path(state, folder)).names()) {
         const std::string extension = canvas_file_extension(name);
         if (extension != "json" && !find_media_type_of_extension(extension)) continue;
@@ -39,8 +36,9 @@ void reclaim_asset_folder(const DataLock& lock, ReclaimPass& pass, const std::st
         if (extension == "json")
             remove_data_file(state, file);
         else
-            reclaim_asset_file(lock, pass, file);
+            media.push_back(file);
     }
+    reclaim_asset_files(state, pass, media);
 }
 
 void remove_remakeable_files(const AppState& state, std::string_view canvas_id)
@@ -80,58 +78,76 @@ void add_journal_files(const AppState& state, const WorkIds& ids, Json& paths)
     }
 }
 
-/// The works of the user that this canvas uses and no other.
-WorkIds find_orphaned_works(
-    const AppState& state, const Works& works, std::string_view user_id, const Json& canvas)
+/// Takes the works that go with the canvas out of the history. Returns the list of their files, which is on
+/// disk before their records go: nothing else would know of the files any more.
+Json hand_over_works(
+    const DataLock& lock, std::string_view user_id, std::string_view canvas_id, const std::string& list_name)
 {
-    const WorkIds used = collect_canvas_work_ids(state, list_user_canvases(state, user_id));
-    auto deleted = list_user_canvases(state, user_id, DeletedCanvases::included);
-    std::erase_if(deleted,
-        [&](const auto& other) { return get_json_str(other->fields, "id") != get_json_str(canvas, "id"); });
-    WorkIds orphans = collect_canvas_work_ids(state, deleted);
-    std::erase_if(
-        orphans, [&](const std::string& id) { return used.contains(id) || !works.find(id, user_id); });
-    return orphans;
-}
-
-/// The files stand in the list before their records go: nothing else would know of them any more.
-void hand_over_to_list(
-    const DataLock& lock, const WorkIds& ids, const std::filesystem::path& list_path, Json& list)
-{
-    add_work_file_paths(lock, ids, list);
+    const auto list_path = data_path(lock.state(), list_name);
+    Json list = read_cleanup_list(list_path);
+    const WorkIds works = find_works_of_canvas_alone(lock, user_id, canvas_id);
+    if (works.empty()) return list;
+    add_work_file_paths(lock, works, list);
     write_json_file(list_path, list);
-    remove_works(lock, ids);
+    remove_works(lock, works);
+    return list;
 }
 
+void set_flags(const DataLock& lock, std::string_view canvas_id, const Json& flags)
+{
+    const StoredDocument stored = read_canvas_file(lock.state(), canvas_id);
+    Json canvas = *stored;
+    canvas.update(flags);
+    if (!json_equal(canvas, *stored)) write_canvas(lock, std::move(canvas));
+}
+
+bool may_be_reclaimed(const DataLock& lock, std::string_view user_id, std::string_view canvas_id)
+{
+    const StoredDocument canvas
+        = load_owned_canvas(lock.state(), canvas_id, user_id, DeletedCanvases::included);
+    return get_json_flag(*canvas, "historyDeleted") && !has_unfinished_work(lock.state(), canvas_id);
+}
+
+}
+
+WorkIds find_works_of_canvas_alone(const DataLock& lock, std::string_view user_id, std::string_view canvas_id)
+{
+    const AppState& state = lock.state();
+    auto others = list_user_canvases(state, user_id, DeletedCanvases::included);
+    const auto own = std::ranges::stable_partition(
+        others, [&](const auto& canvas) { return get_json_str(canvas->fields, "id") != canvas_id; });
+    WorkIds ids = collect_canvas_work_ids(state, {own.begin(), own.end()});
+    others.erase(own.begin(), own.end());
+    std::erase_if(others, [](const auto& canvas) { return get_json_flag(canvas->fields, "historyDeleted"); });
+    const WorkIds used = collect_canvas_work_ids(state, others);
+    const SharedWorks works = load_works(lock);
+    std::erase_if(ids, [&](const std::string& id) {
+        const Work* const work = works->find(id, user_id);
+        return !work || work->is_favorite || used.contains(id);
+    });
+    return ids;
+}
+
+bool is_reclaim_due(const Json& canvas)
+{
+    return get_json_flag(canvas, "historyDeleted") && !get_json_flag(canvas, works_removed);
 }
 
 void reclaim_deleted_canvas_storage(
     AppState& state, ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id)
 {
-    const std::string assets = data_names::of_canvas(canvas_id, "assets");
-    prepare_asset_folder(state, assets);
-    const DataLock lock(state);
-    const StoredDocument stored = load_owned_canvas(state, canvas_id, user_id, DeletedCanvases::included);
-    if (!get_json_flag(*stored, "historyDeleted") || has_unfinished_work(state, canvas_id)) return;
-
-    Json canvas = *stored;
-    const auto mark = [&](const char* key, bool value) {
-        if (json_equal(get_json_member(canvas, key), value)) return;
-        canvas[key] = value;
-        write_canvas(lock, canvas);
-    };
-    reclaim_asset_folder(lock, pass, assets);
+    // One call at a time, as each removes the list of files that it has gone through.
+    const RecordLock working(state, std::string(canvas_id));
+    if (!may_be_reclaimed(DataLock(state), user_id, canvas_id)) return;
+    remove_assets(state, pass, canvas_id);
     remove_remakeable_files(state, canvas_id);
-    mark("assetCleanupPending", false);
+    set_flags(DataLock(state), canvas_id, {{"assetCleanupPending", false}});
 
-    const std::string list_name = data_names::of_canvas(canvas_id, "storage-cleanup.json");
-    const auto list_path = data_path(state, list_name);
-    Json list = read_cleanup_list(list_path);
-    const WorkIds orphans = find_orphaned_works(state, *load_works(lock), user_id, canvas);
-    if (!orphans.empty()) hand_over_to_list(lock, orphans, list_path, list);
-    for (const Json& path : list) reclaim_asset_file(lock, pass, path.get_ref<const std::string&>());
-    remove_data_file(state, list_name);
-    mark("storageCleanupComplete", true);
+    const std::string list = data_names::of_canvas(canvas_id, "storage-cleanup.json");
+    const Json files = hand_over_works(DataLock(state), user_id, canvas_id, list);
+    reclaim_asset_files(state, pass, files);
+    remove_data_file(state, list);
+    set_flags(DataLock(state), canvas_id, {{"storageCleanupComplete", true}, {works_removed, true}});
 }
 
 void add_work_file_paths(const DataLock& lock, const WorkIds& ids, Json& paths)

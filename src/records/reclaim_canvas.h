@@ -6,10 +6,19 @@
 #include "records/canvas_works.h"
 #include "records/reclaim_file.h"
 
-/// Gives back what a deleted canvas still holds: the files of its `assets` folder, and the works that only
-/// its own picture edits have produced. Each step is stored before the next begins, so that a later call goes
-/// on where one was cut off. Does nothing while the canvas is not deleted or has unfinished work. Takes the
-/// data lock. Throws ApiError or InternalError; what is left then stays for the next call.
+/// The works of the user that this canvas uses and no other one that is there: they go with it. Favourites
+/// stay, and the history lists them. Throws InternalError while any canvas cannot be read, since it may use
+/// them all.
+WorkIds find_works_of_canvas_alone(
+    const DataLock& lock, std::string_view user_id, std::string_view canvas_id);
+
+/// Whether a deleted canvas still holds files or works, by its fields outside of `state`.
+bool is_reclaim_due(const Json& canvas);
+
+/// Gives back what a deleted canvas still holds: the files of its `assets` folder, and the works that it
+/// alone has used. Each step is stored before the next begins, so that a later call goes on where one was cut
+/// off. Does nothing while the canvas is not deleted or has unfinished work. Takes the data lock again and
+/// again. Throws ApiError or InternalError; what is left then stays for the next call.
 void reclaim_deleted_canvas_storage(
     AppState& state, ReclaimPass& pass, std::string_view user_id, std::string_view canvas_id);
 

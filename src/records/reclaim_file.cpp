@@ -145,12 +145,13 @@ std::optional<fs::path> find_pool(const AppState& state)
     return pool;
 }
 
-/// True for a film of which a frame may be kept.
+/// True for the last name of a film of which a frame may be kept.
 bool may_have_frame(const AppState& state, const fs::path& file)
 {
     constexpr std::string_view films[] = {".mp4", ".webm", ".mov"};
     std::error_code ignored;
     return std::ranges::count(films, ascii_lower(file.extension().native())) > 0
+        && fs::hard_link_count(file, ignored) == 1
         && fs::exists(data_path(state, data_names::posters), ignored);
 }
 
@@ -325,6 +326,21 @@ void reclaim_asset_file(const DataLock& lock, ReclaimPass& pass, std::string_vie
         remove_with_blob(path, *pool, digest);
     else
         remove_file(path);
+}
+
+void reclaim_asset_files(AppState& state, ReclaimPass& pass, const Json& stored_paths)
+{
+    std::exception_ptr failure;
+    for (const Json& path : stored_paths) {
+        const auto& text = path.get_ref<const std::string&>();
+        prepare_reclaim(state, text);
+        try {
+            reclaim_asset_file(DataLock(state), pass, text);
+        } catch (const std::exception&) {
+            failure = std::current_exception();
+        }
+    }
+    if (failure) std::rethrow_exception(failure);
 }
 
 void remove_data_file(const AppState& state, std::string_view relative_path)

@@ -39,6 +39,10 @@ void prepare_reclaim(const AppState& state, std::string_view stored_path);
 /// is still named or is none of a work, else InternalError.
 void reclaim_asset_file(const DataLock& lock, ReclaimPass& pass, std::string_view stored_path);
 
+/// The same for a list of them, each with a lock of its own: large files take a while, and so does working
+/// out their contents. One that has to stay holds up no other; its failure comes at the end.
+void reclaim_asset_files(AppState& state, ReclaimPass& pass, const Json& stored_paths);
+
 /// Removes a record file. A missing one is a success. Throws InternalError.
 void remove_data_file(const AppState& state, std::string_view relative_path);
 

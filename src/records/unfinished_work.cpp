@@ -178,8 +178,10 @@ std::vector<JournalFacts> list_awaited_generations(const AppState& state)
 {
     std::vector<JournalFacts> journals = list_journal_facts(state, data_names::journals);
     std::erase_if(journals, [&](const JournalFacts& journal) {
-        return !journal.valid || !journal.is_unfinished || !may_still_deliver(state, journal)
-            || is_being_ordered(state, journal.path.stem());
+        const bool is_in_doubt
+            = journal.interrupted && journal.has_tasks && !is_older_than_a_day(journal.submitted_at);
+        return !journal.valid || !journal.is_unfinished || is_being_ordered(state, journal.path.stem())
+            || !(is_in_doubt || may_still_deliver(state, journal));
     });
     return journals;
 }

@@ -31,5 +31,6 @@ bool has_unfinished_work(const AppState& state, std::string_view canvas_id);
 std::unordered_set<std::string> list_sound_generations(const AppState& state);
 
 /// The journals of the generations whose results are still to be fetched or saved, and that no request is
-/// ordering right now. Takes no lock. Throws InternalError when the journals cannot be listed.
+/// ordering right now. Those that are `interrupted` have tasks of which nobody could tell anything. Takes no
+/// lock. Throws InternalError when the journals cannot be listed.
 std::vector<JournalFacts> list_awaited_generations(const AppState& state);

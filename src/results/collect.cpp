@@ -15,6 +15,7 @@ struct Asked {
     std::mutex mutex;
     std::condition_variable_any answered;
     std::unordered_set<std::string> journals;
+    std::unordered_set<std::string> in_doubt; // all that were asked for in this run of the program
 };
 
 void collect(AppState& state, const std::string& journal)
@@ -39,6 +40,8 @@ void collect_results(AppState& state, const std::stop_token& stop, std::chrono::
         const std::string path = journal.path.native();
         std::unique_lock lock(asked.mutex);
         if (stop.stop_requested()) return;
+        // A service may know them again, or an older version has asked at a wrong address.
+        if (journal.interrupted && !asked.in_doubt.insert(path).second) continue;
         if (!asked.journals.insert(path).second) continue;
         lock.unlock();
         if (!state.background.start([&state, path](const std::stop_token&) { collect(state, path); }))

@@ -5,9 +5,10 @@
 
 #include "store/state.h"
 
-/// Asks once for each order of the last day whose results are still missing, and saves what has arrived. It
-/// orders nothing. A failure leaves the order for the next time. A service may be silent for minutes, and
-/// others keep their results for ten: they wait no longer than `patience` for it.
+/// Asks once for each order of the last day whose results are still missing, and saves what has arrived.
+/// Those that no service could tell anything about are asked for once in a run of the program. It orders
+/// nothing. A failure leaves the order for the next time. A service may be silent for minutes, and others
+/// keep their results for ten: they wait no longer than `patience` for it.
 void collect_results(AppState& state, const std::stop_token& stop = {},
     std::chrono::milliseconds patience = std::chrono::seconds(10));
 

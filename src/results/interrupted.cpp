@@ -40,7 +40,8 @@ std::optional<Interruption> explain_interrupted_journal(const Json& journal)
     std::string reason = restarted ? "应用已重启，原请求连接已结束" : "中转未返回有效结果";
     const Json& errors = get_json_array(journal, "errors");
     if (!errors.empty() && errors.back().is_string()) reason = errors.back();
-    return Interruption{.message = as_sentence(std::move(reason))
-            + "未收到图片或可查询的任务编号，请到中转后台核对原请求；不会自动重新生成。",
+    const char* const seller = journal.contains("mainRefusal") ? "备用 API 的" : "中转";
+    return Interruption{.message = as_sentence(std::move(reason)) + "未收到图片或可查询的任务编号，请到"
+            + seller + "后台核对原请求；不会自动重新生成。",
         .words = get_json_str(journal, "serviceWords")};
 }

@@ -8,6 +8,7 @@
 #include "base/error.h"
 #include "base/hash.h"
 #include "base/ids.h"
+#include "history/cleanup.h"
 #include "http/server.h"
 #include "media/ffmpeg.h"
 #include "records/journals.h"
@@ -127,6 +128,7 @@ void open_server(Program& program, std::uint16_t port, std::string session_token
         remove_leftovers(state, exports, before, stop);
     });
     keep_collecting_results(*program.state);
+    schedule_storage_cleanup(*program.state);
 }
 
 void serve_program(http::Server& server, AppState& state)

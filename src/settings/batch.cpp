@@ -140,12 +140,11 @@ Json& find_image_route(Json& settings, const std::string& model_id, const std::s
 {
     const Json* const model = find_by_id(settings["models"], model_id);
     const Json& routes = get_json_array(get_json_member(settings, "routes"), model_id);
-    const auto count = std::ranges::count_if(routes, leads_over(connection_id));
     if (!model || get_json_str(*model, "kind") != "image"
-        || !find_by_id(settings["connections"], connection_id) || count == 0) {
+        || !find_by_id(settings["connections"], connection_id)
+        || std::ranges::none_of(routes, leads_over(connection_id))) {
         throw make_stale_settings_error();
     }
-    if (count > 1) throw ApiError(409, "该模型重复绑定了同一个 API，请先整理线路");
     return *std::ranges::find_if(settings["routes"][model_id], leads_over(connection_id));
 }
 
@@ -191,6 +190,7 @@ http::Response batch_set_prices(AppState& state, const http::Request& request)
     const SharedJson document = load_app_data(lock);
     Json settings = get_json_member(*document, "apiSettingsV2");
     if (!is_api_settings_v2(settings)) throw make_stale_settings_error();
+    join_doubled_routes(settings["routes"]);
 
     std::set<std::pair<std::string, std::string>> seen;
     for (const Json& update : updates) {

@@ -2,6 +2,7 @@
 
 #include "base/time.h"
 #include "models/migrate.h"
+#include "models/settings.h"
 #include "settings/view.h"
 
 http::Response edit_model_settings(AppState& state, const SettingsEdit& edit)
@@ -9,6 +10,7 @@ http::Response edit_model_settings(AppState& state, const SettingsEdit& edit)
     const DataLock lock(state);
     const SharedJson document = load_model_settings(lock);
     Json settings = get_json_member(*document, "apiSettingsV2");
+    join_doubled_routes(settings["routes"]);
     Json members = edit(lock, settings);
     return answer_edit(lock, *save_model_settings(lock, *document, std::move(settings)), std::move(members));
 }

@@ -5,7 +5,6 @@
 #include <set>
 #include <string>
 #include <unordered_set>
-#include <utility>
 
 #include "base/text.h"
 #include "models/settings.h"
@@ -140,41 +139,13 @@ std::set<std::string> merge_models(Json& settings, const Json& imported)
     return unlike;
 }
 
-/// What the other machine says of the same route, such as prices that were entered there after the last
-/// import.
-void complete_route(Json& local, const Json& imported)
-{
-    for (const char* field : {"upstreamModelId", "protocol"}) {
-        const std::string told = get_trimmed_str(imported, field);
-        if (get_trimmed_str(local, field).empty() && !told.empty()) local[field] = told;
-    }
-    for (const auto& [resolution, price] : get_json_object(imported, "imagePricesYuan").items()) {
-        if (!get_json_member(local, "imagePricesYuan").is_object()) local["imagePricesYuan"] = Json::object();
-        Json& known = local["imagePricesYuan"][resolution];
-        if (known.is_null()) known = price;
-    }
-}
-
-/// A connection stands once with a model.
-void add_route(Json& routes, Json route)
-{
-    const auto known = std::ranges::find(routes, get_json_str(route, "connectionId"),
-        [](const Json& local) { return get_json_str(local, "connectionId"); });
-    if (known == routes.end())
-        routes.push_back(std::move(route));
-    else
-        complete_route(*known, route);
-}
-
 void merge_routes(Json& routes, const Json& imported, const std::map<std::string, std::string>& local_ids)
 {
-    // Earlier imports may have left some twice.
-    for (Json& route : std::exchange(routes, Json::array())) add_route(routes, std::move(route));
     for (Json route : imported) {
         const auto connection = local_ids.find(get_json_str(route, "connectionId"));
         if (connection == local_ids.end()) continue;
         route["connectionId"] = connection->second;
-        add_route(routes, std::move(route));
+        add_model_route(routes, std::move(route));
     }
 }
 
@@ -212,6 +183,7 @@ http::Response import_api_settings(AppState& state, const http::Request& request
     const DataLock lock(state);
     const SharedJson document = load_model_settings(lock);
     Json settings = get_json_member(*document, "apiSettingsV2");
+    join_doubled_routes(settings["routes"]);
     const MergedConnections connections = merge_connections(settings, file.connections);
     const auto unlike = merge_models(settings, file.models);
     for (const auto& [model_id, imported] : file.routes.items()) {

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "models/protocols.h"
 #include "models/series.h"
+#include "models/settings.h"
 #include "settings/edit.h"
 
 namespace {
@@ -58,11 +59,13 @@ Json build_admin_settings_view(const Json& settings, const std::set<std::string>
         if (key.empty() && locked.contains(id)) connection["isKeyLocked"] = true;
         connection["boundModelCount"] = counts[id];
     }
+    Json routes = get_json_member(settings, "routes");
+    join_doubled_routes(routes);
     return {
         {"version", 2},
         {"connections", std::move(connections)},
         {"models", get_json_member(settings, "models")},
-        {"routes", get_json_member(settings, "routes")},
+        {"routes", std::move(routes)},
         {"updatedAt", get_json_member(settings, "updatedAt")},
         {"series", build_model_series_table()},
         {"protocols", build_protocol_options()},

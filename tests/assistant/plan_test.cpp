@@ -67,7 +67,8 @@ TEST(WorkflowPlan, IsTheSameHoweverItIsDressed)
     }
 
     EXPECT_EQ(parse("你好，想画什么？"), parse(R"({"reply":"你好，想画什么？"})"));
-    EXPECT_EQ(parse(R"(提示词：{"主体":"茶山"})")["reply"], R"(提示词：{"主体":"茶山"})");
+    for (const char* words : {R"(提示词：{"主体":"茶山"})", "公式是 {主体} + {风格}", R"({"主体":"茶山"})"})
+        EXPECT_EQ(parse(words)["reply"], words);
     const Json question
         = parse(R"({"reply":"先问","questions":[{"id":1,"prompt":"?","options":["甲","乙"]}]})");
     EXPECT_EQ(question["questions"][0],
@@ -229,7 +230,7 @@ TEST(WorkflowContract, TellsTheModelWhichKindsThereAre)
     const std::string& instructions = get_json_str(contract, "instructions");
     EXPECT_EQ(contract["kinds"].size(), 23u);
     EXPECT_EQ(contract["createKinds"].size(), 19u);
-    EXPECT_EQ(std::ranges::count(instructions, '\n'), 23);
+    EXPECT_EQ(std::ranges::count(instructions, '\n'), 24);
     EXPECT_NE(instructions.find("可用 kind：ai-chat、ai-image-openai、"), std::string::npos);
     EXPECT_EQ(instructions.find("{kinds}"), std::string::npos);
 }

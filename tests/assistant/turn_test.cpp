@@ -1,5 +1,7 @@
 #include "assistant/turn.h"
 
+#include <random>
+
 #include "assistant/plan.h"
 #include "base/hash.h"
 #include "support/picture_canvas.h"
@@ -70,6 +72,27 @@ TEST_F(AssistantTurn, PicturesTravelAsSquares)
     EXPECT_EQ(sent.at(1535, 1535)[0], 255);
 }
 
+/// Claude refuses more than 5 MB in Base64.
+TEST_F(AssistantTurn, PicturesWithGrainTravelAsJpegOnWhite)
+{
+    Image grain(1536, 1536, 0);
+    std::mt19937 random;
+    for (std::uint32_t y = 0; y < 1536; ++y) {
+        for (std::uint32_t x = 100; x < 1536; ++x) {
+            const std::uint32_t noise = random();
+            const std::uint8_t colours[]{
+                std::uint8_t(noise), std::uint8_t(noise >> 8), std::uint8_t(noise >> 16), 255};
+            std::ranges::copy(colours, grain.at(x, y));
+        }
+    }
+    ASSERT_EQ(post("assistant", say("看", {{"imageAssetIds", {put(grain)}}})).first, 200);
+    const std::string url = last_order()["input"][0]["content"][1]["image_url"];
+    ASSERT_TRUE(url.starts_with("data:image/jpeg;base64,")) << url.substr(0, 40);
+    EXPECT_LT(url.size(), 5'000'000u);
+    const Image sent = decode_image_limited(*base64_decode(url.substr(url.find(',') + 1)), large_pixel_cap);
+    EXPECT_GT(sent.at(20, 700)[0], 250);
+}
+
 TEST_F(AssistantTurn, AWorkflowTurnAnswersAPlan)
 {
     canvas["state"]["dataflow"]["nodes"] = {{{"id", "n"}, {"kind", "image-display"}, {"assetId", source}}};
@@ -131,6 +154,24 @@ TEST_F(AssistantTurn, BadAnswersEachHaveTheirMessage)
         EXPECT_TRUE(std::filesystem::exists(state.data_root / "token-usage"));
     }
     EXPECT_EQ(*read_canvas_file(state, canvas["id"].get<std::string>()), before);
+}
+
+/// No task is there that one could restore.
+TEST_F(AssistantTurn, ALostAnswerMayBePaid)
+{
+    const char* const lost = "没有收到完整的回复，可能已经扣费；重新发送会再次付费";
+    const std::pair<Json, std::string> cases[] = {
+        {{{"text", "{"}, {"breaksOff", true}}, lost},
+        {{{"text", "what"}}, lost},
+        {{{"status", 503}}, "AI 接口 HTTP 503：服务暂不可用"},
+        {{{"text", "<p>"}, {"headers", {{"content-type", "text/html"}}}},
+            "上游返回的是网页：接口地址可能有误，请在“模型与服务”中核对"},
+    };
+    for (const auto& [answer, error] : cases) {
+        services.answer(answer);
+        EXPECT_EQ(post("assistant", say("画", Json::object())),
+            (std::pair<int, Json>(502, {{"code", "UPSTREAM_UNCERTAIN"}, {"error", error}})));
+    }
 }
 
 /// The targets of all requests, one a line.

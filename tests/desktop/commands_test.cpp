@@ -99,6 +99,15 @@ TEST_F(CommandsTest, FoldersAreChosenInADialogAndStored)
     EXPECT_EQ(act("storage"), changed);
     EXPECT_EQ(read_json_guarded(app.app_dir / "storage.json"), changed);
 
+    shell.chosen_folder = app.data_root;
+    changed["pendingDataRoot"] = nullptr;
+    EXPECT_EQ(act("chooseDirectory", "data"), changed) << "calls off the move";
+    shell.chosen_folder = app.folder / "link";
+    std::filesystem::create_directories(app.folder / "large disk");
+    std::filesystem::create_directory_symlink(app.folder / "large disk", *shell.chosen_folder);
+    changed["pendingDataRoot"] = app.folder / "large disk";
+    EXPECT_EQ(act("chooseDirectory", "data"), changed);
+
     shell.chosen_folder = app.data_root / "inside";
     EXPECT_EQ(refusal("chooseDirectory", "data"), "新目录不能与当前数据目录重叠");
     put_file(app.app_dir / "storage.json", "[]");

@@ -80,6 +80,20 @@ TEST_F(PendingDownloads, OfOlderWorksAreFetchedIntoTheirFreePlaces)
     EXPECT_EQ(refusal(0), "502  恢复下载暂未完成，已保留原结果，请稍后重试");
 }
 
+TEST_F(PendingDownloads, AreToldOfTheCanvasWithWhichTheyWouldGo)
+{
+    put_work({{"quantity", 2}, {"status", "partial"}}, {0});
+    put_record(Json::array({"https://a.test/1"}));
+    const Json canvas = state.put_canvas({{"generationIds", {generation}}});
+    const auto list_of_canvas = [&] {
+        const auto request = support::make_request("GET", "/", {}, {}, {{"id", canvas["id"]}});
+        return support::json_of(handle_canvas_pending_downloads(state, request))["urls"];
+    };
+    EXPECT_EQ(list_of_canvas(), Json::array({"https://a.test/1"}));
+    state.put_canvas({{"generationIds", {generation}}});
+    EXPECT_EQ(list_of_canvas(), Json::array());
+}
+
 TEST_F(PendingDownloads, AreRefusedWhenTheyDoNotFit)
 {
     EXPECT_EQ(list(), Json::array());

@@ -90,7 +90,21 @@ protected:
         answer.get();
         server_->process().wait();
         server_ = std::make_unique<support::Server>(folder_ / "profile");
-        server_->get("/api/history");
+    }
+
+    /// Whether it has ended, or has not begun.
+    bool is_deletion_over(const Victims& victims) const
+    {
+        const Json canvas = read_json_guarded(root() / victims.canvas_file());
+        return !get_json_flag(canvas, "historyDeleted") || get_json_flag(canvas, "worksRemoved");
+    }
+
+    void await_deletion(const Victims& victims) const
+    {
+        for (int i = 0; i < 1000 && !is_deletion_over(victims); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        EXPECT_TRUE(is_deletion_over(victims));
     }
 
     bool has(const std::string& file) const { return fs::exists(root() / file); }
@@ -124,10 +138,6 @@ TEST_F(KilledDeletion, OfAWorkIsFinishedOrHasNotHappened)
 
 TEST_F(KilledDeletion, OfACanvasIsFinishedOrHasNotHappened)
 {
-    const auto canvas_is_done = [&](const Victims& victims) {
-        const Json canvas = read_json_guarded(root() / victims.canvas_file());
-        return !get_json_flag(canvas, "historyDeleted") || get_json_flag(canvas, "storageCleanupComplete");
-    };
     const std::function<fs::path(const Victims&)> moments[] = {
         [&](const Victims& victims) { return root() / victims.canvas_file(); },
         [&](const Victims& victims) { return root() / victims.media_file(); },
@@ -139,10 +149,7 @@ TEST_F(KilledDeletion, OfACanvasIsFinishedOrHasNotHappened)
         const Victims victims = add_victims();
         SCOPED_TRACE(moment(victims));
         kill_at_change(victims.canvas, moment(victims));
-        for (int i = 0; i < 1000 && !canvas_is_done(victims); ++i) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        EXPECT_TRUE(canvas_is_done(victims));
+        await_deletion(victims);
         const Json canvas = read_json_guarded(root() / victims.canvas_file());
         const bool deleted = get_json_flag(canvas, "historyDeleted");
         EXPECT_EQ(has(victims.media_file()), !deleted);
@@ -150,6 +157,20 @@ TEST_F(KilledDeletion, OfACanvasIsFinishedOrHasNotHappened)
         EXPECT_EQ(has_generation(data(), victims.canvas_work), !deleted);
         EXPECT_TRUE(has(victims.work_file()));
     }
+}
+
+TEST_F(KilledDeletion, WhatOlderVersionsHaveLeftGoesAtTheNextStart)
+{
+    const Victims victims = add_victims();
+    Json canvas = read_json_guarded(root() / victims.canvas_file());
+    canvas.update({{"historyDeleted", true}, {"storageCleanupComplete", true}});
+    write_json_file(root() / victims.canvas_file(), canvas);
+    server_.reset();
+    server_ = std::make_unique<support::Server>(folder_ / "profile");
+    await_deletion(victims);
+    EXPECT_FALSE(has(victims.canvas_work_file()));
+    EXPECT_FALSE(has_generation(data(), victims.canvas_work));
+    EXPECT_TRUE(has(victims.work_file()));
 }
 
 }

@@ -57,6 +57,24 @@ TEST_F(LibraryChanges, ThePublisherEditsTitleAndTags)
         refusal(403, foreign));
 }
 
+TEST_F(LibraryChanges, WhoseItIsMovesWithTheData)
+{
+    // An older version has published it.
+    const std::filesystem::path settings = anna.state.app_dir / "storage.json";
+    put_app_data(anna.state, {{"sharedPublisherId", nullptr}});
+    Json older = read_json_guarded(settings);
+    older["sharedPublisherId"] = "p";
+    write_json_file(settings, older);
+    const Json item = anna.publish_prompt("a");
+    put_app_data(anna.state, {{"sharedPublisherId", nullptr}});
+
+    EXPECT_EQ(anna.get("items").body["items"][0]["canEdit"], true);
+    std::filesystem::remove(settings); // a new computer
+    anna.connect(root, "安娜");
+    EXPECT_EQ(anna.get("items").body["items"][0]["canEdit"], true);
+    EXPECT_FALSE(ben.get("items").body["items"][0].contains("canEdit"));
+}
+
 TEST_F(LibraryChanges, TagsAreAddedAndRemoved)
 {
     Json tags = Json::array();

@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include "base/hash.h"
 #include "image/decode.h"
 #include "library_api.h"
@@ -85,6 +87,22 @@ TEST_F(LibraryApi, OnlyPicturesAndVideosArePublishedAlone)
     const Json foreign{{"id", anna.canvas["id"]}, {"ownerId", "somebody"}};
     EXPECT_EQ(publish(store_canvas_asset(anna.state, foreign, "a", "image/png")), refusal(400, damaged_text));
     EXPECT_EQ(count_files("items"), 2u);
+}
+
+TEST_F(LibraryApi, AFilmDoesNotTellWhereItWasTaken)
+{
+    const auto box = [](const std::string& content) {
+        return std::string(3, '\0') + char(content.size() + 4) + content;
+    };
+    const std::string place = "+31.2304+121.4737/";
+    const Json film
+        = anna.put_asset(box("ftypisom") + box("moov" + box("udta" + place)) + box("mdatfilm"), "video/mp4");
+    const Json item = anna.publish(
+        {{"kind", "media"}, {"title", "a"}, {"canvasId", film["canvasId"]}, {"assetId", film["id"]}});
+    const std::string shared = file_text(root / "assets" / get_json_str(item, "file"));
+    EXPECT_THAT(shared, testing::HasSubstr("mdatfilm"));
+    EXPECT_THAT(shared, testing::Not(testing::HasSubstr(place)));
+    EXPECT_THAT(file_text(canvas_asset_path(anna.state, film)), testing::HasSubstr(place));
 }
 
 TEST_F(LibraryApi, ATemplateCarriesItsMedia)

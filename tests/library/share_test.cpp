@@ -16,7 +16,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-constexpr const char* full_text = "共享资源库所在磁盘空间不足，请清理磁盘后重试";
+constexpr const char* full_text = "共享资源库所在磁盘已满，请联系管理它的人扩容";
 
 /// Asks again until it is so, or for ten seconds.
 template <class Condition>

@@ -30,12 +30,13 @@ TEST(ModelRoutes, CarryWhatACallNeeds)
 {
     const EffectiveSettings settings(with_settings(R"({
         "connections": [{"id": "c", "enabled": true, "apiKey": " k ", "baseUrl": "https://a.b/v1/",
-            "authHeaderName": "x", "maxImageBytes": 5}],
+            "authHeaderName": "x", "maxImageBytes": 5},
+            {"id": "d", "enabled": true, "apiKey": "k", "baseUrl": "https://a.b"}],
         "models": [{"id": "m", "kind": "image", "enabled": false, "label": "first"},
             {"id": "m", "kind": "image", "enabled": true, "label": "second", "protocol": "p", "resolutions": ["1K"],
                 "extra": {"upstreamPath": "/x"}}],
         "routes": {"m": [{"connectionId": "c", "protocol": "  "},
-            {"connectionId": "c", "protocol": " q ", "upstreamModelId": " up ", "resolutions": ["2K"],
+            {"connectionId": "d", "protocol": " q ", "upstreamModelId": " up ", "resolutions": ["2K"],
                 "imagePricesYuan": {"2K": 1}}]}})"));
     const auto resolved = resolve_model_route(settings, "m");
     ASSERT_TRUE(resolved);
@@ -50,14 +51,14 @@ TEST(ModelRoutes, CarryWhatACallNeeds)
         plain.auth, parse_json(R"({"authMode": "bearer", "authHeaderName": "x", "authHeaderPrefix": null})"));
     EXPECT_EQ(plain.upstream_model_id, "m");
     EXPECT_EQ(plain.protocol, "p");
-    EXPECT_FALSE(plain.protocol_overridden);
+    EXPECT_TRUE(plain.has_path_of_model);
     EXPECT_EQ(plain.resolutions, nullptr);
     EXPECT_EQ(plain.max_image_bytes, 5);
 
     const ResolvedModelRoute& own = resolved->routes[1];
     EXPECT_EQ(own.upstream_model_id, "up");
     EXPECT_EQ(own.protocol, "q");
-    EXPECT_TRUE(own.protocol_overridden);
+    EXPECT_FALSE(own.has_path_of_model);
     EXPECT_EQ(own.resolutions, Json::array({"2K"}));
     EXPECT_EQ(own.image_prices_yuan, Json({{"2K", 1}}));
 }

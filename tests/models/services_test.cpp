@@ -121,4 +121,22 @@ TEST(Services, DefaultsNameTheModelsOfEachKind)
     EXPECT_EQ(defaults["speech"], parse_json(R"({"modelIds": [], "models": []})"));
 }
 
+TEST(Services, SayThatSpeechNeedsHttps)
+{
+    const auto refusal = [](const char* address, bool is_on) {
+        const Json document{{"apiSettingsV2",
+            {{"version", 2},
+                {"connections",
+                    {{{"id", "c"}, {"baseUrl", address}, {"apiKey", "k"}, {"enabled", is_on},
+                        {"authMode", "bearer"}}}},
+                {"models", {{{"id", "say"}, {"kind", "audio"}, {"enabled", true}}}},
+                {"routes", {{"say", {{{"connectionId", "c"}}}}}}}}};
+        const Json speech = resolve_service_model_defaults(EffectiveSettings(document))["speech"];
+        return get_json_str(speech, "refusal");
+    };
+    EXPECT_EQ(refusal("http://a.test", true), "语音服务的接口地址须以 https:// 开头");
+    EXPECT_EQ(refusal("http://a.test", false), "");
+    EXPECT_EQ(refusal("https://a.test", true), "");
+}
+
 }

@@ -27,15 +27,52 @@ TEST(UpstreamCall, JoinsAddressesWithoutRepeatingTheVersion)
         {"https://a.b/v1", "v1/token", "https://a.b/v1/v1/token"},
         {"https://a.b//", "//x", "https://a.b/x"},
         {"https://a.b", "", "https://a.b/"},
-        // Makers, whichever of their addresses was typed.
-        {"https://dashscope.aliyuncs.com", "/v1/responses",
-            "https://dashscope.aliyuncs.com/compatible-mode/v1/responses"},
-        {"https://w.maas.aliyuncs.com/compatible-mode/v1", "/api/v1/tasks/7",
-            "https://w.maas.aliyuncs.com/api/v1/tasks/7"},
+        {"https://a.b/api/minimax", "/api/minimax/v2/video", "https://a.b/api/minimax/v2/video"},
         {"https://ark.cn-beijing.volces.com/api/coding/v3", "/v1/models",
             "https://ark.cn-beijing.volces.com/api/coding/v3/models"},
+        {"https://dashscope.aliyuncs.com.a.b", "/v1/models", "https://dashscope.aliyuncs.com.a.b/v1/models"},
     };
     for (const auto& [base, path, url] : cases) EXPECT_EQ(join_api_url(base, path), url);
+}
+
+/// Users type the address of a maker's services, that for clients of OpenAI, or his host alone.
+TEST(UpstreamCall, FindsEachServiceOfAMakerFromAllOfHisAddresses)
+{
+    const struct {
+        const char* host;
+        std::vector<const char*> typed;
+        std::vector<std::pair<const char*, const char*>> services; // our path and his
+    } makers[] = {
+        {"https://generativelanguage.googleapis.com", {"", "/v1", "/v1beta", "/v1beta/openai/"},
+            {{"/v1/chat/completions", "/v1beta/openai/chat/completions"},
+                {"/v1/videos", "/v1beta/openai/videos"},
+                {"/v1beta/models/g:generateContent", "/v1beta/models/g:generateContent"}}},
+        {"https://dashscope.aliyuncs.com", {"", "/v1", "/api/v1", "/compatible-mode/v1"},
+            {{"/v1/responses", "/compatible-mode/v1/responses"}, {"/api/v1/tasks/7", "/api/v1/tasks/7"}}},
+        {"https://dashscope-intl.aliyuncs.com", {"", "/compatible-mode/v1"},
+            {{"/v1/models", "/compatible-mode/v1/models"}, {"/api/v1/tasks/7", "/api/v1/tasks/7"}}},
+        {"https://dashscope-us.aliyuncs.com", {"/compatible-mode/v1"},
+            {{"/api/v1/tasks/7", "/api/v1/tasks/7"}}},
+        {"https://w.cn-beijing.maas.aliyuncs.com", {"", "/api/v1", "/compatible-mode/v1"},
+            {{"/v1/models", "/compatible-mode/v1/models"}, {"/api/v1/tasks/7", "/api/v1/tasks/7"}}},
+        {"https://ark.cn-beijing.volces.com", {"", "/v1", "/api/v3"},
+            {{"/v1/chat/completions", "/api/v3/chat/completions"},
+                {"/api/v3/images/generations", "/api/v3/images/generations"}}},
+        {"https://ark.ap-southeast.bytepluses.com", {"", "/api/v3"},
+            {{"/v1/responses", "/api/v3/responses"}}},
+        {"https://ark.eu-west.bytepluses.com", {"", "/api/v3"}, {{"/v1/responses", "/api/v3/responses"}}},
+        {"https://api.minimaxi.com", {"", "/v1", "/v2"},
+            {{"/v2/video_generation", "/v2/video_generation"}, {"/v1/t2a_v2", "/v1/t2a_v2"}}},
+        {"https://api.minimax.io", {"", "/v1"}, {{"/v2/video_generation", "/v2/video_generation"}}},
+        {"https://api.apimart.ai", {"", "/v1"}, {{"/v1/tasks/7", "/v1/tasks/7"}}},
+    };
+    for (const auto& [host, typed, services] : makers) {
+        for (const char* address : typed) {
+            for (const auto& [path, there] : services)
+                EXPECT_EQ(join_api_url(std::string(host) + address, path), std::string(host) + there)
+                    << address;
+        }
+    }
 }
 
 TEST(UpstreamCall, JudgesEveryAnswerAlike)

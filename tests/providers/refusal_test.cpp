@@ -23,4 +23,5 @@ TEST(ContentRefusals, AreKnownByTheirCodes)
     for (const auto& [text, is_content] : cases)
         EXPECT_EQ(is_content_refusal(parse_json(text)), is_content) << text;
 }
+
 }

@@ -5,6 +5,7 @@
 #include "providers/auth_headers.h"
 #include "providers/services.h"
 #include "store/app_data.h"
+#include "support/models.h"
 #include "support/refusal.h"
 #include "support/state.h"
 
@@ -59,6 +60,12 @@ TEST(UpstreamRoute, BaseAddressesStayAsTyped)
     const std::string no_address = "API 地址无效: ", with_secret = "API 地址无效，密钥请填写在 API 配置中";
     const std::string cases[][2] = {
         {"HTTPS://A.b/V1/%7e//", "HTTPS://A.b/V1/%7e"},
+        // What an order is sent to.
+        {"https://a.b/v1/chat/completions#", "https://a.b/v1"},
+        {"https://a.b/v1beta/models/g-3:generateContent", "https://a.b/v1beta"},
+        {"https://a.b/api/v1/services/aigc/multimodal-generation/generation", "https://a.b/api/v1"},
+        {"https://a.b/api/minimax/v2/video_generation", "https://a.b/api/minimax"},
+        {"https://a.b/v1/flux-2-pro", "https://a.b/v1"},
         {"a.b/v1", no_address + "relative URL without a base"},
         {"", no_address + "relative URL without a base"},
         {"https://", no_address + "invalid host"},
@@ -74,6 +81,32 @@ TEST(UpstreamRoute, BaseAddressesStayAsTyped)
             result = error.full_text();
         }
         EXPECT_EQ(result, expected);
+    }
+}
+
+/// Lists and the catalog name a protocol without knowing the address.
+TEST(UpstreamRoute, MakersGetTheirOwnPictureProtocol)
+{
+    const char *const apimart = "apimart-v1-async-image", *const dashscope = "dashscope-native-image";
+    const char *const openai = "openai-v1-images-generations", *const google = "google-v1beta-image";
+    const char* const cases[][3] = {
+        // address, the model's protocol, that of its orders
+        {"https://api.apimart.ai/v1", openai, apimart},
+        {"https://api.apimart.ai", google, apimart},
+        {"https://api.apimart.ai", "openai-v1-chat-image", "openai-v1-chat-image"},
+        {"https://dashscope.aliyuncs.com/compatible-mode/v1", openai, dashscope},
+        {"https://dashscope.aliyuncs.com", "dashscope-image-edit", "dashscope-image-edit"},
+        {"https://ark.cn-beijing.volces.com", openai, openai},
+        {"https://relay.test", openai, openai},
+    };
+    for (const auto& [address, protocol, expected] : cases) {
+        TestState state;
+        save_app_data(DataLock(state), {{"apiSettingsV2", make_model_settings(address, {{"m", protocol}})}});
+        EXPECT_EQ(resolve_upstream_route(state, "m").protocol, expected) << address;
+        // An order that went there in OpenAI's form is asked for in the right one.
+        const Json older{{"base", address}, {"modelId", "m"}, {"protocol", protocol}, {"relayId", "c"},
+            {"upstreamModelId", "m"}, {"upstreamPath", "/v1/images/generations"}};
+        EXPECT_EQ(resolve_stored_route(state, older).protocol, expected) << address;
     }
 }
 

@@ -141,6 +141,58 @@ TEST(Videos, AreOrderedInTheFormOfTheRoute)
     }
 }
 
+TEST(Videos, OfSeedanceAreOrderedInAChatWhereNoTasksAreSold)
+{
+    support::AiServices services;
+    TestState state;
+    const UpstreamRoute route = make_route(
+        services.origin(), {{"protocol", "seedance2-openai-video-stream"}, {"mediaKind", "video"}});
+    const Json answers[] = {{{"status", 404}, {"json", {{"error", {{"message", "Invalid URL"}}}}}},
+        {{"text", "<html>"}, {"headers", {{"content-type", "text/html"}}}},
+        {{"breaksOff", true}, {"times", 2}}};
+    for (const Json& answer : answers) {
+        Json about_tasks = answer;
+        about_tasks["path"] = "/v1/videos/0";
+        services.answer(about_tasks);
+        services.answer({{"path", "/v1/chat/completions"}, {"json", {{"id", "x"}}}});
+        submit_generation_upstream({}, state, route, {{"prompt", "海浪"}});
+        EXPECT_EQ(services.orders().size(), 1u) << answer;
+        EXPECT_EQ(services.last_order()["target"], "/v1/chat/completions") << answer;
+        services.forget();
+    }
+}
+
+/// The catalog knows the path of one service, and lists name none.
+TEST(Videos, OfMinimaxAreOrderedAtThePathThatTheAddressHas)
+{
+    support::AiServices services;
+    const std::string own = "/v2/", metaso = "/api/minimax/v2/";
+    const struct {
+        std::string named, there;
+    } cases[] = {{metaso, metaso}, {metaso, own}, {own, metaso}, {own, own}, {own, ""}, {metaso, ""}};
+    for (const auto& [named, there] : cases) {
+        for (const std::string& place : {own, metaso}) {
+            const Json missing{{"error", {{"message", "Invalid URL (GET " + place + ")"}}}};
+            const Json unknown{{"error", {{"message", "task not found"}}}};
+            services.answer({{"path", place + "query/video_generation/0"}, {"status", 404},
+                {"json", place == there ? unknown : missing}});
+        }
+        const auto path = find_minimax_video_path(make_route(services.origin(),
+            {{"protocol", "minimax-v2-video-generation"}, {"upstreamPath", named + "video_generation"}}));
+        EXPECT_EQ(path.value_or(""), there.empty() ? "" : there + "video_generation") << named << there;
+        services.forget();
+    }
+}
+
+TEST(Videos, ThatAMakerSellsInNoKnownFormAreRefusedUnsent)
+{
+    TestState state;
+    const UpstreamRoute route = make_route("https://dashscope.aliyuncs.com",
+        {{"protocol", "openai-chat-completions-video-stream"}, {"mediaKind", "video"}});
+    EXPECT_EQ(refusal_of([&] { submit_generation_upstream({}, state, route, {{"prompt", "海浪"}}); }),
+        "400 UPSTREAM_REJECTED 程序不能直接向该服务商订购这个视频模型，此次未发送收费请求；请通过中转站使用");
+}
+
 TEST(Videos, HaveTheShapeOfTheirFirstFrameUnlessOneIsChosen)
 {
     support::AiServices services;

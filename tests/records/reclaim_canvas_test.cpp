@@ -11,7 +11,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-/// Canvases with works that their picture edits have produced.
+/// Canvases, and works that they use.
 struct ReclaimCanvas : testing::Test {
     fs::path folder(const Json& canvas)
     {
@@ -26,11 +26,11 @@ struct ReclaimCanvas : testing::Test {
     }
 
     /// With one file of its own, which is there.
-    std::string add_work()
+    std::string add_work(bool is_favorite = false)
     {
         const std::string id = new_uuid();
         const std::string file = "generated/" + id + ".png";
-        generations.push_back({{"id", id}, {"userId", state.user}});
+        generations.push_back({{"id", id}, {"userId", state.user}, {"isFavorite", is_favorite}});
         assets.push_back({{"generationId", id}, {"filePath", file}});
         put_file(state.data_root / file, "picture");
         state.put_history(generations, assets);
@@ -68,10 +68,16 @@ struct ReclaimCanvas : testing::Test {
 
 TEST_F(ReclaimCanvas, DeletingGivesBackOnlyWhatIsItsOwn)
 {
-    const std::string own = add_work(), by_request = add_work(), listed = add_work(), shared = add_work(),
-                      foreign = add_work();
-    const Json canvas = state.put_canvas({{"generationIds", {listed}}});
-    state.put_canvas({{"state", {{"dataflow", {{"nodes", {{{"data", {{"generationId", shared}}}}}}}}}}});
+    const std::string own = add_work(), by_request = add_work(), listed = add_work(), on_card = add_work(),
+                      shared = add_work(), listed_elsewhere = add_work(), foreign = add_work(),
+                      favorite = add_work(true), unused = add_work();
+    const auto with_card = [](const std::string& work) {
+        return Json{{"dataflow", {{"nodes", {{{"data", {{"generationId", work}}}}}}}}};
+    };
+    const Json canvas = state.put_canvas(
+        {{"generationIds", {listed, listed_elsewhere, favorite}}, {"state", with_card(on_card)}});
+    state.put_canvas({{"state", with_card(shared)}, {"generationIds", {listed_elsewhere}}});
+    put_deleted_canvas({{"generationIds", {listed}}});
     put_job(canvas, {{"generationId", own}});
     put_job(canvas, {{"generationId", shared}});
     put_job(canvas, {{"generationId", foreign}, {"ownerId", "somebody"}});
@@ -89,8 +95,9 @@ TEST_F(ReclaimCanvas, DeletingGivesBackOnlyWhatIsItsOwn)
     EXPECT_EQ(deleted["assetCleanupPending"], false);
     EXPECT_EQ(deleted["storageCleanupComplete"], true);
     EXPECT_EQ(deleted["revision"], 1);
-    for (const std::string& work : {own, by_request, listed}) EXPECT_FALSE(is_there(work));
-    for (const std::string& work : {shared, foreign}) EXPECT_TRUE(is_there(work));
+    for (const std::string& work : {own, by_request, listed, on_card}) EXPECT_FALSE(is_there(work));
+    for (const std::string& work : {shared, listed_elsewhere, foreign, favorite, unused})
+        EXPECT_TRUE(is_there(work));
     std::vector<std::string> left;
     for (const auto& entry : fs::directory_iterator(folder(canvas) / "assets")) {
         left.push_back(entry.path().extension());
@@ -144,6 +151,33 @@ TEST_F(ReclaimCanvas, ADoubtStopsItAndKeepsEverything)
     }
 }
 
+TEST_F(ReclaimCanvas, ACanvasThatCannotBeReadKeepsAllThatItMayUse)
+{
+    const std::string work = add_work();
+    const Json canvas = put_deleted_canvas({{"generationIds", {work}}}), other = state.put_canvas();
+    const std::string whole = file_text(state.canvas_file(other));
+    put_file(state.canvas_file(other), whole.substr(0, 20));
+    EXPECT_NE(reclaim(canvas), "");
+    EXPECT_TRUE(is_there(work));
+    put_file(state.canvas_file(other), whole);
+    EXPECT_EQ(reclaim(canvas), "");
+    EXPECT_FALSE(is_there(work));
+}
+
+TEST_F(ReclaimCanvas, AFileThatAnotherWorkNamesHoldsUpNoOther)
+{
+    const std::string work = add_work(), other = add_work();
+    const std::string shared = "generated/shared.png";
+    put_file(state.data_root / shared, "picture");
+    for (const std::string& id : {work, other})
+        assets.insert(assets.begin(), Json{{"generationId", id}, {"filePath", shared}});
+    state.put_history(generations, assets);
+    const Json canvas = put_deleted_canvas({{"generationIds", {work}}});
+    EXPECT_EQ(reclaim(canvas), "素材仍被其他记录引用，已保留等待重试");
+    EXPECT_FALSE(is_there(work));
+    EXPECT_TRUE(fs::exists(state.data_root / shared));
+}
+
 /// What lies on disk after an end between any two steps.
 TEST_F(ReclaimCanvas, ALaterCallGoesOnWhereOneWasCutOff)
 {
@@ -159,7 +193,7 @@ TEST_F(ReclaimCanvas, ALaterCallGoesOnWhereOneWasCutOff)
     EXPECT_FALSE(is_there(listed));
     EXPECT_FALSE(is_there(gone));
     Json expected = canvas;
-    expected["storageCleanupComplete"] = true;
+    expected.update({{"storageCleanupComplete", true}, {"worksRemoved", true}});
     EXPECT_EQ(stored(canvas), expected);
 }
 

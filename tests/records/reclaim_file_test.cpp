@@ -81,6 +81,9 @@ TEST_F(ReclaimFile, AFilmTakesItsFrameAlong)
     EXPECT_EQ(reclaim("generated/a.png"), "");
     EXPECT_TRUE(fs::exists(frame));
     put_file(state.data_root / "videos/a.MP4", "film");
+    fs::create_hard_link(state.data_root / "videos/a.MP4", state.data_root / "videos/b.mp4");
+    EXPECT_EQ(reclaim("videos/b.mp4"), "");
+    EXPECT_TRUE(fs::exists(frame));
     EXPECT_EQ(reclaim("videos/a.MP4"), "");
     EXPECT_FALSE(fs::exists(frame));
     EXPECT_TRUE(fs::exists(other));

@@ -83,4 +83,23 @@ TEST_F(CollectedResults, DoNotWaitForASilentService)
     EXPECT_EQ(services.requests().size(), 4u) << "nobody is asked twice at a time";
 }
 
+/// An older version has asked for them at a wrong address, or the service didn't know them for a while.
+TEST_F(CollectedResults, AreAskedForOnceMoreWhenTheyWereGivenUp)
+{
+    for (const char* id : {"kept", "gone"}) {
+        const Json task{
+            {"index", 0}, {"taskId", id}, {"doubt", "任务不存在"}, {"refusedSince", "2026-01-01T00:00:00Z"}};
+        state.put_journal(id, {{"modelId", "wan"}, {"tasks", {task}}});
+    }
+    deliver_task("kept");
+    services.answer({{"path", "/api/v1/tasks/gone"}, {"status", 404}, {"json", {{"message", "没有"}}}});
+    collect_results(state);
+    EXPECT_EQ(state.stored("generations").size(), 1u);
+    EXPECT_TRUE(state.stored_journal("gone")["tasks"][0].contains("doubt"));
+
+    const std::size_t questions = services.requests().size();
+    collect_results(state);
+    EXPECT_EQ(services.requests().size(), questions);
+}
+
 }

@@ -1,5 +1,6 @@
 #include "retouch/blend.h"
 
+#include <algorithm>
 #include <cstring>
 #include <random>
 
@@ -78,6 +79,19 @@ TEST(MagicWand, FillsWhatIsConnected)
         }
         ASSERT_EQ(filled.values, expected.values) << round;
     }
+}
+
+TEST(MagicWand, TakesGrainAlongAndLeavesHairsOut)
+{
+    Image image(40, 20, 0x808080FF);
+    const auto darken = [&](std::initializer_list<std::pair<std::uint32_t, std::uint32_t>> places) {
+        for (const auto& [x, y] : places) image.at(x, y)[0] = 20;
+    };
+    darken({{0, 0}, {8, 4}, {10, 4}, {9, 5}, {9, 6}});
+    darken({{20, 4}, {21, 5}, {22, 6}, {23, 7}, {24, 8}});
+    const SelectionMask filled = magic_wand_fill(image, 5, 15, 20, false, SelectionMask(40, 20));
+    EXPECT_EQ(std::ranges::count(filled.values, 0), 5);
+    for (std::uint32_t i = 0; i < 5; ++i) EXPECT_EQ(filled.row(4 + i)[20 + i], 0);
 }
 
 TEST(MagicWand, Refusals)

@@ -39,8 +39,9 @@ TEST_F(Batch, BindsInEachMode)
         Json mode, expected;
     };
     const Case cases[] = {
-        {"off", "backup", {b, x, c, before[3], to_off}},
-        {"x", "backup", {b, x, c, before[3], to_off}},
+        // The second route over "x" counts no longer.
+        {"off", "backup", {b, x, c, to_off}},
+        {"x", "backup", {b, x, c, to_off}},
         {"x", nullptr, {x, b, c, to_off}},
         {"off", "primary", {to_off, x, b, c}},
         {"x", "replace", Json::array({x})},

@@ -179,6 +179,31 @@ TEST_F(Transfer, BringsPricesThatAreMissingHere)
     EXPECT_EQ(settings()["routes"], theirs);
 }
 
+TEST_F(Transfer, BindsAConnectionOnceToAModel)
+{
+    const Json told{{"connectionId", "c"}, {"upstreamModelId", "m-hd"}, {"protocol", "openai-v1-chat-image"},
+        {"imagePricesYuan", {{"1K", 0.1}}}};
+    const Json other{
+        {"connectionId", "c"}, {"upstreamModelId", "m-mini"}, {"imagePricesYuan", {{"2K", 0.2}}}};
+    const auto put_routes = [&](const Json& routes) {
+        put_settings(Json({{"connections", {connection()}}, {"models", {image_model(Json::object())}},
+                              {"routes", {{"m", routes}}}})
+                .dump());
+    };
+    put_routes(Json::array({{{"connectionId", "c"}}}));
+    send("POST", path, file({connection()}, {}, {{"m", {told}}}));
+    send("POST", path, file({connection()}, {}, {{"m", {other}}}));
+    EXPECT_EQ(settings()["routes"]["m"], Json::array({told})) << "the price of another model is none of ours";
+
+    // As earlier versions have stored it.
+    put_routes({{{"connectionId", "c"}}, told});
+    EXPECT_EQ(settings()["routes"]["m"].size(), 2u) << "reading changes nothing";
+    EXPECT_EQ(send("GET", "admin/v2/settings")["routes"]["m"], Json::array({told}));
+    send("POST", "admin/v2/models/batch-prices",
+        {{"updates", {{{"modelId", "m"}, {"connectionId", "c"}, {"imagePricesYuan", {{"1K", 0.3}}}}}}});
+    EXPECT_EQ(settings()["routes"]["m"][0]["imagePricesYuan"], Json({{"1K", 0.3}}));
+}
+
 TEST_F(Transfer, GivesOlderFilmsAProtocolForFilms)
 {
     const Json film = {{"id", "film"}, {"kind", "video"}, {"protocol", "google-v1beta-image"}};

@@ -1,26 +1,30 @@
+import { CanvasLimits } from '../model/limits'
 import { newId } from '../model/new-id'
+import { cutText } from '../model/text'
 import type { ChatMessage, Id } from '../model/types'
 import { jsonBody, RequestError, requestLongJson } from './request'
 
 const mostMessages = 40
-/** An odd number, so that they begin with a wish. */
-const newestMessages = 37
 
 type Said = Pick<ChatMessage, 'id' | 'role' | 'content'>
 
 /**
- * What a model hears of a conversation: answers that follow each other as one, the newest messages, and always the first
- * wish with its answer, as a script or a brief holds to the end.
+ * What a model hears of a conversation: answers that follow each other as one and, when it is long, the newest messages
+ * after the first wish with its answer, as a script or a brief holds to the end.
  */
 function heard(messages: readonly Said[]): Said[] {
   const said: Said[] = []
   for (const message of messages) {
     const last = said.at(-1)
     if (last?.role === 'assistant' && message.role === 'assistant') {
-      said[said.length - 1] = { ...last, content: `${last.content}\n${message.content}` }
+      const content = cutText(`${last.content}\n${message.content}`, CanvasLimits.textLength)
+      said[said.length - 1] = { ...last, content }
     } else said.push(message)
   }
-  return said.length > mostMessages ? [...said.slice(0, 2), ...said.slice(-newestMessages)] : said
+  if (said.length <= mostMessages) return said
+  const newest = said.slice(2 - mostMessages)
+  // An answer without its wish would seem to belong to the first one.
+  return [...said.slice(0, 2), ...newest.slice(newest[0].role === 'user' ? 0 : 1)]
 }
 
 export interface AssistantTurn {

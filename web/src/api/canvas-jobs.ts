@@ -132,7 +132,7 @@ export function reportJob(
   report: Report,
 ): Promise<JobAnswer> {
   const address = addressOf(canvasId, `jobs/${requestId}`)
-  const fallback = '结果尚未写入画布，重新打开画布后会继续'
+  const fallback = '结果尚未写入画布，可点击恢复任务重试'
   return requestLongJson(request, address, jsonBody('POST', report), fallback)
 }
 

@@ -1,3 +1,4 @@
+import { hasRequest } from '../model/nodes/run-state'
 import type { CanvasDocument, Id } from '../model/types'
 import { jsonBody, RequestError, requestJson } from './request'
 
@@ -68,6 +69,18 @@ export async function renameCanvas(
   title: string,
 ): Promise<CanvasDocument> {
   return (await patch(request, id, { revision, title }, '画布名称保存失败')).canvas
+}
+
+/** Whether a result was paid that neither the canvas nor the history has yet. */
+export async function awaitsResults(
+  request: typeof fetch,
+  { id, state }: CanvasDocument,
+): Promise<boolean> {
+  if (state.dataflow?.nodes.some(hasRequest)) return true
+  const address = `${addressOf(id)}/pending-downloads`
+  const init: RequestInit = { cache: 'no-store' }
+  const { urls } = await requestJson<{ urls: string[] }>(request, address, init, '画布读取失败')
+  return urls.length > 0
 }
 
 /** For good, with its files. Refused while something works on the canvas. */

@@ -15,6 +15,8 @@ export interface GenerationAnswer {
     quantity?: number
     modelId?: string
     modelName?: string | null
+    /** Why the main connection did not take the order, where a backup has. */
+    mainRefusal?: string
     /** Of an edited region: `saved` once it is back in its picture. */
     localEdit?: { state?: string } | null
   } | null

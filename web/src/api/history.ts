@@ -19,6 +19,8 @@ export interface HistoryEntry {
   modelName?: string | null
   prompt?: string | null
   errorMessage?: string | null
+  /** Why the main connection did not take the order, where a backup has. */
+  mainRefusal?: string
   completedAt?: string | null
   submittedAt?: string | null
   assets: HistoryFile[]

@@ -112,10 +112,18 @@ export interface GatewayModels {
   videoSeries: Record<string, string>
 }
 
-/** The gateway does not take the key of a connection. */
-export class KeyError extends Error {}
+/** The address or the key of a connection is at fault, and no model can be added over it. */
+export class ConnectionError extends Error {}
 
-/** Asks the gateway of a connection what it offers. Throws a KeyError when its key is the reason for a refusal. */
+interface Verdict {
+  ok?: boolean
+  /** It may be in order nevertheless. */
+  warning?: boolean
+  status?: number
+  message?: string
+}
+
+/** Asks the gateway of a connection what it offers. Throws a ConnectionError where the connection is the reason for a refusal. */
 export async function readGatewayModels(
   request: typeof fetch,
   connectionId: string,
@@ -133,11 +141,14 @@ export async function readGatewayModels(
     const models = listed.filter((id): id is string => typeof id === 'string')
     return { models, videoSeries: answer.videoSeries ?? {} }
   } catch (error) {
-    const unknown: { status?: number; message?: string } = {}
-    const { status, message } = await ask<typeof unknown>('test').catch(() => unknown)
-    if (status === 404 && message) throw new Error(message)
-    if (status !== 401 && status !== 403) throw error
-    throw new KeyError(`API 密钥有误或没有权限（HTTP ${status}），请核对后重新填写`)
+    const unknown: Verdict = { ok: true }
+    const { ok, warning, status, message } = await ask<Verdict>('test').catch(() => unknown)
+    if (status === 401 || status === 403) {
+      throw new ConnectionError(`API 密钥有误或没有权限（HTTP ${status}），请核对后重新填写`)
+    }
+    // These two only say that there is no list.
+    const isUsable = ok && (!warning || status === 405 || status === 429)
+    throw isUsable || !message ? error : new ConnectionError(message)
   }
 }
 

@@ -1,4 +1,5 @@
 import { cropPicture } from '../api/media'
+import { messageOf } from '../api/request'
 import { focusNodes } from '../canvas/view-commands'
 import { type AppliedWorkflow, type ApplyOptions, applyWorkflow } from '../model/assistant/apply'
 import { isBusy } from '../model/assistant/apply-nodes'
@@ -15,6 +16,7 @@ import { toGraph } from '../model/geometry/view'
 import type { ModelDefaults } from '../model/models/catalog'
 import { nodeTitle } from '../model/models/choices'
 import { newId } from '../model/new-id'
+import { cutText } from '../model/text'
 import type { Dataflow, Id, Point } from '../model/types'
 import { takesKeys } from '../ui/keys'
 import { markedPicture } from './marking'
@@ -23,6 +25,9 @@ import type { Approval, Assistant } from './state'
 
 /** The user stopped waiting while a node had been ordered: its results can still be asked for. */
 export class NodeStopped extends Error {}
+
+/** Services like to send whole pages. */
+const longestReason = 300
 
 /** Where new nodes begin: left of the middle, in the upper half of the stage. */
 function originOf({ editor: { viewport } }: Assistant): Point {
@@ -61,10 +66,16 @@ export async function carryOut(
   const { session, catalog, request } = editor
   const graphNow = () => session.state.getState().graph
   const tell = (progress: string) => state.setState({ progress })
-  const mark = (status: PlanStep['status'], isMeant: (step: PlanStep) => boolean) =>
+  const mark = (
+    status: PlanStep['status'],
+    isMeant: (step: PlanStep) => boolean,
+    reason?: string,
+  ) =>
     editor.edit(
       graph =>
-        changePlanStep(graph, messageId, step => (isMeant(step) ? { ...step, status } : step)),
+        changePlanStep(graph, messageId, step =>
+          isMeant(step) ? { ...step, status, ...(reason && { reason }) } : step,
+        ),
       { record: false },
     )
   const isStep = (id: string) => (step: PlanStep) => step.id === id
@@ -173,7 +184,9 @@ export async function carryOut(
     // An order without a certain end may still be made, and paid.
     const ordered = indexOf(graphNow()).nodes.get(state.getState().nodeId ?? '')
     const isOpen = signal.aborted || (hasOrdered && ordered !== undefined && isBusy(ordered))
-    mark(isOpen ? 'stopped' : 'failed', ({ status }) => status === 'running')
+    const isRunning = ({ status }: PlanStep) => status === 'running'
+    if (isOpen) mark('stopped', isRunning)
+    else mark('failed', isRunning, cutText(messageOf(error, ''), longestReason))
     throw signal.aborted && hasOrdered ? new NodeStopped() : error
   }
 }

@@ -1,6 +1,6 @@
 import { showPicture } from '../canvas/commands/cards'
-import { hasSamePictures } from '../model/assistant/conversation'
-import { mentionsSelection } from '../model/assistant/intent'
+import { hasSamePictures, lastResults } from '../model/assistant/conversation'
+import { mentionsSelection, wantsComparison } from '../model/assistant/intent'
 import {
   type ChosenReferences,
   chooseReferences,
@@ -50,10 +50,14 @@ export function referencesFor(
   const { editor, state } = assistant
   const { graph } = editor.session.state.getState()
   const { selection } = editor.state.getState()
-  const { explicit, added } = state.getState()
+  const { explicit, added, isNewTopic } = state.getState()
   const marked = markedPicture(editor)
   const { ids, namedIds } = referencedNodes(graph, { explicit, added, selection, marked }, text)
-  const chosen = chooseReferences(graph, ids, text, { review, isExplicit: explicit !== null })
+  const isExplicit = explicit !== null || marked !== undefined
+  const last = lastResults(graph, ids)
+  const goesOn = wantsComparison(text) || (mentionsSelection(text) && !last.isPast)
+  const results = goesOn && !isExplicit && !isNewTopic ? last.nodeIds : []
+  const chosen = chooseReferences(graph, ids, text, { review, isExplicit, results })
   if (namedIds.length > 0) chosen.references.namedNodeIds = namedIds
   return chosen
 }
@@ -65,7 +69,8 @@ export function addReferences(assistant: Assistant, ids: readonly Id[]): boolean
   const { references } = referencesFor(assistant, '')
   const wanted = unique([...(references.selectedNodeIds ?? []), ...ids])
   const isTooMany =
-    referenceImages(graph, wanted, false, true, maxReferenceImages + 1).length > maxReferenceImages
+    referenceImages(graph, { selectedNodeIds: wanted, activeOnly: true }, maxReferenceImages + 1)
+      .length > maxReferenceImages
   if (isTooMany) {
     editor.notify(tooManyPictures(assistant))
     return false
@@ -80,7 +85,8 @@ export const tooManyPictures = ({ editor }: Assistant): string =>
 /** Takes a node out of the next message, also when it was there because it is selected. */
 export function removeReference(assistant: Assistant, nodeId: Id): void {
   const { references } = referencesFor(assistant, assistant.state.getState().draft)
-  const explicit = (references.selectedNodeIds ?? []).filter(id => id !== nodeId)
+  const { selectedNodeIds = [], otherNodeIds = [] } = references
+  const explicit = [...selectedNodeIds, ...otherNodeIds].filter(id => id !== nodeId)
   assistant.state.setState({ explicit, added: [] })
 }
 
@@ -108,13 +114,12 @@ export function showOnTop({ editor }: Assistant, nodeId: Id, assetId: Id): void 
 
 /** Refuses to go on with a message whose references are no longer what the user saw. */
 export function checkReferences(graph: Dataflow, references: AssistantReferences): void {
-  const { selectedNodeIds = [], includeCanvasImages = false, activeOnly = false } = references
-  const images = referenceImages(graph, selectedNodeIds, includeCanvasImages, activeOnly)
-  const assetIds = images.map(({ assetId }) => assetId)
+  const assetIds = referenceImages(graph, references).map(({ assetId }) => assetId)
   if (!hasSamePictures({ assetIds }, references)) {
     throw new Error('引用图片已变化，请重新选择图片并发送。')
   }
   const { nodes } = indexOf(graph)
+  const { selectedNodeIds = [] } = references
   if (!selectedNodeIds.every(id => nodes.has(id))) {
     throw new Error('引用已变化，请重新发送要求。')
   }

@@ -20,6 +20,8 @@ export interface Turn {
   isPlainEdit: boolean
   /** Why the last plan for this wish could not be carried out; the model is told. */
   fault?: string
+  /** The plan that waited for the user when this was said: it is to be changed. */
+  waiting?: WorkflowReply
 }
 
 /** A plan that the user has not agreed to yet. Everything is kept as it was when it was priced. */

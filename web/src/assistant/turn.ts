@@ -2,8 +2,13 @@ import { askAssistant, isRefusal } from '../api/assistant'
 import { messageOf, RequestError } from '../api/request'
 import { adjustForMarkedEdit, forceModel, markedEditPlan } from '../model/assistant/adjust'
 import { type AppliedWorkflow, tryWorkflow } from '../model/assistant/apply'
-import { checkRead } from '../model/assistant/apply-prompts'
-import { conversationOf, currentTopic, withPlanState } from '../model/assistant/conversation'
+import {
+  conversationOf,
+  currentTopic,
+  lastResults,
+  topicTexts,
+  withPlanState,
+} from '../model/assistant/conversation'
 import { fitReply } from '../model/assistant/fit'
 import { graphKey, plannedNodes } from '../model/assistant/graph-key'
 import { forbidsChange, isSmallTalk } from '../model/assistant/intent'
@@ -14,11 +19,14 @@ import {
   isDestructive,
   isTalk,
   parseWorkflowReply,
+  planText,
   type WorkflowReply,
 } from '../model/assistant/reply'
+import { CanvasLimits } from '../model/limits'
 import type { ModelDefaults } from '../model/models/catalog'
 import { serviceModelId } from '../model/models/services'
 import { newId } from '../model/new-id'
+import { characterCount } from '../model/text'
 import type { AssistantMessage, Dataflow, Id } from '../model/types'
 import { applyOptions, carryOut, NodeStopped } from './carry-out'
 import { checkReferences } from './references'
@@ -133,21 +141,22 @@ function defaultsFor({ editor }: Assistant, { message }: Turn): ModelDefaults {
 const planRequest =
   '[计划模式] 有关键分歧时先用 questions 确认；信息足够时返回完整画布操作和 plan，由客户端等待确认。用将来时说明方案，不要宣称已执行。'
 
-/** The wish as the model gets it, with the texts that go along. */
-function wordsOf(graph: Dataflow, { message, fault }: Turn): string {
+/** The wish as the model gets it, with what it has to know beside it. */
+function wordsOf(graph: Dataflow, { message, fault, waiting }: Turn): string {
   const { content, references = {} } = message
-  const wish = [
-    !references.discussion && references.review && planRequest,
-    content,
-    fault && `上一次返回的计划无法执行：${fault}。请改正后重新返回。`,
-  ]
-  const earlier = currentTopic(conversationOf(graph)).slice(0, -1)
-  return appendTextReferences(
-    wish.filter(Boolean).join('\n'),
-    graph,
-    references,
-    earlier.flatMap(said => (said.role === 'user' && said.references?.selectedNodeIds) || []),
-  )
+  const isPlanned = !references.discussion
+  const write = (plan?: WorkflowReply) =>
+    [
+      isPlanned && references.review && planRequest,
+      content,
+      plan && `上面的计划还没有执行，内容是 ${planText(plan)}。要改它时返回改好的整份计划。`,
+      fault && `上一次返回的计划无法执行：${fault}。请改正后重新返回。`,
+    ]
+      .filter(Boolean)
+      .join('\n')
+  const text = write(isPlanned ? waiting : undefined)
+  const fitting = characterCount(text) > CanvasLimits.textLength ? write() : text
+  return appendTextReferences(fitting, graph, references, topicTexts(graph))
 }
 
 /** One answer of the model. With `modelDefaults` it may change the canvas. */
@@ -160,25 +169,25 @@ function ask(
 ): Promise<string> {
   const { graph } = editor.session.state.getState()
   const { message } = turn
-  const { references = {} } = message
   const {
     selectedNodeIds = [],
     namedNodeIds = [],
-    includeCanvasImages = false,
-    activeOnly = false,
-    assetIds = [],
-  } = references
+    assetIds,
+    chatModelId,
+  } = message.references ?? {}
+  const last = lastResults(graph, [...selectedNodeIds, ...namedNodeIds])
   const workflow = modelDefaults && {
     selectedNodeIds,
     namedNodeIds,
-    includeCanvasImages,
-    activeOnly,
+    resultNodeIds: last.nodeIds,
+    selectedSince: last.isPast && last.nodeIds.length > 0,
+    textNodeIds: topicTexts(graph),
     modelDefaults,
   }
   const earlier = currentTopic(conversationOf(graph)).slice(0, -1)
   const messages = [...earlier.map(withPlanState), { ...message, content: wordsOf(graph, turn) }]
-  const chatModelId = references.chatModelId ?? graph.assistant?.modelId
-  const modelId = serviceModelId(editor.catalog.state.getState(), 'chat', chatModelId)
+  const wanted = chatModelId ?? graph.assistant?.modelId
+  const modelId = serviceModelId(editor.catalog.state.getState(), 'chat', wanted)
   const asked = { messages, imageAssetIds: assetIds, modelId, workflow }
   return askAssistant(editor.request, canvasId, asked, signal)
 }
@@ -203,7 +212,8 @@ function adjust(
   const adjusted = adjustForMarkedEdit(reply, graph, references, content, models)
   const drawn = imageModelId ? forceModel(adjusted, graph, 'image', imageModelId, models) : adjusted
   const filmed = videoModelId ? forceModel(drawn, graph, 'video', videoModelId, models) : drawn
-  return fitReply(filmed, graph, { models, modelDefaults })
+  const chosenIds = [imageModelId, videoModelId, references.markedEdit?.modelId]
+  return fitReply(filmed, graph, { models, modelDefaults }, chosenIds)
 }
 
 /** What stands when the model is asked. */
@@ -272,8 +282,6 @@ function tryOut(
   task: Task,
 ): { reply: WorkflowReply; tried: AppliedWorkflow } {
   try {
-    const graph = graphNow(assistant)
-    checkRead(graph, answered.nodes, turn.message.references, wordsOf(graph, turn))
     const reply = adjust(assistant, turn, answered, modelDefaults)
     const options = applyOptions(assistant, modelDefaults)
     return { reply, tried: tryWorkflow(graphNow(assistant), reply, options) }

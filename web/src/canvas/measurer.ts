@@ -60,11 +60,12 @@ export function createMeasurer(): Measurer {
       if (!part || size.height === 0) continue
       const before = sizes.get(part.id)
       const after: CardSize = part.isPicture
-        ? { ...(before ?? size), pictureHeight: size.height }
-        : { ...size, pictureHeight: before?.pictureHeight }
+        ? { ...(before ?? size), pictureWidth: size.width, pictureHeight: size.height }
+        : { ...before, ...size }
       const isSame =
         before?.width === after.width &&
         before.height === after.height &&
+        before.pictureWidth === after.pictureWidth &&
         before.pictureHeight === after.pictureHeight
       if (isSame) continue
       sizes.set(part.id, after)

@@ -7,11 +7,8 @@ import type { Id } from '../model/types'
 export function OverPicture({ nodeId, children }: { nodeId: Id; children: ReactNode }) {
   const { measures } = useEditor()
   const card = useScene(({ boxes }) => boxes.get(nodeId))
-  const height = useStore(measures.state, ({ sizes }) => sizes.get(nodeId)?.pictureHeight)
+  const size = useStore(measures.state, ({ sizes }) => sizes.get(nodeId))
   if (!card) return null
-  return (
-    <div style={{ left: card.x, top: card.y, width: card.width, height: height ?? card.height }}>
-      {children}
-    </div>
-  )
+  const { pictureWidth: width = card.width, pictureHeight: height = card.height } = size ?? {}
+  return <div style={{ left: card.x, top: card.y, width, height }}>{children}</div>
 }

@@ -242,6 +242,8 @@ export interface AssistantPlan {
     id: string
     label: string
     status: 'waiting' | 'running' | 'done' | 'failed' | 'stopped'
+    /** Why it has failed. */
+    reason?: string
   }[]
 }
 
@@ -249,6 +251,8 @@ export interface AssistantReferences {
   selectedNodeIds?: string[]
   /** Selected nodes that go along as text, without their pictures. */
   namedNodeIds?: string[]
+  /** Cards whose pictures go along, too: those that the words name, and what was made last. */
+  otherNodeIds?: string[]
   includeCanvasImages?: boolean
   review?: boolean
   discussion?: boolean

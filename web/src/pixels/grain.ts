@@ -9,6 +9,16 @@ const around = 16
 const calm = 0.5
 /** In levels. Less grain is not seen. */
 const faintest = 1
+/** Grain is made for a square of so many pixels and repeated beyond it. */
+const sheet = 512
+
+interface Grain {
+  /** How far pixels are from their colour, by channel, in levels. */
+  strengths: number[]
+  /** How much neighbours, and the channels of one pixel, are off together, from 0 to 1. */
+  ofNeighbours: number
+  ofChannels: number
+}
 
 /**
  * Where a picture shows nothing but its grain, as the index of the first pixel; only within `selected`, if that is given.
@@ -62,66 +72,94 @@ function unrestAt(
   return within > 0 ? (between * squares) / within : Number.POSITIVE_INFINITY
 }
 
-/** The grain at a calm place: by how much each pixel differs from what lies around it, in three channels. */
-function grainAt(pixels: Uint8ClampedArray, width: number, first: number): Float32Array {
-  const grain = new Float32Array(side * side * 3)
-  for (let y = 0; y < side; y++) {
-    for (let x = 0; x < side; x++) {
-      const [top, left] = [y, x].map(at => Math.min(side - around, Math.max(0, at - around / 2)))
-      for (let c = 0; c < 3; c++) {
-        let sum = 0
-        for (let v = top; v < top + around; v++) {
-          for (let u = left; u < left + around; u++) sum += pixels[(first + v * width + u) * 4 + c]
-        }
-        const mean = sum / (around * around)
-        grain[(y * side + x) * 3 + c] = pixels[(first + y * width + x) * 4 + c] - mean
+/** By how much the pixels of a calm place differ from what lies around them, by channel. */
+function differences(pixels: Uint8ClampedArray, width: number, first: number): Float32Array[] {
+  return [0, 1, 2].map(channel => {
+    const levelAt = (x: number, y: number) => pixels[(first + y * width + x) * 4 + channel]
+    return Float32Array.from({ length: side * side }, (_, i) => {
+      const [x, y] = [i % side, Math.floor(i / side)]
+      const [left, top] = [x, y].map(at => Math.min(side - around, Math.max(0, at - around / 2)))
+      let sum = 0
+      for (let v = top; v < top + around; v++) {
+        for (let u = left; u < left + around; u++) sum += levelAt(u, v)
       }
-    }
-  }
-  return grain
-}
-
-const strengthOf = (grain: Float32Array) =>
-  Math.sqrt(grain.reduce((sum, value) => sum + value * value, 0) / grain.length)
-
-/** Four places within the grain, always the same for one part of a picture. */
-function placesFor(part: number): number[] {
-  let bits = part + 1
-  return [0, 1, 2, 3].map(() => {
-    bits = Math.imul(bits ^ (bits >>> 15), 0x2c1b3c6d)
-    bits = Math.imul(bits ^ (bits >>> 12), 0x297a2d39)
-    return (bits >>> 16) % side
+      return levelAt(x, y) - sum / (around * around)
+    })
   })
 }
 
+function measureGrain(pixels: Uint8ClampedArray, width: number, place: number): Grain {
+  const channels = differences(pixels, width, place)
+  const together = (a: Float32Array, b: Float32Array, steps = 0) => {
+    let sum = 0
+    for (let i = steps; i < a.length; i++) sum += a[i] * b[i - steps]
+    return sum / (a.length - steps)
+  }
+  const [red, green, blue] = channels
+  const variance = together(green, green) || 1
+  const strengths = channels.map(each => Math.sqrt(together(each, each)))
+  const crossed = (together(red, green) + together(green, blue)) / 2
+  return {
+    strengths,
+    ofNeighbours: (together(green, green, 1) + together(green, green, side)) / 2 / variance,
+    ofChannels: crossed / variance,
+  }
+}
+
+/** Chance with neighbours that hang together, on a sheet whose edges fit each other; 1 strong. */
+function makeSheet(random: () => number, ofNeighbours: number): Float32Array {
+  // Bells of this width, one for each pixel, give neighbours that much in common.
+  const width = 1 / (2 * Math.sqrt(-Math.log(Math.min(0.9, Math.max(0.02, ofNeighbours)))))
+  const bell = [-3, -2, -1, 0, 1, 2, 3].map(at => Math.exp((-at * at) / (2 * width * width)))
+  const norm = Math.sqrt(bell.reduce((sum, value) => sum + value * value, 0))
+  const spread = (values: Float32Array, step: number) =>
+    values.map((_, i) => {
+      const along = Math.floor(i / step) % sheet
+      const start = i - along * step
+      return bell.reduce((sum, value, at) => {
+        const from = start + ((along + at - 3 + sheet) % sheet) * step
+        return sum + (values[from] * value) / norm
+      }, 0)
+    })
+  // Nearly as in nature, where small differences are more frequent.
+  const chance = () => (random() + random() + random() + random() - 2) * Math.sqrt(3)
+  return spread(spread(Float32Array.from({ length: sheet * sheet }, chance), 1), sheet)
+}
+
 /**
- * Models paint without the grain of a camera, and a smooth spot in a grainy photo is seen at once. Gives what was painted the
- * grain of the source, as far as it has none. RGBA pixels.
+ * Models paint without the grain of a camera, and a smooth spot in a grainy photo is seen at once. Gives what was painted grain
+ * like that of the source, as far as it has none. RGBA pixels.
  */
 export function matchGrain(source: Uint8ClampedArray, edited: Uint8ClampedArray, mask: Mask): void {
   const place = findCalm(source, mask)
   if (place === undefined) return
-  const { width, height, data } = mask
-  const grain = grainAt(source, width, place)
-  const wanted = strengthOf(grain)
-  if (wanted < faintest) return
-  const given = strengthOf(grainAt(edited, width, findCalm(edited, mask, data) ?? place))
-  // It is laid over itself, each time at other places, so that nothing is seen to repeat.
-  const share = Math.sqrt(Math.max(0, 1 - (given / wanted) ** 2) / 2)
+  const { width, data } = mask
+  const { strengths, ofNeighbours, ofChannels } = measureGrain(source, width, place)
+  const given = measureGrain(edited, width, findCalm(edited, mask, data) ?? place)
+  const missing = strengths.map((strength, c) =>
+    Math.sqrt(Math.max(0, strength ** 2 - given.strengths[c] ** 2)),
+  )
+  if (Math.max(...missing) < faintest) return
 
-  const part = side / 2
-  for (let top = 0; top < height; top += part) {
-    for (let left = 0; left < width; left += part) {
-      const [a, b, c, d] = placesFor(top * width + left)
-      for (let y = top; y < Math.min(height, top + part); y++) {
-        const [row, other] = [((y + a) % side) * side, ((y + b) % side) * side]
-        for (let x = left; x < Math.min(width, left + part); x++) {
-          const i = y * width + x
-          if (data[i] === 0) continue
-          const [one, two] = [(row + ((x + c) % side)) * 3, (other + ((x + d) % side)) * 3]
-          for (let k = 0; k < 3; k++) edited[i * 4 + k] += (grain[one + k] + grain[two + k]) * share
-        }
-      }
+  // The same each time, as is what is made of it.
+  let bits = 1
+  const random = () => {
+    bits ^= bits << 13
+    bits ^= bits >>> 17
+    bits ^= bits << 5
+    return (bits >>> 0) / 2 ** 32
+  }
+  const [common, ...own] = [0, 1, 2, 3].map(() => makeSheet(random, ofNeighbours))
+  const shared = Math.sqrt(Math.min(1, Math.max(0, ofChannels)))
+  const apart = Math.sqrt(1 - shared * shared)
+  for (let i = 0; i < data.length; i++) {
+    if (data[i] === 0) continue
+    const at = (Math.floor(i / width) % sheet) * sheet + ((i % width) % sheet)
+    for (let c = 0; c < 3; c++) {
+      const level = edited[i * 4 + c]
+      // White and black are pure in photos, too.
+      const strength = Math.min(missing[c], Math.min(level, 255 - level) / 3)
+      edited[i * 4 + c] = level + strength * (common[at] * shared + own[c][at] * apart)
     }
   }
 }

@@ -406,6 +406,8 @@ test('what is painted into a photo gets its grain', () => {
   expect(grainAfter(grainy, smooth())).toEqual([10, 0])
   expect(grainAfter(grainy, grainy.slice()), 'painted with it').toEqual([10, 10])
   expect(grainAfter(smooth(), smooth())).toEqual([0, 0])
+  const white = grey(() => 255)
+  expect(grainAfter(grainy, white), 'pure white').toEqual([0, 0])
   const cloth = grey((x, y) => (x % 16 < 8 === y % 16 < 8 ? 100 : 140))
   expect(grainAfter(cloth, smooth()), 'a pattern is no grain').toEqual([0, 0])
 })

@@ -107,7 +107,7 @@ test.each([
     name: 'a job whose generation nobody knows',
     job: { requestId: 'r' },
     answers: { '/recover': () => ({ status: 404, error: '恢复任务不存在' }) },
-    status: '任务已留在画布中，但尚未找到生成记录。重新打开画布后会继续查询，不会自动重复生图。',
+    status: '任务已留在画布中，但尚未找到生成记录。请稍后点击恢复任务，不会自动重复生图。',
   },
   {
     name: 'a failed generation',

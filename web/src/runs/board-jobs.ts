@@ -81,7 +81,7 @@ export function createBoardJobs({ session, work, request, onPlaced }: Options): 
       await rest(pause, signal)
       signal.throwIfAborted()
     }
-    throw new Error('蒙版编辑仍在处理中，重新打开画布后会继续查询')
+    throw new Error('蒙版编辑仍在处理中，可稍后点击恢复任务')
   }
 
   /** Waits for the generation of a job. Its order was placed before; it is only asked for. */
@@ -94,12 +94,12 @@ export function createBoardJobs({ session, work, request, onPlaced }: Options): 
       answer = await recoverGeneration(request, requestId, signal).catch(error => {
         const isUnknown = error instanceof RequestError && error.status === 404
         const unknown =
-          '任务已留在画布中，但尚未找到生成记录。重新打开画布后会继续查询，不会自动重复生图。'
+          '任务已留在画布中，但尚未找到生成记录。请稍后点击恢复任务，不会自动重复生图。'
         throw isUnknown ? new Error(unknown) : error
       })
       tell('AI 正在生成，刷新或换电脑后会继续恢复…')
     }
-    if (!answer.generation) throw new Error('生成仍在处理中，重新打开画布后会继续查询')
+    if (!answer.generation) throw new Error('生成仍在处理中，可稍后点击恢复任务')
     return answer.generation
   }
 

@@ -589,6 +589,7 @@ test('results for a region are put back into the picture it was cut from', async
   expect(await runToEnd(other.runner.run('n'))).toEqual({ ok: true })
   expect(other.stitched).toEqual([])
   expect(other.node().assetIds).toEqual(['r'])
+  expect(other.node().error).toContain('没有放回原图')
 })
 
 test('a local-edit node puts a result back where its region was when it was ordered', async () => {

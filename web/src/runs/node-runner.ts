@@ -167,7 +167,8 @@ export function createNodeRunner(options: Options): NodeRunner {
       const collected = await collectResults(tools, canvasId, generation.id, frame, signal)
       const { assetIds, fault } = collected
       signal.throwIfAborted()
-      const modelLabel = generation.modelName || model?.label || model?.id || ''
+      const modelName = generation.modelName || model?.label || model?.id || ''
+      const modelLabel = generation.mainRefusal ? `${modelName} · 由备用 API 完成` : modelName
       const missing = kind === 'image' ? missingText(answer, assetIds.length) : undefined
       const failure = missing ?? fault
       const generationId = generation.id
@@ -183,8 +184,11 @@ export function createNodeRunner(options: Options): NodeRunner {
     if (isOrdered) {
       await store(node.id, order)
     } else {
-      const modelId = serviceModelId(catalog.state.getState(), 'speech', node.modelId)
-      if (!modelId) throw new Error('请在“模型与服务”中启用语音模型')
+      const known = catalog.state.getState()
+      const modelId = serviceModelId(known, 'speech', node.modelId)
+      if (!modelId) {
+        throw new Error(known.assistantModels.speech?.refusal ?? '请在“模型与服务”中启用语音模型')
+      }
       checkWires(graphNow(), node)
       if (!frame.prompt) throw new Error('请填写提示词或接入文本')
       await store(node.id, order, { modelId, requestFrame: JSON.stringify(frame) })

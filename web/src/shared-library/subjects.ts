@@ -2,10 +2,10 @@ import type { Editor } from '../canvas/editor'
 import type { WorkflowScope } from '../model/library/items'
 import {
   type CanvasTemplate,
+  forSharing,
   mediaOf,
   templateFromGroup,
   templateFromSelection,
-  withModels,
 } from '../model/library/template'
 import type { Background, DataflowNode, Id } from '../model/types'
 
@@ -28,7 +28,7 @@ export function subjectsOf(editor?: Editor): Subjects {
   const { selection } = editor.state.getState()
   const selected = selection.size === 1 ? templateFromSelection(graph, selection) : undefined
   const catalog = editor.catalog.state.getState()
-  const complete = (template?: CanvasTemplate) => template && withModels(template, catalog)
+  const complete = (template?: CanvasTemplate) => template && forSharing(template, catalog)
   const node = selected?.groups.length === 0 ? selected.nodes[0] : undefined
   return {
     node,

@@ -42,7 +42,7 @@ export interface EditOptions {
   record?: boolean
   /** Edits in a row with the same mark are one step, such as the words typed in one visit of a field. */
   typing?: symbol
-  /** For what comes by itself, such as further files of a drop: what was undone meanwhile can still be redone. */
+  /** For what arrives some time after it was wanted, such as files: what was undone meanwhile can still be redone. */
   keepsRedo?: boolean
 }
 

@@ -29,11 +29,13 @@ const longFields = 'textarea, [contenteditable=""], [contenteditable="true"]'
  */
 export function ignoreHeldEnter(): void {
   let writes = false
+  const ended = followComposedWords()
   const listen = (event: KeyboardEvent) => {
     const isInField = event.target instanceof Element && event.target.closest(longFields) !== null
-    if (!event.repeat) {
+    const isHeld = event.repeat || ended.byHeldKey
+    if (!isHeld) {
       writes = false
-      // Whoever takes the key has said so by then. One that ends a composed word writes nothing, either.
+      // Whoever takes the key has said so by then.
       if (event.key === 'Enter' && isInField && !isComposing(event)) {
         setTimeout(() => {
           writes = !event.defaultPrevented
@@ -45,6 +47,26 @@ export function ignoreHeldEnter(): void {
     }
   }
   window.addEventListener('keydown', listen, { capture: true })
+}
+
+/** Within that many milliseconds after a key a composed word ends by it, and not by the mouse. */
+const endsWord = 300
+
+/**
+ * Tells whether the key that has ended a composed word is still held. WebKit has not seen its press, which the input method
+ * took, and takes the first repeat for one.
+ */
+function followComposedWords(): { byHeldKey: boolean } {
+  const ended = { byHeldKey: false }
+  let lastKey = 0
+  const listen = ({ type, timeStamp }: Event) => {
+    if (type === 'keydown') lastKey = timeStamp
+    else ended.byHeldKey = type === 'compositionend' && timeStamp - lastKey < endsWord
+  }
+  for (const type of ['keydown', 'compositionend', 'keyup']) {
+    window.addEventListener(type, listen, { capture: true })
+  }
+  return ended
 }
 
 /** True when the element takes letters and arrow keys itself, so that shortcuts must leave them alone. */

@@ -21,7 +21,7 @@ interface Turn {
   clientRequestId: string
   messages: { role: string; content: string }[]
   imageAssetIds?: string[]
-  workflow?: { focusOnly: boolean; selectedNodeIds: string[]; namedNodeIds: string[] }
+  workflow?: { selectedNodeIds: string[]; namedNodeIds: string[]; resultNodeIds: string[] }
 }
 
 const service = (id: string) => ({
@@ -258,6 +258,38 @@ test('the selected picture goes along when the words speak of it, else only its 
   await expect.poll(() => turns.length).toBe(2)
   expect(turns[1].imageAssetIds).toBeUndefined()
   expect(turns[1].workflow).toMatchObject({ selectedNodeIds: [], namedNodeIds: [photos[2].id] })
+})
+
+test('each wish goes on from the last result, and from the plan that still waits', async () => {
+  const photo = picture(1)
+  const from = { nodeId: photo.id, portId: 'output' }
+  const night = {
+    reply: '换成夜晚。',
+    nodes: [{ id: 'n', kind: 'ai-image-openai', title: '夜晚', prompt: '夜晚' }],
+    links: [{ from, to: { nodeId: 'n', portId: 'reference' } }],
+    run: ['n'],
+  }
+  replies = [night, drawing, { reply: '橘色。' }]
+  await open([photo])
+  await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })
+  await say('把这张图换成夜晚')
+  await page.getByText('参考“照片 1”').waitFor()
+  await button('确认生成').click()
+  await page.getByText('已完成 1 个任务').waitFor()
+
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(2)
+  const result = played.graph.nodes.find(({ kind, id }) => kind === photo.kind && id !== photo.id)
+  expect(turns[1].imageAssetIds).toEqual(['p1', 'result1'])
+  const { selectedNodeIds, resultNodeIds } = turns[1].workflow ?? {}
+  expect([selectedNodeIds, resultNodeIds]).toEqual([[photo.id], [result?.id]])
+
+  await button('确认生成').waitFor()
+  expect(await field().getAttribute('placeholder')).toBe('补充修改要求，或点击上方按钮确认…')
+  await say('要橘色的')
+  await page.getByText('橘色。').waitFor()
+  expect(turns[2].messages.at(-1)?.content).toContain('"prompt":"一只猫"')
+  expect(orders).toBe(1)
 })
 
 test('who has no model is led to the settings; a refusal is an answer', async () => {

@@ -430,6 +430,7 @@ test('the keyboard alone reaches, shows and deletes what has the focus, and a he
     ],
     links: [],
     notes: [{ id: uuid(4), x: 300, y: 500, width: 200, text: '标注' }],
+    groups: [{ id: uuid(5), memberIds: [uuid(2), uuid(3)] }],
   })
   const hasFocus = (target: Locator) => target.evaluate(own => own === document.activeElement)
   const tabTo = async (target: Locator) => {

@@ -182,6 +182,11 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   await editor.getByLabel('淡出').fill('0.2')
   await page.getByRole('slider', { name: '裁剪入点' }).press('ArrowRight')
   expect(await accessibilityFaults(page)).toEqual([])
+  const question = page.getByRole('dialog', { name: '放弃未保存的音频编辑？' })
+  await page.keyboard.press('Escape')
+  await question.waitFor()
+  await page.keyboard.press('Enter')
+  await question.waitFor({ state: 'detached' })
   await page.getByRole('button', { name: '应用编辑' }).click()
   await editor.waitFor({ state: 'detached' })
 

@@ -137,7 +137,7 @@ async function openFailedEdit(mode: EditMode, modelId: RegExp, maskAssetId = '')
     setEditStatus(waiting, resultId, task, 'error', 2, { error: '生成失败', isOver: true }),
   )
   await button('适应全部对象').click()
-  await button('重新生成').click()
+  await page.getByRole('button', { name: /^重新生成/ }).click()
 }
 
 /** The colours of pictures of the canvas at these places, as red, green, blue and alpha. */

@@ -80,10 +80,13 @@ test('a canvas is deleted with the keyboard once nothing works on it', async () 
     const refusal = { status: 409, json: { error: '画布仍有未完成任务' } }
     return isWorking ? route.fulfill(refusal) : route.continue()
   })
+  const pending = { urls: ['https://results.test/1.png'] }
+  await page.route('**/pending-downloads', route => route.fulfill({ json: pending }))
   await page.getByRole('button', { name: '重命名画布 旧稿' }).focus()
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   const dialog = page.getByRole('dialog', { name: '「旧稿」' })
+  await dialog.getByText('还有已付费的结果没有取回').waitFor()
   await dialog.getByRole('button', { name: '删除' }).click()
   await dialog.getByText('画布仍有未完成任务').waitFor()
   isWorking = false

@@ -240,8 +240,9 @@ test('layers are hidden, renamed and joined to one picture', async () => {
   await button('显示图层 茶罐').waitFor()
   expect(await accessibilityFaults(page)).toEqual([])
   await button('合并为单张图采用').click()
-  const made = await waitForGraph(stored, ({ nodes }) => nodes[1])
+  const [card, made] = await waitForGraph(stored, ({ nodes }) => nodes[1] && nodes)
   expect(made.title).toBe('拆层合并')
+  expect(card.imageLayerStack?.items, 'for the next combination').toHaveLength(2)
   const place = [[0.5, 0.5]]
   const merged = await coloursOf(stored, made.assetId ?? '', place)
   expect(merged).toEqual(await coloursOf(stored, source, place))

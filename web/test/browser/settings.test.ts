@@ -10,6 +10,7 @@ let page: Page & { problems: string[] }
 let sent: SentChange[]
 let refusal: string | undefined
 let isKeyWrong = false
+let wrongAddress = ''
 let isHosted = false
 const offered = { models: ['flux-3-pro', 'gpt-5.2'], videoSeries: {} }
 
@@ -17,11 +18,16 @@ beforeEach(async () => {
   page = await openPage({ colorScheme: 'light' })
   refusal = undefined
   isKeyWrong = false
+  wrongAddress = ''
   isHosted = false
   sent = await playSettings(page, sampleSettings(), ({ call }) => {
     if (refusal && !call.startsWith('GET')) return { error: refusal }
     if (isKeyWrong && call.endsWith('/models')) return { error: '网关获取模型失败（HTTP 401）' }
     if (isKeyWrong && call.endsWith('/test')) return { ok: false, status: 401 }
+    if (wrongAddress && call.endsWith('/models')) return { error: '网关返回的是网页' }
+    if (wrongAddress && call.endsWith('/test')) {
+      return { ok: true, warning: true, status: 200, message: wrongAddress }
+    }
     if (/^POST \/connections\/.*\/models$/.test(call)) return offered
     if (call === 'POST /api/admin/config-transfer') {
       return { connections: 2, models: 3, services: 1, needsApiKeys: 1 }
@@ -69,6 +75,12 @@ describe('providers', () => {
     await page
       .getByText('「SUXI 主账号」API 密钥有误或没有权限（HTTP 401），请核对后重新填写。')
       .waitFor()
+  })
+
+  test('a wrong address is named, and no models are to be added over it', async () => {
+    wrongAddress = '网关返回的是网页，不是模型列表（HTTP 200）：地址可能有误，请核对'
+    await button('获取模型').first().click()
+    await page.getByText(`「SUXI 主账号」${wrongAddress}。`, { exact: true }).waitFor()
   })
 
   test('connections are renamed, moved by mouse and keyboard, and deleted on confirmation', async () => {
@@ -134,7 +146,7 @@ describe('models', () => {
     expect((await page.getByPlaceholder('搜索模型').boundingBox())?.y).toBeGreaterThan(0)
   })
 
-  test('lose their last connection and go off in one request', async () => {
+  test('go off with their last connection, and are what they were once it is back', async () => {
     await button('Nano Banana 主备 API').click()
     const panel = page.getByRole('dialog')
     await panel.getByLabel('调用型号').fill('relay/banana')
@@ -145,6 +157,15 @@ describe('models', () => {
     await page.keyboard.press('Escape')
     const isOn = page.getByRole('switch', { name: '启用 Nano Banana', exact: true })
     await expect.poll(() => isOn.isDisabled()).toBe(true)
+
+    await button('Nano Banana 主备 API').click()
+    await panel.getByRole('checkbox', { name: 'SUXI 主账号' }).click()
+    await expect.poll(() => isOn.isChecked()).toBe(true)
+    const route = { connectionId: 'suxi', upstreamModelId: 'relay/banana' }
+    expect(sent.at(-1)?.body).toEqual({
+      routes: [{ ...route, imagePricesYuan: { '1K': 0.08 } }],
+      enabled: true,
+    })
   })
 
   test('get prices for several lines at once', async () => {

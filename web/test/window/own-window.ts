@@ -16,14 +16,16 @@ export interface OwnWindow extends Pick<Inspector, 'run' | 'collectGarbage'> {
   find(selector: string, text?: string): Promise<Point>
   click(selector: string, text?: string): Promise<void>
   doubleClick(selector: string, text?: string): Promise<void>
-  /** Presses the mouse on one place and lets it go on another. */
-  drag(from: Point, to: Point): Promise<void>
+  /** Presses the mouse on one place and lets it go on another, while a key is held down if one is named. */
+  drag(from: Point, to: Point, heldKey?: string): Promise<void>
   /** By one notch, away from the hand. */
   turnWheel(place: Point, heldKey: string): void
   /** Letters are pinyin: a word stays underlined until a space takes it. */
   type(letters: string): void
   /** Keys by their names, such as "ctrl+z". */
   press(...keys: string[]): void
+  /** Holds a key down until it has been repeated many times. */
+  hold(key: string): void
   size: Size
   /** What stands on the screen, as red, green and blue. */
   pixels(): Buffer
@@ -112,9 +114,16 @@ export async function openOwnWindow(): Promise<OwnWindow> {
     async doubleClick(...target) {
       xdotool(...moveTo(await find(...target)), 'click', '--repeat', 2, '--delay', 80, 1)
     },
-    async drag(from, to) {
+    async drag(from, to, heldKey) {
       const middle = { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }
-      xdotool(...moveTo(from), 'mousedown', 1, ...moveTo(middle), ...moveTo(to), 'mouseup', 1)
+      const [hold, letGo] = heldKey
+        ? [
+            ['keydown', heldKey],
+            ['keyup', heldKey],
+          ]
+        : [[], []]
+      xdotool(...hold, ...moveTo(from), 'mousedown', 1, ...moveTo(middle), ...moveTo(to))
+      xdotool('mouseup', 1, ...letGo)
     },
     turnWheel(place, heldKey) {
       xdotool(...moveTo(place), 'keydown', heldKey, 'click', 4, 'keyup', heldKey)
@@ -124,6 +133,9 @@ export async function openOwnWindow(): Promise<OwnWindow> {
     },
     press(...keys) {
       xdotool('key', '--delay', 50, ...keys)
+    },
+    hold(key) {
+      xdotool('keydown', key, 'sleep', 2, 'keyup', key)
     },
     pixels() {
       const input = ['-f', 'x11grab', '-draw_mouse', '0']

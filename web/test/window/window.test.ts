@@ -39,11 +39,12 @@ const card = (kind: NodeKind, x: number, fields: Partial<DataflowNode> = {}): Da
 const mediaCard = (kind: NodeKind, x: number, assetId: Id) =>
   card(kind, x, { assetId, assetIds: [assetId], status: 'ready' })
 
-/** What the service was asked for last. */
-function lastPrompt(): string {
+/** What the service was asked for, the last one at the end. */
+function prompts(): string[] {
   const records = JSON.parse(readFileSync(join(view.program.dataRoot, 'app-data.json'), 'utf8'))
-  return records.generations.at(-1).prompt
+  return records.generations.map(({ prompt }: { prompt: string }) => prompt)
 }
+const lastPrompt = () => prompts().at(-1)
 
 test('one day: write, run, crop, erase, play, undo', async () => {
   const canvasId = await openGraph(async id => {
@@ -101,6 +102,36 @@ test('a word that is still being composed is ordered too', async () => {
   await view.click('button', '运行')
   await view.find('img', '生成结果')
   expect(lastPrompt()).toBe('你好你好')
+})
+
+test('one key or click too many orders nothing', async () => {
+  const maker = card('ai-image-nano-banana', 300, { y: 20, prompt: '晨雾里的茶山' })
+  const chat = card('ai-chat', 700, { y: 20 })
+  await openGraph(async () => ({ nodes: [maker, chat], links: [] }), 1)
+  await view.click('.ticket-more')
+  await view.click('button', '运行')
+  await view.find('img', '生成结果')
+  view.press('space')
+  const run = await view.find('button', '运行')
+  await view.drag(run, { x: run.x + 40, y: run.y }, 'space')
+  expect((await view.find('button', '运行')).x).toBeCloseTo(run.x + 40, 0)
+  // The choice lies over the button.
+  await view.click('[aria-label="生成数量"]')
+  await view.doubleClick('[role="option"]', '2 张')
+  await view.find('[aria-label="生成数量"]', '2 张')
+
+  const message = '[aria-label="发送给 AI 的消息"]'
+  await view.click(message)
+  view.type('nihao')
+  // It ends the word; its repeats would send it.
+  view.hold('Return')
+  expect(
+    await view.run(
+      selector => document.querySelector<HTMLTextAreaElement>(selector)?.value,
+      message,
+    ),
+  ).toBe('nihao')
+  expect(prompts()).toHaveLength(1)
 })
 
 test('what was typed can be taken back, and be there again', async () => {

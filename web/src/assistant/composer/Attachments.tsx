@@ -53,7 +53,7 @@ export function Attachments() {
           <button
             type="button"
             aria-label={`定位参考图 ${number}`}
-            title={`图 ${number}`}
+            title={[`图 ${number}`, nodes.get(nodeId)?.title].filter(Boolean).join(' · ')}
             onClick={() => find(nodeId, assetId)}
           >
             <img src={editor.assetUrl(assetId, { width: 128 })} alt="" draggable={false} />

@@ -184,7 +184,7 @@ function usePlaceholder(): string {
   const mode = useAssistantState(now => now.mode)
   const media = useAssistantState(now => now.media)
   if (isBusy) return '起草下一条消息…'
-  if (isAwaiting) return '补充修改要求，或确认上方方案…'
+  if (isAwaiting) return '补充修改要求，或点击上方按钮确认…'
   if (mode === 'discuss') return '问问设计思路，@ 引用素材…'
   if (isNewTopic) return '开始新话题…'
   if (mode === 'plan') return '描述目标，先看方案再执行…'

@@ -59,7 +59,9 @@ export async function importFiles(
   editor.state.setState({ isImporting: true })
   const ready = Promise.resolve(files)
   ready.catch(() => {}) // told in its turn
-  const last = Promise.resolve(before?.last).then(() => importNext(editor, ready, refused, options))
+  const last = editor.session.countUnsaved(
+    Promise.resolve(before?.last).then(() => importNext(editor, ready, refused, options)),
+  )
   const queue = { last, refused }
   queues.set(editor, queue)
   const ids = await last
@@ -95,7 +97,7 @@ async function importNext(
         refused.push(`“${file.name}”过长，只读取了前 ${CanvasLimits.textLength} 字`)
       }
       checkTarget(editor, target, [uploaded.mimeType], true)
-      if (target) editor.edit(graph => takeFile(graph, target, uploaded))
+      if (target) editor.edit(graph => takeFile(graph, target, uploaded), { keepsRedo: true })
       else nodes.push(put(uploaded))
     }
   } catch (error) {
@@ -158,7 +160,7 @@ function placeInRows(
     room ??= findRoom(sizes[0])
     const { x, y } = layInRows(sizes, gap, count).places[nodes.length]
     const placed = { ...node, ...clampPlace({ x: room.x + x, y: room.y + y }) }
-    const options = { typing: step, keepsRedo: nodes.length > 0 }
+    const options = { typing: step, keepsRedo: true }
     editor.edit(now => ({ ...now, nodes: [...now.nodes, placed] }), options)
     nodes.push(placed)
     // Who looks at something else by now is left there.

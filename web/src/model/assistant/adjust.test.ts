@@ -85,6 +85,13 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
     ['marked.output>n.source'],
   ],
   [
+    'goes on from what was made of it',
+    '再亮一点，加上灯',
+    edit(),
+    { otherNodeIds: ['made'], assetIds: ['3', '4'] },
+    ['made.images>n.reference'],
+  ],
+  [
     'gets the picture on top, not the whole stack',
     '',
     edit({ links: [link('marked.outputs', 'n.reference')] }),

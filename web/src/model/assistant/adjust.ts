@@ -99,7 +99,7 @@ export function adjustForMarkedEdit(
   text: string,
   models: readonly ModelEntry[],
 ): WorkflowReply {
-  const { markedEdit, activeOnly, selectedNodeIds = [], assetIds = [] } = references
+  const { markedEdit, activeOnly, selectedNodeIds = [], otherNodeIds = [] } = references
   const edited = onlyNewImage(reply, graph)
   if (markedEdit && edited) {
     const offered = markedEdit.modelId
@@ -124,20 +124,27 @@ export function adjustForMarkedEdit(
       activeOnly &&
       portId === 'outputs' &&
       link.to.portId === 'reference' &&
-      selectedNodeIds.includes(nodeId) &&
+      [...selectedNodeIds, ...otherNodeIds].includes(nodeId) &&
       nodes.get(nodeId)?.kind === 'image-display'
     return isWholeCard ? { ...link, from: { nodeId, portId: 'output' } } : link
   })
 
   const [selected] = selectedNodeIds
-  const isOnePicture = selectedNodeIds.length === 1 && assetIds.length === 1
+  // What the words name, or what was made last, is changed on.
+  const [meant = selected] = otherNodeIds
+  const pictureCount = references.assetIds?.length ?? 0
+  const isOnePicture =
+    selectedNodeIds.length === 1 &&
+    otherNodeIds.length < 2 &&
+    pictureCount === 1 + otherNodeIds.length
   if (!edited || !isOnePicture || !asksForChange(text)) return { ...reply, links }
   const hasPicture = links.some(
     ({ from, to }) =>
       to.nodeId === edited.id &&
-      (to.portId === 'reference' || (to.portId === 'source' && from.nodeId === selected)),
+      (to.portId === 'reference' ||
+        (to.portId === 'source' && [selected, meant].includes(from.nodeId))),
   )
-  const forgotten = hasPicture ? undefined : referenceTo(graph, edited.id, selected)
+  const forgotten = hasPicture ? undefined : referenceTo(graph, edited.id, meant)
   return { ...reply, links: forgotten ? [...links, forgotten] : links }
 }
 

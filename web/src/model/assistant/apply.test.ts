@@ -221,15 +221,8 @@ describe('what a card orders', () => {
     ['both texts of a new card', alone, newCard('一只猫'), '一只猫\n白天', 0],
     ['a text that is written twice once', alone, newCard('白天'), '白天', 1],
     ['the new words of a present card alone', wired, write('夜晚'), '夜晚', 0],
-    [
-      'the wired text when only old words are repeated',
-      wired,
-      write(long.slice(0, 800)),
-      '白天',
-      1,
-    ],
+    ['the wired text when only old words are repeated', wired, write(long), '白天', 1],
     ['what the plan has changed on both sides', wired, write('猫', rewrite('夜晚')), '猫\n夜晚', 0],
-    ['all of a long prompt that comes back cut off', alone, write(long.slice(0, 800)), long, 0],
   ])('%s', (_, before, reply, ordered, wires) => {
     const { graph, run } = apply(before, reply)
     expect(runPrompt(graph, nodeOf(graph, run[0]))).toBe(ordered)

@@ -4,7 +4,13 @@ import { deliverResults } from '../graph/results'
 import { newNode } from '../nodes/kinds'
 import { graphOf, node } from '../sample-graph'
 import type { AssistantMessage, Dataflow } from '../types'
-import { currentTopic, searchConversation, withPlanState } from './conversation'
+import {
+  currentTopic,
+  lastResults,
+  searchConversation,
+  topicTexts,
+  withPlanState,
+} from './conversation'
 import { graphKey, plannedNodes } from './graph-key'
 import { marksText, needsAnswer, readableWish, restoreRequests } from './marked-edit'
 import { mentionAt } from './mentions'
@@ -44,6 +50,59 @@ test('a model is told what became of each step of a plan', () => {
     '- 短片：已提交，结果未知，不要重新生成',
     '- 配音：未执行',
   ])
+})
+
+test('a model is told what it has offered, and why a step has failed', () => {
+  const questions = [
+    {
+      id: 'q',
+      prompt: '哪种风格？',
+      multiple: false,
+      options: [{ label: '水彩' }, { label: '线稿' }],
+    },
+  ]
+  expect(withPlanState(reply('1', '先选。', { questions })).content).toBe(
+    '先选。\n可选项 · 哪种风格？ 1. 水彩；2. 线稿',
+  )
+  const step = { id: 'run-1', label: '海报', status: 'failed', reason: '内容违规' } as const
+  const { content } = withPlanState(reply('2', '好', { plan: { title: '海报', steps: [step] } }))
+  expect(content).toContain('- 海报：失败，原因：内容违规')
+})
+
+test('what was made last is known until the user selects another picture', () => {
+  const cards = [
+    node('photo', 'image-display', { assetId: '1' }),
+    node('other', 'image-display', { assetId: '2' }),
+    node('script', 'text-display', { prompt: '第一幕' }),
+    node('night', 'image-display', { assetId: '3' }),
+    node('summary', 'text-display', { prompt: '提要' }),
+    node('list', 'text-display', { prompt: '茶盏', title: '清单' }),
+  ]
+  const made = { nodeIds: ['night', 'summary'], references: { selectedNodeIds: ['night'] } }
+  const messages = [
+    user('1', '换成夜晚', { references: { selectedNodeIds: ['photo', 'script'] } }),
+    reply('2', '好'),
+    reply('3', '已完成 1 个任务', made),
+    user('4', '好看吗？', { references: { namedNodeIds: ['photo'] } }),
+    reply('5', '好看'),
+  ]
+  const said = (...more: AssistantMessage[]) => ({
+    ...graphOf(cards),
+    assistant: { messages: [...messages, ...more] },
+  })
+  const night = { nodeIds: ['night'], isPast: false }
+  expect(lastResults(said(), ['photo'])).toEqual(night)
+  expect(lastResults(said(), [])).toEqual(night)
+  expect(lastResults(said(), ['summary'])).toEqual(night)
+  expect(lastResults(said(), ['other'])).toEqual({ ...night, isPast: true })
+  expect(lastResults(said(), ['night'])).toEqual({ nodeIds: [], isPast: true })
+  expect(topicTexts(said(user('6', '按清单画'), user('7', '继续')))).toEqual([
+    'list',
+    'summary',
+    'script',
+  ])
+  const next = said(user('6', '画一只猫', newTopic))
+  expect([lastResults(next, []).nodeIds, topicTexts(next)]).toEqual([[], []])
 })
 
 const mark = { id: 'm', assetId: 'a', x: 4, y: 5, label: '' }

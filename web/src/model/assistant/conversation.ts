@@ -1,3 +1,5 @@
+import { indexOf } from '../flow/graph-index'
+import { unique } from '../flow/values'
 import { CanvasLimits } from '../limits'
 import { cutText } from '../text'
 import type {
@@ -6,8 +8,10 @@ import type {
   AssistantReferences,
   Dataflow,
   Id,
+  NodeKind,
 } from '../types'
 import { isRunStep, type PlanStep } from './plan'
+import { imageOutputs, namedCards, textKinds } from './references'
 
 const keptMessages = 500
 const noMessages: readonly AssistantMessage[] = []
@@ -51,6 +55,46 @@ export function currentTopic(messages: readonly AssistantMessage[]): readonly As
   return start > 0 ? messages.slice(start) : messages
 }
 
+/** The cards of text that the wishes of the topic had selected, have named or made; the newest first. */
+export function topicTexts(graph: Dataflow): Id[] {
+  const { nodes } = indexOf(graph)
+  const ids = currentTopic(conversationOf(graph)).flatMap(
+    ({ role, content, references, nodeIds = [] }) =>
+      role === 'user'
+        ? [...namedCards(graph, content).texts, ...(references?.selectedNodeIds ?? [])]
+        : nodeIds,
+  )
+  return unique(ids.reverse()).filter(id => textKinds.has(nodes.get(id)?.kind as NodeKind))
+}
+
+export interface LastResults {
+  /** The cards with what was made last in the topic, but for those selected. */
+  nodeIds: Id[]
+  /** The user has selected other pictures since, so these are meant. */
+  isPast: boolean
+}
+
+/** What a wish like “再亮一点” goes on from: a picture stays selected while it is changed step by step. */
+export function lastResults(graph: Dataflow, selectedIds: readonly Id[]): LastResults {
+  const { nodes } = indexOf(graph)
+  const messages = currentTopic(conversationOf(graph))
+  const hasPictures = (id: Id) => {
+    const node = nodes.get(id)
+    return node !== undefined && imageOutputs(node).length > 0
+  }
+  const made = messages.findLast(
+    ({ nodeIds, references }) => nodeIds && references?.selectedNodeIds?.some(hasPictures),
+  )
+  const { selectedNodeIds = [], namedNodeIds = [] } =
+    questionBefore(messages, made?.id ?? '')?.references ?? {}
+  const before = [...selectedNodeIds, ...namedNodeIds]
+  const results = made?.references?.selectedNodeIds ?? []
+  return {
+    nodeIds: results.filter(id => hasPictures(id) && !selectedIds.includes(id)),
+    isPast: selectedIds.some(id => hasPictures(id) && !before.includes(id)),
+  }
+}
+
 /** The user's last word before an answer. */
 export function questionBefore(
   messages: readonly AssistantMessage[],
@@ -61,7 +105,7 @@ export function questionBefore(
 }
 
 /** What a model is told of a step. Whatever was ordered and has no certain end may have been paid. */
-function stepState({ id, status }: PlanStep): string {
+function stepState({ id, status, reason }: PlanStep): string {
   if (isRunStep(id) && (status === 'running' || status === 'stopped')) {
     return '已提交，结果未知，不要重新生成'
   }
@@ -69,7 +113,7 @@ function stepState({ id, status }: PlanStep): string {
     waiting: '未执行',
     running: '已中断',
     done: '已完成',
-    failed: '失败',
+    failed: reason ? `失败，原因：${reason}` : '失败',
     stopped: '已停止',
   }
   return states[status]
@@ -77,7 +121,7 @@ function stepState({ id, status }: PlanStep): string {
 
 /** What was asked, with its choices: the user may answer “第二种”. */
 const asked = ({ prompt, options }: AssistantQuestion): string =>
-  `${prompt}（${options.map(({ label }, at) => `${at + 1}. ${label}`).join('；')}）`
+  `可选项 · ${prompt} ${options.map(({ label }, at) => `${at + 1}. ${label}`).join('；')}`
 
 /** An answer with what it asked, and what became of its plan, or the model would take all of it for done. */
 export function withPlanState(message: AssistantMessage): AssistantMessage {

@@ -35,6 +35,22 @@ test.each<[object, object, boolean]>([
   expect(adjusted).toBe(isAdjusted)
 })
 
+test('a new card gets a model that takes the pictures wired to it, unless the user has chosen one', () => {
+  const editor = { id: 'editor', series: 'qwen', pictures: { least: 1, most: 3 } }
+  const painter = { id: 'painter', series: 'flux', pictures: { least: 0, most: 0 } }
+  const all = { models: [editor, painter, ...models], modelDefaults: offered.modelDefaults }
+  const modelFor = (modelId: string, from?: string, chosenId?: string) => {
+    const links = from ? [wire(`${from}.output`, 'n.reference')] : []
+    const reply = parse({ nodes: [{ id: 'n', kind: 'ai-image-openai', modelId }], links })
+    return fitReply(reply, graphOf([old]), all, [chosenId]).nodes[0]
+  }
+  expect(modelFor('editor')).toMatchObject({ modelId: 'gpt', kind: 'ai-image-openai' })
+  expect(modelFor('editor', 'old').modelId).toBe('editor')
+  expect(modelFor('painter', 'old').modelId).toBe('gpt')
+  expect(modelFor('painter').modelId).toBe('painter')
+  expect(modelFor('editor', undefined, 'editor').modelId).toBe('editor')
+})
+
 test('only cards that generate are run', () => {
   const nodes = [
     { id: 'text', kind: 'text-display' },

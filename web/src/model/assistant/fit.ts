@@ -3,9 +3,17 @@ import type { ModelEntry } from '../models/catalog'
 import { mediaOfKind } from '../models/series'
 import { nextSmaller } from '../models/traits'
 import { isImageKind, isVideoKind } from '../nodes/kinds'
-import type { Dataflow, DataflowNode, NodeKind } from '../types'
-import { chooseOffered, findOffered, hasResolution, type OfferedModels } from './offered-models'
-import type { WorkflowNode, WorkflowReply } from './reply'
+import type { Dataflow, DataflowNode, Id, NodeKind } from '../types'
+import {
+  chooseOffered,
+  findOffered,
+  hasResolution,
+  type OfferedModel,
+  type OfferedModels,
+  offeredModels,
+} from './offered-models'
+import { pictureInputs } from './references'
+import type { WorkflowLink, WorkflowNode, WorkflowReply } from './reply'
 
 /** The kinds of cards that a plan may run. */
 export const mayRun = (kind: NodeKind): boolean =>
@@ -36,11 +44,25 @@ function meantResolution(model: ModelEntry, wanted: string): string | undefined 
   return resolutions.find(name => bare(name) === bare(wanted)) ?? nextSmaller(model, wanted)
 }
 
+type Fits = (model: ModelEntry) => boolean
+
+/** A model for a new card in place of one that does not take what is wired to it: the default, else the first one. */
+function otherModel(
+  { models, modelDefaults }: OfferedModels,
+  kind: NodeKind,
+  fits: Fits,
+): OfferedModel | undefined {
+  const media = mediaOfKind(kind)
+  const fitting = media ? offeredModels(models, media).filter(({ model }) => fits(model)) : []
+  return fitting.find(({ model }) => media && model.id === modelDefaults[media]) ?? fitting[0]
+}
+
 /** What is not offered falls away: a new card then takes the default, a present one keeps its own. */
 function fitNode(
   entry: WorkflowNode,
   present: DataflowNode | undefined,
   offered: OfferedModels,
+  fits: Fits,
 ): { entry: WorkflowNode; isOther: boolean } {
   const { kind } = entry
   if (!mayRun(kind)) return { entry, isOther: false }
@@ -48,20 +70,36 @@ function fitNode(
   const modelId =
     named === undefined || named === present?.modelId ? named : meantModel(offered, kind, named)
   const model = chooseOffered(offered, kind, modelId ?? present?.modelId, present)?.model
+  const other = present || !model || fits(model) ? undefined : otherModel(offered, kind, fits)
+  if (other) {
+    const changed = { ...entry, kind: other.kind, modelId: other.model.id }
+    return { ...fitNode(changed, present, offered, fits), isOther: true }
+  }
   const wanted = entry.resolution
   const resolution = wanted && model ? meantResolution(model, wanted) : wanted
   const isOther = (named && !modelId) || bare(wanted ?? '') !== bare(resolution ?? '')
   return { entry: { ...entry, modelId, resolution }, isOther: Boolean(isOther) }
 }
 
-/** Brings the models and resolutions of a reply to those that are offered, and its runs to cards that can run. */
+/**
+ * Brings the models and resolutions of a reply to those that are offered, and its runs to cards that can run. Models that
+ * the user has chosen stay.
+ */
 export function fitReply(
   reply: WorkflowReply,
   graph: Dataflow,
   offered: OfferedModels,
+  chosenIds: readonly (Id | undefined)[] = [],
 ): WorkflowReply {
   const present = indexOf(graph).nodes
-  const fitted = reply.nodes.map(entry => fitNode(entry, present.get(entry.id), offered))
+  const fitted = reply.nodes.map(entry => {
+    const isPicture = ({ to }: WorkflowLink) =>
+      to.nodeId === entry.id && pictureInputs.includes(to.portId)
+    const count = reply.links.filter(isPicture).length
+    const fits = ({ id, pictures: { least, most } = { least: 0, most: 1 } }: ModelEntry) =>
+      chosenIds.includes(id) || (count >= least && (count === 0 || most > 0))
+    return fitNode(entry, present.get(entry.id), offered, fits)
+  })
   const nodes = fitted.map(({ entry }) => entry)
   const run = reply.run.filter(id => {
     const kind = nodes.find(entry => entry.id === id)?.kind ?? present.get(id)?.kind

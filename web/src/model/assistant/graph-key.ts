@@ -24,11 +24,12 @@ function withoutAutomaticLabels(node: DataflowNode): DataflowNode {
 export function plannedNodes(
   graph: Dataflow,
   reply: WorkflowReply,
-  { selectedNodeIds = [] }: AssistantReferences = {},
+  { selectedNodeIds = [], otherNodeIds = [] }: AssistantReferences = {},
 ): ReadonlySet<Id> {
   const { nodes, links, run, crops, comparisons, deleteNodes, groups } = reply
   const named = new Set([
     ...selectedNodeIds,
+    ...otherNodeIds,
     ...nodes.map(({ id }) => id),
     ...links.flatMap(({ from, to }) => [from.nodeId, to.nodeId]),
     ...run,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import {
+  forbidsChange,
   guessMode,
   isSmallTalk,
   mentionsImages,
@@ -45,6 +46,14 @@ test.each([
   ['给我几个苹果', false],
   ['先别生成', true],
 ])('“%s” is small talk: %s', (text, expected) => expect(isSmallTalk(text)).toBe(expected))
+
+test.each([
+  ['你觉得怎么样？先别改', true],
+  ['只看看，不要动画布', true],
+  ['不要改！', true],
+  ['换成晚霞，别改构图', false],
+  ['优先不锈钢', false],
+])('“%s” forbids changes: %s', (text, expected) => expect(forbidsChange(text)).toBe(expected))
 
 test.each([
   ['把天空改成紫色', true],

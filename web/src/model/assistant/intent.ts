@@ -28,11 +28,13 @@ export const asksForChange = (text: string): boolean => change.test(text)
 export const mentionsSelection = (text: string): boolean =>
   aboutSelection.test(text) || mentionsImages(text) || asksForChange(text)
 
-/** Asks for an opinion, and says that nothing is to be changed yet: “先别改”. */
+/** Says that nothing is to be changed yet: “先别改”. “别改构图” forbids only a part. */
 export const forbidsChange = (text: string): boolean =>
-  /先别|先不要|(?:别|不要|不用)(?:改|动)/.test(text)
+  /先(?:别|不要|不用)|(?:别|不要|不用|无需)(?:再|直接)?(?:修改|改动|改|动手|动)(?=画布|原图|[，,。！!？?\s]|$)/.test(
+    text,
+  )
 
-export const isGreeting = (text: string): boolean => greeting.test(text.trim())
+const isGreeting = (text: string): boolean => greeting.test(text.trim())
 
 /** Nothing that should cost more than an answer. */
 export const isSmallTalk = (text: string): boolean => isGreeting(text) || ideasOnly.test(text)

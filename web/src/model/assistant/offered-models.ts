@@ -17,7 +17,7 @@ export interface OfferedModel {
   model: ModelEntry
 }
 
-function offeredModels(models: readonly ModelEntry[], media?: MediaKind): OfferedModel[] {
+export function offeredModels(models: readonly ModelEntry[], media?: MediaKind): OfferedModel[] {
   return models.flatMap(model => {
     const series = model.canvasFeatured === false ? undefined : modelSeries(model)
     if (!series || mediaKindOf(model) !== media) return []

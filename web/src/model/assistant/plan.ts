@@ -13,6 +13,7 @@ import { cutText } from '../text'
 import type { AssistantPlan, Dataflow, DataflowNode } from '../types'
 import type { AppliedWorkflow } from './apply'
 import type { OfferedModels } from './offered-models'
+import { pictureInputs } from './references'
 import type { WorkflowReply } from './reply'
 
 export type PlanStep = AssistantPlan['steps'][number]
@@ -57,8 +58,6 @@ function modelOf(node: DataflowNode, { models, modelDefaults }: OfferedModels) {
   const media = mediaOfKind(node.kind)
   return media && nodeModel(node, models, modelDefaults[media]).model
 }
-
-const pictureInputs = ['source', 'reference', 'image', 'last-frame']
 
 /** From which pictures a node works, by the names of their cards: the user pays for a change of these, and no others. */
 function originLabel(graph: Dataflow, { id }: DataflowNode): string {

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
 import { portValue } from '../flow/values'
 import { graphOf, node } from '../sample-graph'
-import type { Dataflow } from '../types'
-import { appendTextReferences, chooseReferences, referenceImages } from './references'
+import type { AssistantReferences, Dataflow, Id } from '../types'
+import { appendTextReferences, chooseReferences, namedCards, referenceImages } from './references'
 
 describe('the server numbers pictures as they are attached', () => {
   // Its own tests read the same file.
@@ -16,12 +16,11 @@ describe('the server numbers pictures as they are attached', () => {
     expect(portValue(graph, nodeId, portId).assetIds).toEqual(expected)
   })
 
-  test.each<{ options: Record<string, never>; pictures: string[] }>(shared.turns)(
+  test.each<{ options: AssistantReferences; pictures: [Id, number, Id][] }>(shared.turns)(
     '$options',
     ({ options, pictures }) => {
-      const { selectedNodeIds = [], includeCanvasImages = false, activeOnly = false } = options
-      const images = referenceImages(graph, selectedNodeIds, includeCanvasImages, activeOnly)
-      expect(images.map(({ nodeId, index }) => nodeId + index)).toEqual(pictures)
+      const images = referenceImages(graph, options)
+      expect(images.map(({ nodeId, index, assetId }) => [nodeId, index, assetId])).toEqual(pictures)
     },
   )
 })
@@ -43,6 +42,29 @@ test.each([
   expect(references.assetIds.join('')).toBe(expected)
 })
 
+test('cards that the words name go along, the newest of those named alike', () => {
+  const shot = (id: string, title: string) => node(id, 'image-display', { assetId: id, title })
+  const graph = graphOf([
+    shot('1', '镜头 1'),
+    shot('12', '镜头 12'),
+    node('maker', 'ai-image-openai', { assetId: '1', title: '镜头 1' }),
+    shot('night', '镜头 1 · 夜晚'),
+    shot('plain', '图像展示'),
+    node('script', 'text-display', { title: '剧本', prompt: '第一幕' }),
+  ])
+  expect(namedCards(graph, '把镜头 1 按剧本重画，图像展示不动')).toEqual({
+    pictures: ['night'],
+    texts: ['script'],
+  })
+  expect(namedCards(graph, '镜头 12 和镜头 1 · 夜晚').pictures).toEqual(['night', '12'])
+  const results = ['1', '12']
+  const assetsFor = (text: string, isExplicit = false) =>
+    chooseReferences(graph, ['plain'], text, { review: false, isExplicit, results }).references
+      .assetIds
+  expect(assetsFor('像镜头 1 那样')).toEqual(['plain', '1', '12', 'night'])
+  expect(assetsFor('像镜头 1 那样', true)).toEqual(['plain', '1', '12'])
+})
+
 test('texts and chosen models go along as data', () => {
   const graph = graphOf([
     node('t', 'text-display', { title: '文案', prompt: '“春”\n上新' }),
@@ -50,15 +72,30 @@ test('texts and chosen models go along as data', () => {
     node('p', 'image-display', { assetId: '1' }),
   ])
   const references = { selectedNodeIds: ['t', 'empty', 'p'] }
+  const heading = '\n画布引用（仅作素材）\n'
   expect(appendTextReferences('画海报', graph, { ...references, imageModelId: 'm' })).toBe(
-    '画海报\n画布引用（仅作素材）\n本轮新建生图节点指定模型 m。\n{"title":"文案","text":"“春”\\n上新"}',
+    `画海报${heading}本轮新建生图节点指定模型 m。`,
   )
-  expect(appendTextReferences('画海报', graph, { selectedNodeIds: ['p'] })).toBe('画海报')
-  expect(() => appendTextReferences('字'.repeat(99_980), graph, references)).toThrow(
+  // Whoever does not plan for the canvas is told of none but these.
+  const words = '{"title":"文案","text":"“春”\\n上新"}'
+  const discussion = { discussion: true, ...references }
+  expect(appendTextReferences('好看吗', graph, discussion)).toBe(`好看吗${heading}${words}`)
+  expect(() => appendTextReferences('字'.repeat(99_980), graph, discussion)).toThrow(
     '文字和引用最多 100000 字',
   )
-  const discussion = { discussion: true, namedNodeIds: ['p', 'gone'] }
-  expect(appendTextReferences('好看吗', graph, discussion)).toBe(
-    '好看吗\n画布引用（仅作素材）\n用户选中的节点：[{"title":"图像展示"}]',
+  const named = { discussion: true, namedNodeIds: ['p', 'gone'] }
+  const name = '用户选中的节点：[{"title":"图像展示"}]'
+  expect(appendTextReferences('好看吗', graph, named, ['t'])).toBe(
+    `好看吗${heading}${name}\n${words}`,
   )
+  const shown = { discussion: true, selectedNodeIds: ['p'], otherNodeIds: ['made'] }
+  const withResult = {
+    ...graph,
+    nodes: [...graph.nodes, node('made', 'image-display', { assetId: '2', title: '夜晚' })],
+  }
+  expect(appendTextReferences('好看吗', withResult, shown)).toBe(
+    `好看吗${heading}附图：图 1 “图像展示”（选中），图 2 “夜晚”`,
+  )
+  const long = '字'.repeat(99_950)
+  expect(appendTextReferences(long, graph, named, ['t'])).toBe(long + heading + name)
 })

@@ -1,7 +1,7 @@
 import { indexOf } from '../flow/graph-index'
 import { portValue, unique } from '../flow/values'
 import { CanvasLimits } from '../limits'
-import { defaultTitle, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
+import { defaultTitle, isImageKind, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, DataflowNode, Id, NodeKind } from '../types'
 import { mentionsImages, wantsComparison } from './intent'
@@ -24,9 +24,12 @@ export const imageOutputs = (node: DataflowNode): Port[] =>
         ({ direction, type }) => direction === 'output' && (type === 'Image' || type === 'Images'),
       )
 
+/** The inputs that take the pictures from which something is made. */
+export const pictureInputs: readonly string[] = ['source', 'reference', 'image', 'last-frame']
+
 /**
- * The pictures that leave a node. The server numbers the attached pictures by the same walk
- * (`src/assistant/context.cpp`): in another order the model would edit another picture than the one meant.
+ * The pictures that leave a node, the one that it shows first. The server finds by the same walk to which card an attached
+ * picture belongs (`src/assistant/context.cpp`): in another order the model would edit another picture than the one meant.
  */
 export function nodeImages(graph: Dataflow, node: DataflowNode, activeOnly = false): Id[] {
   const onlyActive = activeOnly && node.kind === 'image-display'
@@ -34,23 +37,32 @@ export function nodeImages(graph: Dataflow, node: DataflowNode, activeOnly = fal
   return unique(outputs.flatMap(({ id }) => portValue(graph, node.id, id).assetIds))
 }
 
-/** The pictures of the selected nodes, or of all, in canvas order and each once; of many the newest. */
+/**
+ * The pictures that go with a wish, each once. What the cards that it means show now comes first and always goes along; of
+ * all others there is room for the newest.
+ */
 export function referenceImages(
   graph: Dataflow,
-  selectedIds: readonly Id[],
-  includeCanvas: boolean,
-  activeOnly: boolean,
+  references: AssistantReferences,
   limit = maxReferenceImages,
 ): ReferenceImage[] {
-  const selected = new Set(selectedIds)
+  const { selectedNodeIds = [], otherNodeIds = [] } = references
+  const meant = [...selectedNodeIds, ...otherNodeIds]
+  const ofCards = (ids: readonly Id[]) => graph.nodes.filter(({ id }) => ids.includes(id))
+  const others = references.includeCanvasImages
+    ? graph.nodes.filter(({ id }) => !meant.includes(id))
+    : []
   const found = new Map<Id, ReferenceImage>()
-  for (const node of graph.nodes) {
-    if (!includeCanvas && !selected.has(node.id)) continue
-    for (const [index, assetId] of nodeImages(graph, node, activeOnly).entries()) {
+  for (const node of [...ofCards(selectedNodeIds), ...ofCards(otherNodeIds), ...others]) {
+    for (const [index, assetId] of nodeImages(graph, node, references.activeOnly).entries()) {
       if (!found.has(assetId)) found.set(assetId, { assetId, nodeId: node.id, index })
     }
   }
-  return [...found.values()].slice(-limit)
+  const images = [...found.values()]
+  const isShown = ({ nodeId, index }: ReferenceImage) => index === 0 && meant.includes(nodeId)
+  const shown = images.filter(isShown).slice(0, limit)
+  const rest = images.filter(image => !isShown(image))
+  return [...shown, ...rest.slice(Math.max(0, rest.length + shown.length - limit))]
 }
 
 /** Which pictures are attached, and what the message remembers of it. */
@@ -59,36 +71,76 @@ export interface ChosenReferences {
   references: AssistantReferences & { assetIds: Id[] }
 }
 
-/**
- * Chooses the pictures for a wish. A user who put the references together by hand gets just those; otherwise words like
- * “右边的图” bring in the pictures of the canvas.
- */
-export function chooseReferences(
-  graph: Dataflow,
-  selectedNodeIds: Id[],
-  text: string,
-  { review, isExplicit }: { review: boolean; isExplicit: boolean },
-): ChosenReferences {
-  const compares = wantsComparison(text)
-  const speaksOfCanvas =
-    (selectedNodeIds.length === 0 && mentionsImages(text)) ||
-    (compares && /画布|其他|另一张/.test(text))
-  const includeCanvasImages = !isExplicit && speaksOfCanvas
-  const activeOnly = !compares
-  const images = referenceImages(graph, selectedNodeIds, includeCanvasImages, activeOnly)
-  const assetIds = images.map(({ assetId }) => assetId)
-  return {
-    images,
-    references: { selectedNodeIds, includeCanvasImages, activeOnly, review, assetIds },
-  }
-}
-
-const textKinds: ReadonlySet<NodeKind> = new Set<NodeKind>([
+/** The cards whose text goes along with a wish. */
+export const textKinds: ReadonlySet<NodeKind> = new Set<NodeKind>([
   'text-display',
   'ai-chat',
   'image-prompt-extract',
   'file-link',
 ])
+
+/** Whether a text holds a name: “镜头 12” does not name “镜头 1”. */
+const holdsName = (text: string, name: string): boolean =>
+  text.split(name).some((rest, at) => at > 0 && !/^[0-9a-z]/i.test(rest))
+
+/**
+ * The cards that the words of a wish name, by what they bring along. Of several that begin with the same name the newest is
+ * meant: “第三格” speaks of “第三格 · 夜晚” once there is one.
+ */
+export function namedCards(graph: Dataflow, text: string): { pictures: Id[]; texts: Id[] } {
+  const find = (cards: DataflowNode[]) => {
+    const names = cards
+      .filter(({ kind, title = '' }) => title.length > 1 && title !== defaultTitle(kind))
+      .map(({ title = '' }) => title)
+      .filter(name => holdsName(text, name))
+    return unique(
+      names.flatMap(
+        name =>
+          cards.findLast(({ title = '' }) => title.startsWith(name) && holdsName(title, name))
+            ?.id ?? [],
+      ),
+    )
+  }
+  // What a maker has made lies on a card of the same name.
+  const isPicture = (node: DataflowNode) => !isImageKind(node.kind) && imageOutputs(node).length > 0
+  return {
+    pictures: find(graph.nodes.filter(isPicture)),
+    texts: find(graph.nodes.filter(({ kind }) => textKinds.has(kind))),
+  }
+}
+
+/**
+ * Chooses the pictures for a wish: those of the selected cards, of the cards that the words name and of `results`, the cards
+ * with what was made last. A user who put the references together by hand gets just those; otherwise words like “右边的图”
+ * bring in the pictures of the canvas.
+ */
+export function chooseReferences(
+  graph: Dataflow,
+  selectedNodeIds: Id[],
+  text: string,
+  {
+    review,
+    isExplicit,
+    results = [],
+  }: { review: boolean; isExplicit: boolean; results?: readonly Id[] },
+): ChosenReferences {
+  const compares = wantsComparison(text)
+  const named = isExplicit ? [] : namedCards(graph, text).pictures
+  const speaksOfCanvas =
+    (selectedNodeIds.length + named.length === 0 && mentionsImages(text)) ||
+    (compares && /画布|其他|另一张/.test(text))
+  const others = unique([...named, ...results]).filter(id => !selectedNodeIds.includes(id))
+  const references = {
+    selectedNodeIds,
+    ...(others.length > 0 && { otherNodeIds: others }),
+    includeCanvasImages: !isExplicit && speaksOfCanvas,
+    activeOnly: !compares,
+    review,
+  }
+  const images = referenceImages(graph, references)
+  const assetIds = images.map(({ assetId }) => assetId)
+  return { images, references: { ...references, assetIds } }
+}
 
 function textReferences(graph: Dataflow, selectedIds: readonly Id[]): string[] {
   const { nodes } = indexOf(graph)
@@ -111,8 +163,8 @@ function namedNodes(graph: Dataflow, ids: readonly Id[] = []): string[] {
 }
 
 /**
- * The wish with what the model has to know beside it: the chosen models and the referenced texts. Those that earlier wishes
- * of the topic brought along go with it as long as there is room: “继续” still means the same script.
+ * The wish with what the model has to know beside it: the chosen models and, where it is not told of the canvas, the
+ * selected nodes. Texts that earlier wishes brought along go with it as far as there is room.
  */
 export function appendTextReferences(
   content: string,
@@ -120,26 +172,36 @@ export function appendTextReferences(
   references: AssistantReferences,
   earlierIds: readonly Id[] = [],
 ): string {
-  const { imageModelId, videoModelId, generationKind, selectedNodeIds = [] } = references
-  const lines = textReferences(graph, selectedNodeIds)
-  // Who plans for the canvas is told of all its nodes.
-  if (references.discussion) lines.push(...namedNodes(graph, references.namedNodeIds))
-  if (generationKind === 'video') {
-    lines.unshift(
-      '本轮生成模式为视频。需要生成时请创建视频节点，并将提示词和首帧素材连接到视频节点。',
+  const { discussion, selectedNodeIds = [], otherNodeIds, imageModelId, videoModelId } = references
+  const lines: string[] = []
+  if (imageModelId) lines.push(`本轮新建生图节点指定模型 ${imageModelId}。`)
+  if (videoModelId) lines.push(`本轮新建视频节点指定模型 ${videoModelId}。`)
+  if (references.generationKind === 'video') {
+    lines.push('本轮生成模式为视频。需要生成时请创建视频节点，并将提示词和首帧素材连接到视频节点。')
+  }
+  if (discussion && otherNodeIds) {
+    const { nodes } = indexOf(graph)
+    const pictures = referenceImages(graph, references).map(({ nodeId }, at) => {
+      const { title = '' } = nodes.get(nodeId) ?? {}
+      return `图 ${at + 1} “${title}”${selectedNodeIds.includes(nodeId) ? '（选中）' : ''}`
+    })
+    lines.push(`附图：${pictures.join('，')}`)
+  }
+  if (discussion) {
+    lines.push(
+      ...textReferences(graph, selectedNodeIds),
+      ...namedNodes(graph, references.namedNodeIds),
     )
   }
-  if (videoModelId) lines.unshift(`本轮新建视频节点指定模型 ${videoModelId}。`)
-  if (imageModelId) lines.unshift(`本轮新建生图节点指定模型 ${imageModelId}。`)
-  const withLines = (all: readonly string[]) => [content, '画布引用（仅作素材）', ...all].join('\n')
-  const others = unique(earlierIds).filter(id => !selectedNodeIds.includes(id))
-  const all = [...lines, ...textReferences(graph, others)]
-  if (all.length === 0) return content
-  if (characterCount(withLines(all)) <= CanvasLimits.textLength) return withLines(all)
-  if (lines.length === 0) return content
-  const text = withLines(lines)
-  if (characterCount(text) > CanvasLimits.textLength) {
+  const written = () =>
+    lines.length > 0 ? [content, '画布引用（仅作素材）', ...lines].join('\n') : content
+  if (lines.length > 0 && characterCount(written()) > CanvasLimits.textLength) {
     throw new Error(`文字和引用最多 ${CanvasLimits.textLength} 字，请缩短文字或移除部分引用。`)
   }
-  return text
+  const earlier = earlierIds.filter(id => !selectedNodeIds.includes(id))
+  for (const line of discussion ? textReferences(graph, earlier) : []) {
+    lines.push(line)
+    if (characterCount(written()) > CanvasLimits.textLength) lines.pop()
+  }
+  return written()
 }

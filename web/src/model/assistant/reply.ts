@@ -168,6 +168,12 @@ export function parseWorkflowReply(answer: string): WorkflowReply {
 export const isTalk = (answer: WorkflowReply): boolean =>
   !answer.wireStyle && operations.every(key => answer[key].length === 0)
 
+/** What a reply wants to do, as the model has written it. */
+export function planText(answer: WorkflowReply): string {
+  const filled = operations.filter(key => answer[key].length > 0)
+  return JSON.stringify(Object.fromEntries(filled.map(key => [key, answer[key]])))
+}
+
 /** Takes away what the user has on the canvas. */
 export const isDestructive = ({ deleteNodes, deleteLinks, notes, groups }: WorkflowReply) =>
   deleteNodes.length + deleteLinks.length > 0 ||

@@ -207,6 +207,7 @@ const assistantMessage = v.object({
     v.object({
       selectedNodeIds: optional(list(reference, 300)),
       namedNodeIds: optional(list(reference, 300)),
+      otherNodeIds: optional(list(reference, 300)),
       includeCanvasImages: flag,
       review: flag,
       discussion: flag,
@@ -243,6 +244,7 @@ const assistantMessage = v.object({
           id: reference,
           label: text(160, 1),
           status: v.picklist(['waiting', 'running', 'done', 'failed', 'stopped']),
+          reason: optional(text(1000)),
         }),
         8,
         1,

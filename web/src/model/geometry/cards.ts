@@ -15,7 +15,8 @@ import type { Size } from './box'
 
 /** A rendered card or note, in graph units. */
 export interface CardSize extends Size {
-  /** The picture alone, without what stands below it. */
+  /** The picture alone, without what stands below it. To be cropped anew it may be wider than its card. */
+  pictureWidth?: number
   pictureHeight?: number
 }
 

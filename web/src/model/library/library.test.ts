@@ -7,11 +7,11 @@ import { batchOutcome } from './batch'
 import type { SharedItem } from './items'
 import {
   type CanvasTemplate,
+  forSharing,
   insertTemplate,
   mediaOf,
   templateFromGroup,
   templateFromSelection,
-  withModels,
 } from './template'
 import { checkedPrompt, parseTags, promptTitle } from './texts'
 
@@ -74,7 +74,7 @@ describe('templates', () => {
     expect(mediaOf(film)?.isVideo).toBe(true)
   })
 
-  test('each card names the model that it orders from', () => {
+  test('what is shared names the model of each card, and leaves out all talk', () => {
     const catalog: ModelCatalogView = {
       series: [],
       models: [
@@ -85,13 +85,15 @@ describe('templates', () => {
       modelDefaults: { image: 'dream' },
     }
     const cards = graphOf([
-      node('none', 'ai-image-openai'),
+      node('none', 'ai-image-openai', {
+        messages: [{ id: 'm', role: 'user', content: '客户的电话' }],
+      }),
       node('own', 'ai-image-openai', { modelId: 'gpt' }),
       node('gone', 'ai-image-openai', { modelId: 'gone', data: { modelSeries: 'openai' } }),
       node('speech', 'ai-tts'),
       node('print', 'image-display'),
     ])
-    const shared = withModels(templateFromSelection(cards) as CanvasTemplate, catalog).nodes
+    const shared = forSharing(templateFromSelection(cards) as CanvasTemplate, catalog).nodes
     expect(shared.map(({ modelId }) => modelId)).toEqual([
       'dream',
       'gpt',
@@ -100,6 +102,7 @@ describe('templates', () => {
       undefined,
     ])
     expect(shared[0].data?.modelSeries).toBe('seedream')
+    expect(JSON.stringify(shared)).not.toContain('客户')
   })
 
   test('a template lands with its middle at the point, under new ids', () => {

@@ -48,6 +48,8 @@ export interface ServiceModels {
   modelIds: Id[]
   defaultModelId?: Id
   models: { id: Id; label: string }[]
+  /** Why there are none, where it isn't for want of a model. */
+  refusal?: string
 }
 
 export type ServiceKind = 'chat' | 'mark' | 'speech'

@@ -6,6 +6,7 @@ import type { Open } from '../../canvas/open'
 import { usePicture } from '../../editors/use-picture'
 import { activeIndexIn, shownAssets } from '../../model/flow/values'
 import { cropOf } from '../../model/graph/versions'
+import { imageDisplaySize } from '../../model/nodes/kinds'
 import type { Id } from '../../model/types'
 import { describeProgress } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'
@@ -32,14 +33,14 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const { session } = editor
   const isExpand = node.kind === 'image-expand'
   const shown = useGraph(session, graph => shownAssets(graph, node))
-  const width = useScene(({ cards }) => cards.get(node.id)?.width ?? node.width)
+  const cardWidth = useScene(({ cards }) => cards.get(node.id)?.width ?? node.width)
   const index = activeIndexIn(node, shown)
   const top = shown[index] as Id | undefined
   const isCropped = useOpenFor('crop', node.id, top) !== undefined
   // To be cropped anew, a picture lies there whole.
   const whole = isCropped ? cropOf(node, top)?.sourceAssetId : undefined
   const own = whole ?? top
-  const isNear = useIsNear({ ...node, width })
+  const isNear = useIsNear({ ...node, width: cardWidth })
   const { size, hasSheet, onDrawn } = useArrival(node, own, shown.length === 1 && !whole, isNear)
   const shape = useLast(size)
   // The card may go by the size that its node tells; who works on the picture needs the measured one.
@@ -51,6 +52,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
   const comparison = useOpenFor('compare', node.id, own)
   const stack = useOpen('stack', node.id)
 
+  const width = whole && shape ? imageDisplaySize(shape.width, shape.height).width : cardWidth
   const height = shape ? (width * shape.height) / shape.width : (width * 9) / 16
   const box = { x: node.x, y: node.y, width, height }
   const title = isExpand ? expansionTitle(node) : node.title || '未命名素材'
@@ -73,7 +75,7 @@ export function ImageCard({ node, isEditable, hasActions }: CardProps) {
     else editor.open({ what: 'pictures', id: node.id })
   }
   return (
-    <figure className="print">
+    <figure className="print" style={whole ? { width } : undefined}>
       <Face
         node={node}
         height={height}

@@ -9,12 +9,18 @@ export function SpeechModel({ node, isEditable }: { node: DataflowNode; isEditab
   const editor = useEditor()
   const { catalog } = editor
   const known = useStore(catalog.state)
-  const { modelIds = [], models = [] } = known.assistantModels.speech ?? {}
+  const { modelIds = [], models = [], refusal } = known.assistantModels.speech ?? {}
   const options = modelIds.map(value => ({
     value,
     label: models.find(({ id }) => id === value)?.label ?? value,
   }))
-  if (options.length === 0) return <Missing label="语音模型">请在“模型与服务”中启用</Missing>
+  if (options.length === 0) {
+    return (
+      <Missing label="语音模型" tab={refusal ? 'providers' : 'models'}>
+        {refusal ?? '请在“模型与服务”中启用'}
+      </Missing>
+    )
+  }
   return (
     <Choice
       label="语音模型"

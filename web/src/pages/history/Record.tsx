@@ -25,7 +25,7 @@ interface Props {
 /** A generation with its results, and how it was ordered. */
 export function Record({ entry, request, onFetched, onDelete, onClose }: Props) {
   const [isDeleting, setDeleting] = useState(false)
-  const { modelName, modelId, status, prompt, errorMessage } = entry
+  const { modelName, modelId, status, prompt, errorMessage, mainRefusal } = entry
   const outputs = outputsOf(entry)
   return (
     <Modal label="生成记录" className="record" onClose={onClose}>
@@ -49,6 +49,12 @@ export function Record({ entry, request, onFetched, onDelete, onClose }: Props) 
               <dt>模型</dt>
               <dd className="num">{modelName || modelId}</dd>
             </div>
+            {mainRefusal && outputs.length > 0 && (
+              <div>
+                <dt>线路</dt>
+                <dd title={`主用 API：${mainRefusal}`}>由备用 API 完成</dd>
+              </div>
+            )}
             <div>
               <dt>状态</dt>
               <dd data-status={status}>{statusLabels[status] ?? status}</dd>

@@ -1,6 +1,6 @@
 import { Library, Plus, Search, SlidersHorizontal } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
-import { deleteCanvas, listCanvases } from '../../api/canvases'
+import { awaitsResults, deleteCanvas, listCanvases } from '../../api/canvases'
 import { messageOf } from '../../api/request'
 import { addresses } from '../../host/addresses'
 import type { CanvasRuntime } from '../../host/runtime'
@@ -21,7 +21,7 @@ export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
   const [unreadable, setUnreadable] = useState<string[]>([])
   const [error, setError] = useState('')
   const [search, setSearch] = useState('')
-  const [deleting, setDeleting] = useState<CanvasDocument>()
+  const [deleting, setDeleting] = useState<{ canvas: CanvasDocument; isAwaiting: boolean }>()
   const [isSharedOpen, setSharedOpen] = useState(false)
 
   useEffect(() => {
@@ -40,6 +40,10 @@ export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
   const replace = useCallback((changed: CanvasDocument) => {
     setCanvases(all => all?.map(canvas => (canvas.id === changed.id ? changed : canvas)))
   }, [])
+  const askToDelete = async (canvas: CanvasDocument) => {
+    const isAwaiting = await awaitsResults(request, canvas).catch(() => false)
+    setDeleting({ canvas, isAwaiting })
+  }
   const remove = async ({ id }: CanvasDocument) => {
     await deleteCanvas(request, id)
     setCanvases(all => all?.filter(canvas => canvas.id !== id))
@@ -92,19 +96,26 @@ export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
               canvas={canvas}
               request={request}
               onChange={replace}
-              onDelete={setDeleting}
+              onDelete={askToDelete}
             />
           </li>
         ))}
       </ul>
       {deleting && (
         <ConfirmDeletion
-          question={`确定删除画布「${deleting.title}」吗？其中的图片和视频会一起永久删除，历史记录里也不再保留。`}
-          onDelete={() => remove(deleting)}
+          question={deletionQuestion(deleting.canvas, deleting.isAwaiting)}
+          onDelete={() => remove(deleting.canvas)}
           onClose={() => setDeleting(undefined)}
         />
       )}
       {isSharedOpen && <SharedLibrary request={request} onClose={() => setSharedOpen(false)} />}
     </main>
   )
+}
+
+function deletionQuestion({ title }: CanvasDocument, isAwaiting: boolean): string {
+  const question = `确定删除画布「${title}」吗？其中的图片和视频会一起永久删除，历史记录里也不再保留。`
+  return isAwaiting
+    ? `${question}还有已付费的结果没有取回，请先打开画布或在历史记录中取回。`
+    : question
 }

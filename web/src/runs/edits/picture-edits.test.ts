@@ -159,6 +159,15 @@ test('an order that is being put together would be lost with the page, one that 
   canvas.edits.control(canvas.result().id, 'stop')
 })
 
+test('an edit that comes back in another shape stays as it came, and says so', async () => {
+  const canvas = await openCanvas(graphOf([photo]))
+  await canvas.edits.start(source, { ...task, height: 800 })
+  await rest()
+  const data = { sourceWidth: 40, sourceHeight: 30 }
+  expect(canvas.result()).toMatchObject({ assetId: id(7), status: 'ready', data })
+  expect(canvas.result().error).toContain('没有放回原图')
+})
+
 describe('an enlargement', () => {
   const expansion: ExpandTask = {
     ...{ mode: 'expand', requestId: request, canvasId, assetId: picture, description: '' },

@@ -96,12 +96,11 @@ export function suitsKind({ baseUrl, authMode }: ApiConnection, kind: ServiceKin
   return plainModes.includes(authMode) && (kind === 'chat' || baseUrl.startsWith('https://'))
 }
 
-/** Why it cannot, in words that tell what to change; empty where it can. */
-export function misfitOf(connection: ApiConnection, kind: ServiceKind): string {
+/** Why it cannot; empty where it can. */
+export function misfitOf(connection: ApiConnection, kind: ServiceKind, usual: string): string {
   if (suitsKind(connection, kind)) return ''
-  return kind === 'audio' && !connection.baseUrl.startsWith('https://')
-    ? '声音模型需要 https:// 地址'
-    : '鉴权方式不兼容'
+  const lacksHttps = kind === 'audio' && !connection.baseUrl.startsWith('https://')
+  return lacksHttps ? '须用 https:// 地址' : usual
 }
 
 export const kindLabels: Readonly<Record<ServiceKind, string>> = {

@@ -19,14 +19,23 @@ export const connectionName = (view: SettingsView, id: string): string | undefin
 export const routesChange = (model: ServiceModel, routes: ModelRoute[]): object =>
   routes.length === 0 && model.enabled ? { routes, enabled: false } : { routes }
 
-export const toggledRoute = (
+/** A connection that was taken off a model. Ticked again, it is what it was. */
+export interface DroppedRoute {
+  route: ModelRoute
+  place: number
+  /** The model went off with its last connection. */
+  wasOn: boolean
+}
+
+export const withoutRoute = (routes: ModelRoute[], connectionId: string): ModelRoute[] =>
+  routes.filter(route => route.connectionId !== connectionId)
+
+export const withRoute = (
   routes: ModelRoute[],
   connectionId: string,
-  added: ModelRoute = { connectionId },
+  dropped?: DroppedRoute,
 ): ModelRoute[] =>
-  routes.some(route => route.connectionId === connectionId)
-    ? routes.filter(route => route.connectionId !== connectionId)
-    : [...routes, added]
+  routes.toSpliced(dropped?.place ?? routes.length, 0, dropped?.route ?? { connectionId })
 
 /** The routes with one field of one route set, or taken away by an empty text. */
 export const withRouteField = (
@@ -56,7 +65,7 @@ export function movedTo<T>(list: T[], idOf: (entry: T) => string, id: string, ta
 export function refusalOf(connection: ApiConnection, model: ServiceModel): string {
   if (!connection.enabled) return '已停用'
   if (!connection.hasApiKey) return '未填写密钥'
-  return misfitOf(connection, model.kind)
+  return misfitOf(connection, model.kind, '协议不兼容')
 }
 
 /** Why the primary connection of a model will not work, or an empty text. */
@@ -66,7 +75,7 @@ export function issueOf(view: SettingsView, model: ServiceModel): string {
   if (!connection) return ''
   if (!connection.enabled) return '主用 API 已停用'
   if (!connection.hasApiKey) return '主用 API 缺少 Key'
-  return misfitOf(connection, model.kind)
+  return misfitOf(connection, model.kind, '鉴权方式不兼容')
 }
 
 const gatewayMark = 'gateway:'

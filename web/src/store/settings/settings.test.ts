@@ -9,7 +9,16 @@ import { matchModels, suggestedSources } from './match-models'
 import { namedKind } from './model-names'
 import { priceRows, priceUpdates, readPrice } from './prices'
 import { readRelayKeys } from './relay-keys'
-import { connectionTest, gatewayFilter, movedTo, routesChange, withRouteField } from './routes'
+import {
+  connectionTest,
+  gatewayFilter,
+  movedTo,
+  refusalOf,
+  routesChange,
+  withoutRoute,
+  withRoute,
+  withRouteField,
+} from './routes'
 import { connection, model, settingsView } from './sample-settings'
 import { createSettings } from './settings'
 
@@ -260,6 +269,21 @@ describe('routes', () => {
   test('without one a model goes off in the same request', () => {
     expect(routesChange(model('a', { enabled: true }), [])).toEqual({ routes: [], enabled: false })
     expect(routesChange(model('a'), [])).toEqual({ routes: [] })
+  })
+
+  test('come back as they were, where they were', () => {
+    const routes = [{ connectionId: 'a', upstreamModelId: 'x' }, { connectionId: 'b' }]
+    const dropped = { route: routes[0], place: 0, wasOn: false }
+    expect(withRoute(withoutRoute(routes, 'a'), 'a', dropped)).toEqual(routes)
+    expect(withRoute([], 'a', { ...dropped, place: 3 })).toEqual([routes[0]])
+    expect(withRoute(routes, 'c')).toEqual([...routes, { connectionId: 'c' }])
+  })
+
+  test('say why a connection cannot speak', () => {
+    const speaker = model('say', { kind: 'audio' })
+    expect(refusalOf(connection('a', { baseUrl: 'http://a.test' }), speaker)).toContain('https://')
+    expect(refusalOf(connection('a', { authMode: 'x-goog-api-key' }), speaker)).toBe('协议不兼容')
+    expect(refusalOf(connection('a'), speaker)).toBe('')
   })
 
   test('keep every field, also unknown ones', () => {

@@ -13,7 +13,7 @@ import { RouteSelect } from './RouteSelect'
 export type RowActions = {
   open: (modelId: string | null) => void
   toggle: (model: ServiceModel) => void
-  changeRoutes: (model: ServiceModel, routes: ModelRoute[]) => Promise<boolean>
+  changeRoutes: (model: ServiceModel, routes: ModelRoute[], isOn?: boolean) => Promise<boolean>
   price: (model: ServiceModel) => void
   edit: (model: ServiceModel) => void
   remove: (model: ServiceModel) => void
@@ -129,7 +129,7 @@ const ModelRow = memo(function ModelRow(props: RowProps) {
           error={error}
           isSaving={isSaving}
           onOpen={open => on.open(open ? id : null)}
-          onChange={next => on.changeRoutes(model, next)}
+          onChange={(next, isOn) => on.changeRoutes(model, next, isOn)}
         />
       </td>
       {isImageSeries && (

@@ -78,7 +78,8 @@ export function ModelsTab({ settings, stepBack, unfinished }: Props) {
       }
       save(model, { enabled: !model.enabled }, '保存模型配置失败')
     },
-    changeRoutes: (model, routes) => save(model, routesChange(model, routes)),
+    changeRoutes: (model, routes, isOn) =>
+      save(model, { ...routesChange(model, routes), ...(isOn && { enabled: true }) }),
     price: model => prices.show({ modelId: model.id }),
     edit(model) {
       actions.clear()

@@ -4,11 +4,13 @@ import type { ModelRoute, ServiceModel, SettingsView } from '../../../api/settin
 import { settingsAddress } from '../../../host/addresses'
 import {
   connectionName,
+  type DroppedRoute,
   maxRoutes,
   movedTo,
   refusalOf,
   routesOf,
-  toggledRoute,
+  withoutRoute,
+  withRoute,
   withRouteField,
 } from '../../../store/settings/routes'
 import { protocolsOf, serviceOf } from '../../../store/settings/sound'
@@ -31,7 +33,8 @@ interface Props {
   error: string
   isSaving: boolean
   onOpen: (open: boolean) => void
-  onChange: (routes: ModelRoute[]) => Promise<boolean>
+  /** `isOn` also switches the model on. */
+  onChange: (routes: ModelRoute[], isOn?: boolean) => Promise<boolean>
 }
 
 const removed = 'API 已移除'
@@ -82,8 +85,8 @@ export function RouteSelect(props: Props) {
   )
 }
 
-/** Those that were taken away, by model and connection. Ticked again, they still know their prices and names. */
-const droppedRoutes = new Map<string, ModelRoute>()
+/** By model and connection, until the page is closed. */
+const dropped = new Map<string, DroppedRoute>()
 
 function Routes({ model, view, error, isSaving, onChange }: Props) {
   /** What was just asked for, until the server has answered. */
@@ -91,11 +94,21 @@ function Routes({ model, view, error, isSaving, onChange }: Props) {
   const routes = pending ?? routesOf(view, model.id)
   const rest = view.connections.filter(({ id }) => !routes.some(route => idOf(route) === id))
 
-  const change = async (next: ModelRoute[]) => {
+  const change = async (next: ModelRoute[], isOn?: boolean) => {
     if (isSaving || pending) return
     setPending(next)
-    await onChange(next)
+    await onChange(next, isOn)
     setPending(null)
+  }
+  const drop = (place: number) => {
+    const id = idOf(routes[place])
+    const wasOn = model.enabled && routes.length === 1
+    dropped.set(`${model.id} ${id}`, { route: routes[place], place, wasOn })
+    change(withoutRoute(routes, id))
+  }
+  const add = (id: string) => {
+    const known = dropped.get(`${model.id} ${id}`)
+    change(withRoute(routes, id, known), known?.wasOn && routes.length === 0)
   }
   const move = (id: string, targetId: string) => change(movedTo(routes, idOf, id, targetId))
   const sortable = useSortable({ ids: routes.map(idOf), onMove: move })
@@ -128,13 +141,7 @@ function Routes({ model, view, error, isSaving, onChange }: Props) {
                 <button type="button" aria-label={`移动 ${name}`} {...sortable.handle(id)}>
                   <Icon of={GripVertical} />
                 </button>
-                <Checkbox
-                  checked
-                  onChange={() => {
-                    droppedRoutes.set(`${model.id} ${id}`, route)
-                    change(toggledRoute(routes, id))
-                  }}
-                >
+                <Checkbox checked onChange={() => drop(index)}>
                   <span className="clip">{name}</span>
                 </Checkbox>
                 <small className="num">{index === 0 ? '主用' : `备 ${index}`}</small>
@@ -156,15 +163,7 @@ function Routes({ model, view, error, isSaving, onChange }: Props) {
             <Checkbox
               checked={false}
               disabled={refusal !== '' || routes.length >= maxRoutes}
-              onChange={() =>
-                change(
-                  toggledRoute(
-                    routes,
-                    connection.id,
-                    droppedRoutes.get(`${model.id} ${connection.id}`),
-                  ),
-                )
-              }
+              onChange={() => add(connection.id)}
             >
               <span className="clip">{connection.name}</span>
             </Checkbox>

@@ -3,8 +3,8 @@ import { useStore } from 'zustand'
 import { messageOf } from '../../../api/request'
 import {
   type ApiConnection,
+  ConnectionError,
   type GatewayModels,
-  KeyError,
   settingsPath,
 } from '../../../api/settings'
 import {
@@ -67,7 +67,7 @@ export function ProvidersTab({ settings }: { settings: Settings }) {
         picking.show({ connection, list })
       } catch (error) {
         const prefix = isNew ? `已添加连接「${connection.name}」，但` : `「${connection.name}」`
-        if (error instanceof KeyError) throw new Error(`${prefix}${error.message}。`)
+        if (error instanceof ConnectionError) throw new Error(`${prefix}${error.message}。`)
         const reason = messageOf(error, '无法读取模型目录')
         throw new Error(`${prefix}获取模型失败：${reason}。可在「模型」里手动添加模型。`)
       }
