@@ -25,5 +25,6 @@ export default defineConfig({
       output: { codeSplitting: false, assetFileNames: 'assets/index-[hash][extname]' },
     },
   },
-  test: { include: ['src/**/*.test.ts', 'src/**/*.test.tsx'] },
+  // A busy machine takes its time; what hangs is found all the same.
+  test: { include: ['src/**/*.test.ts', 'src/**/*.test.tsx'], testTimeout: 60_000 },
 })

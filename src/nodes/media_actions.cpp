@@ -18,7 +18,7 @@
 namespace {
 
 constexpr std::uint8_t wand_tolerance = 20;
-constexpr double rounding = 1e-8; // of the fractions that the page adds up
+constexpr double rounding = 1e-8; // of the fractions that the page works out
 
 struct Picture {
     std::string png;
@@ -36,7 +36,7 @@ double read_crop_fraction(const Json& rect, const char* key)
 
 std::uint32_t start_pixel(double fraction, std::uint32_t side)
 {
-    return std::min(std::uint32_t(fraction * side), side - 1);
+    return std::min(std::uint32_t((fraction + rounding) * side), side - 1);
 }
 
 std::uint32_t pixel_count(double fraction, std::uint32_t side, std::uint32_t start)

@@ -44,6 +44,15 @@ bool says_failed(const Json& reply)
     return code.is_number_integer() && code != 0 && !is_unclear_failure(reply);
 }
 
+/// Whether MiniMax refuses the question for a task: there were too many, or the key is another one by now.
+/// The work goes on.
+bool is_question_refused(const Json& reply)
+{
+    constexpr int codes[] = {1002, 1004, 1039, 2049};
+    const Json& code = get_json_member(get_json_member(reply, "base_resp"), "status_code");
+    return find_status(reply).empty() && std::ranges::any_of(codes, [&](int known) { return code == known; });
+}
+
 /// One of several pictures may fail while its task succeeds.
 bool is_result_missing(const Json& reply)
 {
@@ -165,6 +174,8 @@ std::string read_started_task(const UpstreamRoute& route, const Json& reply)
 
 TaskAnswer read_task_answer(const UpstreamRoute& route, Json& reply, std::string_view kind)
 {
+    if (is_question_refused(reply))
+        return {TaskState::unanswered, {}, extract_upstream_error_text(reply, route)};
     if (says_failed(reply)) return {TaskState::failed, {}, extract_upstream_error_text(reply, route)};
     if (!is_running(reply)) {
         auto results = extract_output_refs(reply, kind, route.base);

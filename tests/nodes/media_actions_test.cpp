@@ -64,6 +64,18 @@ TEST_F(MediaActions, CropCutsFractionsOut)
     EXPECT_EQ(act("crop", picture, rect(0.6, 0, 0.400001, 1)), refusal(400, "裁切范围无效"));
 }
 
+TEST_F(MediaActions, CropsBeginAtTheVeryPixelThatWasMeant)
+{
+    constexpr int side = 101; // of which 47 parts of 101 are a little less than 47 pixels
+    Image image(side, 1, 0x000000FF);
+    for (int x = 0; x < side; ++x) image.at(x, 0)[0] = std::uint8_t(x);
+    const Json picture = put(encode_png(image), "image/png");
+    for (int x = 0; x < side; ++x) {
+        const Answer pixel = act("crop", picture, rect(double(x) / side, 0, 1.0 / side, 1));
+        EXPECT_EQ(decode_image_limited(result(pixel), large_pixel_cap).at(0, 0)[0], x);
+    }
+}
+
 TEST_F(MediaActions, WandSelectsConnectedColours)
 {
     Image image(20, 16, 0x808080FF);

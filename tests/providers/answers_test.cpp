@@ -147,6 +147,8 @@ TEST(TaskAnswers, TellHowTheTaskStands)
         {"openai-chat-completions-video-stream", R"({"status":"unknown","error":{"message":"busy"}})",
             running, "busy"},
         {"openai-chat-completions-video-stream", R"({"error":{"message":"busy"}})", unanswered, "busy"},
+        {"minimax-v2-video-generation", R"({"base_resp":{"status_code":1002,"status_msg":"too many"}})",
+            unanswered, "too many"},
         {"openai-v1-images-generations", R"({"status":"running","url":"https://a.test/preview.png"})",
             running},
         {"openai-v1-images-generations", R"({"status":"failed","url":"https://a.test/a.png"})", failed,

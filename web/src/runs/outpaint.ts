@@ -1,6 +1,6 @@
 import type { Margins } from '../model/edits/expand-layout'
-import { outpaintFrame, outpaintInstruction } from '../pixels/outpaint-frame'
-import { drawPng, loadImage } from './draw'
+import { readFile } from './picture-files'
+import { workOnPicture } from './picture-work'
 
 export interface DrawnFrame {
   image: Blob
@@ -18,35 +18,6 @@ export async function buildOutpaintFrame(
   resolution?: string,
   featherPercent?: number,
 ): Promise<DrawnFrame> {
-  const unreadable = '扩图画面无法读取'
-  const image = await loadImage(imageAddress, '扩图原图无法读取')
-  const size = { width: image.naturalWidth, height: image.naturalHeight }
-  const frame = outpaintFrame(size, margins, resolution, featherPercent)
-  const [picture, mask] = await Promise.all([
-    drawPng(
-      frame,
-      context => {
-        context.fillStyle = '#f0f0f0'
-        context.fillRect(0, 0, frame.width, frame.height)
-        const { x, y, width, height } = frame.image
-        context.drawImage(image, x, y, width, height)
-      },
-      unreadable,
-    ),
-    drawPng(
-      frame,
-      context => {
-        context.fillStyle = '#fff'
-        const { x, y, width, height } = frame.kept
-        context.fillRect(x, y, width, height)
-      },
-      unreadable,
-    ),
-  ])
-  return {
-    image: picture,
-    mask,
-    aspectRatio: `${frame.width}:${frame.height}`,
-    instruction: outpaintInstruction(frame),
-  }
+  const source = await readFile(fetch, imageAddress, '扩图原图无法读取')
+  return workOnPicture('drawOutpaintFrame', [source, margins, resolution, featherPercent])
 }

@@ -24,6 +24,10 @@ beforeEach(async () => {
     const call = request.postDataJSON()
     if (call.action === 'frame') return { asset: null }
     mediaCalls.push(call)
+    if (call.action === 'crop') {
+      const side = (name: 'width' | 'height', whole: number) => Math.round(call.rect[name] * whole)
+      return { asset: { id: 'cropped' }, width: side('width', 1200), height: side('height', 800) }
+    }
     return { asset: { id: 'film' } }
   })
 })
@@ -111,7 +115,7 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   await crop.locator('output').waitFor()
   await crop.press('Enter')
   await crop.waitFor({ state: 'detached' })
-  expect(played.files.size).toBe(3)
+  expect(mediaCalls).toEqual([])
 
   await page.getByRole('button', { name: '裁剪' }).click()
   await page.getByRole('combobox', { name: '裁剪比例' }).click()
@@ -133,9 +137,9 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   await crop.waitFor({ state: 'detached' })
   const [cropped] = played.graph.nodes
   expect(cropped).toMatchObject({
-    assetIds: ['tin1', 'new3', 'sea1'],
+    assetIds: ['tin1', 'cropped', 'sea1'],
     activeIndex: 1,
-    imageVersions: [['mount1', 'new3']],
+    imageVersions: [['mount1', 'cropped']],
     data: { sourceWidth: size[0], sourceHeight: size[1] },
   })
   const file = page.getByRole('link', { name: '下载文件' })
@@ -151,7 +155,7 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   await page.keyboard.press('Enter')
   await crop.waitFor({ state: 'detached' })
   expect(played.graph.nodes[0].assetIds).toEqual(assetIds)
-  expect(played.files.size, 'nothing was uploaded for it').toBe(4)
+  expect(mediaCalls, 'nothing was cut for it').toHaveLength(1)
 
   await face.dblclick()
   const preview = page.getByRole('dialog', { name: '图像预览' })
@@ -253,6 +257,28 @@ test('a film that cannot be played here shows its poster and says so', async () 
       naturalHeight,
     }))
   await expect.poll(shape).toBeCloseTo(naturalWidth / naturalHeight, 1)
+})
+
+test('a film card offers the shapes that its model makes', async () => {
+  const openWith = async (shapes: string[]) => {
+    const model = { id: 'm', mediaKind: 'video', series: 'minimax', resolutions: ['5s'], shapes }
+    const json = { models: [model], series: [], assistantModels: {}, modelDefaults: {} }
+    await page.route('**/dataflow-models', route => route.fulfill({ json }))
+    await open('ai-video-minimax', { width: 320, data: { aspectRatio: '9:16' } })
+    const settings = page.getByRole('button', { name: '参数与高级设置' })
+    await settings.getByText('5s').waitFor()
+    const folded = await settings.innerText()
+    await settings.click()
+    await page.getByText('时长/分辨率').waitFor()
+    return folded
+  }
+  expect(await openWith([])).not.toContain('自动')
+  const choice = page.getByRole('combobox', { name: '视频比例' })
+  expect(await choice.count()).toBe(0)
+  expect(await openWith(['16:9', '9:16'])).toContain('16:9 竖版')
+  await choice.click()
+  await page.getByRole('option', { name: '16:9 · 横版', exact: true }).click()
+  await expect.poll(() => played.graph.nodes[0].data?.aspectRatio).toBe('16:9')
 })
 
 test('a film whose size is told late is played all the same', async () => {

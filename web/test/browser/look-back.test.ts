@@ -46,8 +46,9 @@ test('the address says which numbers are shown', async () => {
   await page.getByRole('link', { name: 'Token 统计' }).click()
   await page.getByText('235 次对话调用').waitFor()
   await page.getByRole('link', { name: '金额统计' }).click()
-  await page.getByText('请登录托管账户').waitFor()
-  expect(await page.getByRole('main').getByRole('link', { name: '账户与充值' }).count()).toBe(1)
+  const signedOut = page.getByRole('alert').filter({ hasText: '托管账户的收支' })
+  await signedOut.getByRole('link', { name: '生图统计' }).click()
+  await page.getByText('合计 470 次').waitFor()
 })
 
 test('works are read page by page, and a missing picture can be fetched', async () => {

@@ -41,6 +41,29 @@ test('an object is erased where it was selected, and the source stays as it is e
   ])
 })
 
+test('a picture that is to be enlarged goes out in its frame', async () => {
+  const answer = await page.evaluate(async () => {
+    const { work, halves, read } = window.tools
+    const source = await halves(40, 20, 'rgb(200, 0, 0)')
+    const margins = { left: 0, right: 20, top: 10, bottom: 0 }
+    const { image, mask, aspectRatio } = await work('drawOutpaintFrame', [source, margins])
+    const places: [number, number][] = [
+      [0, 10],
+      [0, 9],
+      [40, 10],
+    ]
+    return [aspectRatio, ...(await read(image, ...places)), ...(await read(mask, ...places))]
+  })
+  const [red, grey, white, clear] = [
+    [200, 0, 0, 255],
+    [240, 240, 240, 255],
+    [255, 255, 255, 255],
+    [0, 0, 0, 0],
+  ]
+  const frame = ['60:30', '60×30', red, grey, grey]
+  expect(answer).toEqual([...frame, '60×30', white, clear, clear])
+})
+
 test('an answer for a part of a picture comes back to its place', async () => {
   const answer = await page.evaluate(async () => {
     const { work, halves, read } = window.tools

@@ -1,63 +1,42 @@
 import { Check, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { messageOf } from '../../api/request'
-import { sameBox } from '../../model/geometry/box'
+import { type Size, sameBox } from '../../model/geometry/box'
 import { centredFrame } from '../../model/geometry/crop'
-import type { Box } from '../../model/types'
-import { drawPng, loadImage } from '../../runs/draw'
+import type { Box, Id } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { isComposing } from '../../ui/keys'
+import { usePicture } from '../use-picture'
 import { CropFrame } from './CropFrame'
 import './inline-crop.css'
 import { RatioTools } from './RatioTools'
 import { original, ratioOf, shapeOf } from './ratios'
 
 interface Props {
-  /** Of the picture itself, not of a thumbnail. */
-  url: string
+  assetId: Id
   /** The frame that it has by now, if any. */
   before?: Box
   /** Of the canvas below, so that lines and buttons keep their size. */
   scale: number
   onClose: () => void
-  /** Without a file the frame is the whole picture. Rejects with what went wrong; the crop stays open then. */
-  onSave: (frame: Box, file?: File) => Promise<void>
-}
-
-async function cutOut(image: HTMLImageElement, { x, y, width, height }: Box): Promise<File> {
-  const png = await drawPng(
-    { width, height },
-    context => context.drawImage(image, x, y, width, height, 0, 0, width, height),
-    '无法裁剪图像',
-  )
-  return new File([png], 'crop.png', { type: 'image/png' })
+  /** Rejects with what went wrong; the crop stays open then. */
+  onSave: (frame: Box, picture: Size) => Promise<void>
 }
 
 /** Crops a picture where it lies: over it, in the positioned element around. */
-export function InlineCrop({ url, before, scale, onClose, onSave }: Props) {
+export function InlineCrop({ assetId, before, scale, onClose, onSave }: Props) {
   const root = useRef<HTMLDivElement>(null)
-  const [image, setImage] = useState<HTMLImageElement>()
+  const { size: picture, hasFailed } = usePicture(assetId)
   /** As it was drawn; missing while it is the largest of its shape. */
   const [drawn, setDrawn] = useState(before)
   const [shape, setShape] = useState(before ? shapeOf(before) : { id: original, isTurned: false })
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
-  const picture = image && { width: image.naturalWidth, height: image.naturalHeight }
   const ratio = picture && ratioOf(shape.id, shape.isTurned, picture)
   const frame = drawn ?? (picture && centredFrame(picture, ratio))
 
-  useEffect(() => {
-    root.current?.focus()
-    let isOpen = true
-    loadImage(url, '无法载入图像').then(
-      loaded => isOpen && setImage(loaded),
-      reason => isOpen && setError(messageOf(reason, '无法载入图像')),
-    )
-    return () => {
-      isOpen = false
-    }
-  }, [url])
+  useEffect(() => root.current?.focus(), [])
 
   const reshape = (next: typeof shape) => {
     setShape(next)
@@ -66,13 +45,12 @@ export function InlineCrop({ url, before, scale, onClose, onSave }: Props) {
     root.current?.focus()
   }
   const confirm = async () => {
-    if (!image || !frame || isBusy) return
-    const isWhole = frame.width === image.naturalWidth && frame.height === image.naturalHeight
-    if (before ? sameBox(frame, before) : isWhole) return onClose()
+    if (!picture || !frame || isBusy) return
+    if (sameBox(frame, before ?? { x: 0, y: 0, ...picture })) return onClose()
     setBusy(true)
     setError('')
     try {
-      await onSave(frame, isWhole ? undefined : await cutOut(image, frame))
+      await onSave(frame, picture)
       onClose()
     } catch (failure) {
       setError(messageOf(failure, '裁剪失败'))
@@ -122,7 +100,7 @@ export function InlineCrop({ url, before, scale, onClose, onSave }: Props) {
         >
           {isBusy ? '保存中…' : '确认裁剪'}
         </Button>
-        <ErrorLine>{error}</ErrorLine>
+        <ErrorLine>{hasFailed ? '无法载入图像' : error}</ErrorLine>
       </div>
     </div>
   )

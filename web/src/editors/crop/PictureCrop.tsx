@@ -1,7 +1,8 @@
 import { useStore } from 'zustand'
-import { uploadFile } from '../../canvas/commands/upload'
+import { cutPart } from '../../canvas/commands/cut-part'
 import { type Editor, useEditor } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
+import { type Size, sameBox } from '../../model/geometry/box'
 import { cropImage } from '../../model/graph/media'
 import { cropOf, versionsOf } from '../../model/graph/versions'
 import { CanvasLimits } from '../../model/limits'
@@ -18,30 +19,30 @@ export function PictureCrop({ node, assetId }: EditorProps<'crop'>) {
   return (
     <OverPicture nodeId={node.id}>
       <InlineCrop
-        url={editor.assetUrl(sourceAssetId)}
+        assetId={sourceAssetId}
         before={crop}
         scale={scale}
         onClose={() => editor.close(node.id)}
-        onSave={(frame, file) => saveCrop(editor, node, assetId, sourceAssetId, frame, file)}
+        onSave={(frame, picture) => saveCrop(editor, node, assetId, sourceAssetId, frame, picture)}
       />
     </OverPicture>
   )
 }
 
-/** Puts a crop in the place of what the card shows, as its next version. Without a file that is the whole picture. */
+/** Puts a crop in the place of what the card shows, as its next version. */
 async function saveCrop(
   editor: Editor,
   node: DataflowNode,
   assetId: Id,
   sourceAssetId: Id,
   frame: Box,
-  file?: File,
+  picture: Size,
 ): Promise<void> {
-  if (file && versionsOf(node, assetId).length >= CanvasLimits.imageVersions) {
+  const isWhole = sameBox(frame, { x: 0, y: 0, ...picture })
+  if (!isWhole && versionsOf(node, assetId).length >= CanvasLimits.imageVersions) {
     throw new Error('这张图像已达到 100 个版本')
   }
-  const cropped = file ? (await uploadFile(editor, file)).assetId : sourceAssetId
-  editor.measures.setPicture(cropped, { width: frame.width, height: frame.height })
+  const cropped = isWhole ? sourceAssetId : await cutPart(editor, sourceAssetId, picture, frame)
   // Should the canvas not be saved, it says so itself; the crop is on it.
   await editor.edit(graph => {
     const crop = { ...frame, assetId: cropped, sourceAssetId }

@@ -6,7 +6,7 @@ import type { Size } from '../../model/geometry/box'
 import { type History, newHistory, pushState, redoState, undoState } from '../../model/history'
 import type { DataflowNode, Id } from '../../model/types'
 import { emptyMask, type Mask } from '../../pixels/mask'
-import { loadImage } from '../../runs/draw'
+import { measurePicture } from '../../runs/draw'
 import { draftKey, keepWork, readWork } from './draft'
 import { loadMask } from './mask-files'
 import {
@@ -96,8 +96,8 @@ export function createMaskWorking(
 
     async open() {
       try {
-        const { naturalWidth, naturalHeight } = await loadImage(assetUrl(sourceId), '无法载入原图')
-        const source = { width: naturalWidth, height: naturalHeight }
+        const source = await measurePicture(assetUrl(sourceId))
+        if (!source) throw new Error('无法载入原图')
         set({ source })
         const draft = await readWork(key, workingSize(source)).catch(() => undefined)
         await show(draft ?? beginWork(node, sourceId))

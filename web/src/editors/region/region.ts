@@ -1,12 +1,10 @@
 import { changeNode } from '../../canvas/commands/cards'
-import { uploadFile } from '../../canvas/commands/upload'
+import { cutPart } from '../../canvas/commands/cut-part'
 import type { Editor } from '../../canvas/editor'
 import type { Size } from '../../model/geometry/box'
 import { localEditData, readLocalEdit } from '../../model/nodes/local-edit'
 import { withData } from '../../model/nodes/node-data'
 import type { Box, DataflowNode, Id } from '../../model/types'
-import { pngFile, readFile } from '../../runs/picture-files'
-import { workOnPicture } from '../../runs/picture-work'
 
 /** The region that the node has of this picture, else the middle of it. */
 export function firstRegion(node: DataflowNode, sourceId: Id, picture: Size): Box {
@@ -33,9 +31,7 @@ export async function publishRegion(
   crop: Box,
   featherPercent: number,
 ): Promise<void> {
-  const file = await readFile(editor.request, editor.assetUrl(sourceAssetId), '无法载入原图')
-  const png = await workOnPicture('cutPart', [file, source, crop])
-  const { assetId: cropAssetId } = await uploadFile(editor, pngFile(png, 'local-edit-crop.png'))
+  const cropAssetId = await cutPart(editor, sourceAssetId, source, crop)
   const region = localEditData({
     sourceAssetId,
     sourceWidth: source.width,

@@ -1,3 +1,4 @@
+import type { Margins } from '../../model/edits/expand-layout'
 import type { EditAnnotation, ImageSelection } from '../../model/edits/selection'
 import { hasSameShape, type Size } from '../../model/geometry/box'
 import type { Box, Point } from '../../model/types'
@@ -8,7 +9,9 @@ import { fadeInwards, featherMask, featherPreview, widestFade } from '../../pixe
 import { matchGrain } from '../../pixels/grain'
 import { greyPixels, type Mask, readMask, resizeMask, selectedBox, tint } from '../../pixels/mask'
 import { keepOutlines } from '../../pixels/outlines'
+import { outpaintFrame, outpaintInstruction } from '../../pixels/outpaint-frame'
 import { findShift, moveBack } from '../../pixels/shift'
+import type { DrawnFrame } from '../outpaint'
 import { decode, drawPart, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
 
 /** What the worker can do. Pictures come and go as files, so nothing of them stays behind. */
@@ -200,6 +203,33 @@ export async function stitchRegion(
 function insideOf(region: Mask): Mask {
   const { data } = fadeInwards(region, 0.05)
   return { ...region, data: data.map(share => (share === 255 ? 255 : 0)) }
+}
+
+/** A picture with empty space around it; see `buildOutpaintFrame`. */
+export async function drawOutpaintFrame(
+  source: Blob,
+  margins: Margins,
+  resolution?: string,
+  featherPercent?: number,
+): Promise<DrawnFrame> {
+  const picture = await decode(source, '扩图原图无法读取')
+  const size = { width: picture.width, height: picture.height }
+  const frame = outpaintFrame(size, margins, resolution, featherPercent)
+  const context = makeSurface(frame)
+  context.fillStyle = '#f0f0f0'
+  context.fillRect(0, 0, frame.width, frame.height)
+  const { image, kept } = frame
+  context.drawImage(picture, image.x, image.y, image.width, image.height)
+  picture.close()
+  const mask = makeSurface(frame)
+  mask.fillStyle = '#fff'
+  mask.fillRect(kept.x, kept.y, kept.width, kept.height)
+  return {
+    image: await toPng(context),
+    mask: await toPng(mask),
+    aspectRatio: `${frame.width}:${frame.height}`,
+    instruction: outpaintInstruction(frame),
+  }
 }
 
 /** Pictures of one size laid over each other, the first at the bottom. */
