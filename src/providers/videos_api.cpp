@@ -71,6 +71,16 @@ std::string name_size(const VideoOrder& order, const FilmFamily& family)
     return choose_size(family.sizes, wanted_shape(order));
 }
 
+/// The card has offered the shapes of the model's maker, but a relay takes his place and is told none: the
+/// film would be paid, and landscape.
+bool loses_shape(const VideoOrder& order, const FilmFamily& family)
+{
+    const bool is_replaced = !get_json_str(order.route.extra, "makerProtocol").empty();
+    const bool is_dropped = family.sizes.size() == 1 && family.ratios.empty();
+    const bool is_usual = order.aspect_ratio == "auto" || order.aspect_ratio == "16:9";
+    return is_replaced && is_dropped && !is_usual && order.images.empty();
+}
+
 /// All that an order says besides its pictures.
 Json describe_film(const VideoOrder& order, const FilmFamily& family)
 {
@@ -173,6 +183,10 @@ Json send_videos_api(const VideoOrder& order)
     if (order.input_mode == "references" && has_files)
         throw upstream_rejected_error("该中转站只接受首帧和尾帧，此次未发送收费请求；请将输入方式改为首尾帧");
     const FilmFamily& family = find_film_family(order.route);
+    if (loses_shape(order, family)) {
+        throw upstream_rejected_error(
+            "该中转站不能指定这个模型的视频比例，此次未发送收费请求；请将比例改为自动，或接入同样比例的首帧");
+    }
     const bool is_form = family.body == FilmFamily::Body::as_set
         ? get_json_flag(order.route.extra, "videoV1Multipart")
         : family.body == FilmFamily::Body::form;

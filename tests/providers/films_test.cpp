@@ -99,14 +99,16 @@ TEST(Films, GoToARelayWithoutTheMakersPathInItsOwnForm)
     put_settings(folder, services);
     const support::Server server(folder / "profile");
     const std::string photo = support::make_photo(1280, 720);
-    const auto order = [&](const char* mode) {
-        services.answer({{"path", "/v2/query/video_generation/0"}, {"text", "<!doctype html>"},
-            {"headers", {{"Content-Type", "text/html"}}}});
-        return server.send({.method = "POST",
-            .url = "/api/generate",
-            .body = std::vector<http::FormField>{{"clientRequestId", mode}, {"modelId", "MiniMax-H3"},
-                {"prompt", "镜头慢慢推近"}, {"resolution", "4s"}, {"videoQuality", "2K"},
-                {"videoInputMode", mode}, {"referenceFiles", photo, "first.jpg", "image/jpeg"}}});
+    const auto order = [&](const char* mode, bool is_from_words = false) {
+        for (const std::string folder : {"", "/api/minimax"}) {
+            services.answer({{"path", folder + "/v2/query/video_generation/0"}, {"text", "<!doctype html>"},
+                {"headers", {{"Content-Type", "text/html"}}}});
+        }
+        std::vector<http::FormField> form{{"clientRequestId", is_from_words ? "words" : mode},
+            {"modelId", "MiniMax-H3"}, {"prompt", "镜头慢慢推近"}, {"aspectRatio", "9:16"},
+            {"resolution", "4s"}, {"videoQuality", "2K"}, {"videoInputMode", mode}};
+        if (!is_from_words) form.push_back({"referenceFiles", photo, "first.jpg", "image/jpeg"});
+        return server.send({.method = "POST", .url = "/api/generate", .body = std::move(form)});
     };
     services.answer({{"path", "/v1/videos"}, {"json", {{"id", "t1"}, {"status", "queued"}}}});
     services.answer({{"path", "/v1/videos/t1"}, {"json", {{"id", "t1"}, {"status", "completed"}}}});
@@ -117,6 +119,7 @@ TEST(Films, GoToARelayWithoutTheMakersPathInItsOwnForm)
     EXPECT_TRUE(film["metadata"]["first_frame_image"].contains("picture")) << film;
 
     EXPECT_NE(order("references").body.find("该中转站只接受首帧和尾帧"), std::string::npos);
+    EXPECT_NE(order("frames", true).body.find("该中转站不能指定这个模型的视频比例"), std::string::npos);
     EXPECT_EQ(services.orders().size(), 1u);
 }
 

@@ -159,9 +159,10 @@ export async function carryOut(
     return isEditing || isWriting
   }
 
-  /** False when there is nothing to compare, or nobody to look at it now. */
-  function compare({ comparisons: [comparison] }: typeof reply): boolean {
-    if (!comparison || isAtWork()) return false
+  /** False when nobody looks at it now, undefined when there is nothing to compare. */
+  function compare({ comparisons: [comparison] }: typeof reply): boolean | undefined {
+    if (!comparison) return undefined
+    if (isAtWork()) return false
     const [source, result] = comparisonPair(graphNow(), comparison)
     editor.open({ what: 'compared', id: comparison.resultNodeId, source, result })
     mark('done', isStep('compare'))

@@ -84,9 +84,11 @@ export const tooManyPictures = ({ editor }: Assistant): string =>
 
 /** Takes a node out of the next message, also when it was there because it is selected. */
 export function removeReference(assistant: Assistant, nodeId: Id): void {
-  const { references } = referencesFor(assistant, assistant.state.getState().draft)
+  const { images, references } = referencesFor(assistant, assistant.state.getState().draft)
   const { selectedNodeIds = [], otherNodeIds = [] } = references
-  const explicit = [...selectedNodeIds, ...otherNodeIds].filter(id => id !== nodeId)
+  // There may have been no room for all of them.
+  const others = otherNodeIds.filter(id => images.some(image => image.nodeId === id))
+  const explicit = [...selectedNodeIds, ...others].filter(id => id !== nodeId)
   assistant.state.setState({ explicit, added: [] })
 }
 

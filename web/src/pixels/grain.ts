@@ -20,33 +20,41 @@ interface Grain {
   ofChannels: number
 }
 
+/** How much the squares of a place differ, and the pixels within them. */
+interface Unrest {
+  between: number
+  within: number
+}
+
 /**
- * Where a picture shows nothing but its grain, as the index of the first pixel; only within `selected`, if that is given.
- * Undefined when there is detail everywhere. RGBA pixels.
+ * The place that `rate` gives the least, below `limit`, as the index of its first pixel; only within `selected`, if that is
+ * given. RGBA pixels.
  */
-function findCalm(
+function findPlace(
   pixels: Uint8ClampedArray,
   { width, height }: Mask,
+  rate: (unrest: Unrest) => number,
+  limit: number,
   selected?: Uint8Array,
 ): number | undefined {
-  let [found, least]: [number | undefined, number] = [undefined, calm]
+  let [found, least]: [number | undefined, number] = [undefined, limit]
   for (let top = 0; top + side <= height; top += side / 2) {
     for (let left = 0; left + side <= width; left += side / 2) {
       const first = top * width + left
       const unrest = unrestAt(pixels, width, first, selected)
-      if (unrest < least) [found, least] = [first, unrest]
+      const rating = unrest ? rate(unrest) : limit
+      if (rating < least) [found, least] = [first, rating]
     }
   }
   return found
 }
 
-/** How much squares differ, measured by how much the pixels in them do. */
 function unrestAt(
   pixels: Uint8ClampedArray,
   width: number,
   first: number,
   selected?: Uint8Array,
-): number {
+): Unrest | undefined {
   const count = square * square
   const squares = (side / square) ** 2
   let [sum, sumOfSquares, within] = [0, 0, 0]
@@ -56,7 +64,7 @@ function unrestAt(
       for (let y = top; y < top + square; y++) {
         for (let x = left; x < left + square; x++) {
           const i = first + y * width + x
-          if (selected?.[i] === 0) return Number.POSITIVE_INFINITY
+          if (selected?.[i] === 0) return undefined
           const green = pixels[i * 4 + 1]
           own += green
           ownSquares += green * green
@@ -65,11 +73,10 @@ function unrestAt(
       const mean = own / count
       sum += mean
       sumOfSquares += mean * mean
-      within += ownSquares / count - mean * mean
+      within += (ownSquares / count - mean * mean) / squares
     }
   }
-  const between = sumOfSquares / squares - (sum / squares) ** 2
-  return within > 0 ? (between * squares) / within : Number.POSITIVE_INFINITY
+  return { between: sumOfSquares / squares - (sum / squares) ** 2, within }
 }
 
 /** By how much the pixels of a calm place differ from what lies around them, by channel. */
@@ -131,11 +138,19 @@ function makeSheet(random: () => number, ofNeighbours: number): Float32Array {
  * like that of the source, as far as it has none. RGBA pixels.
  */
 export function matchGrain(source: Uint8ClampedArray, edited: Uint8ClampedArray, mask: Mask): void {
-  const place = findCalm(source, mask)
-  if (place === undefined) return
   const { width, data } = mask
+  // All that a calm place shows is its grain.
+  const place = findPlace(
+    source,
+    mask,
+    ({ between, within }) => (within > 0 ? between / within : calm),
+    calm,
+  )
+  if (place === undefined) return
   const { strengths, ofNeighbours, ofChannels } = measureGrain(source, width, place)
-  const given = measureGrain(edited, width, findCalm(edited, mask, data) ?? place)
+  // No place can have less than there is everywhere.
+  const smoothest = findPlace(edited, mask, ({ within }) => within, Number.POSITIVE_INFINITY, data)
+  const given = measureGrain(edited, width, smoothest ?? place)
   const missing = strengths.map((strength, c) =>
     Math.sqrt(Math.max(0, strength ** 2 - given.strengths[c] ** 2)),
   )

@@ -97,10 +97,12 @@ export function keepOutlines(
     )
   })
 
+  // Masks of large photos were enlarged: on a blurred edge half of the old ground would stay.
+  const ownEdge = (strength: number) => Math.min(255, 2 * strength)
   for (let y = 0, i = 0; y < mask.height; y++) {
     const top = (y + 0.5) / side - 0.5
     for (let x = 0; x < mask.width; x++, i++) {
-      if (faded.data[i] >= mask.data[i]) continue
+      if (mask.data[i] === 0 || faded.data[i] === 255) continue
       const left = (x + 0.5) / side - 0.5
       let [share, weights] = [0, 0]
       for (const v of [Math.floor(top), Math.floor(top) + 1]) {
@@ -112,7 +114,7 @@ export function keepOutlines(
           weights += weight
         }
       }
-      faded.data[i] = Math.max(faded.data[i], Math.round((mask.data[i] * share) / weights))
+      faded.data[i] = Math.max(faded.data[i], Math.round((ownEdge(mask.data[i]) * share) / weights))
     }
   }
 }

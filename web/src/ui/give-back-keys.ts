@@ -23,9 +23,9 @@ export function giveBackKeys(
     })
   }
   // What floats keeps presses to itself.
-  document.addEventListener('pointerup', giveBack, true)
+  document.addEventListener('mouseup', giveBack, true)
   return () => {
-    document.removeEventListener('pointerup', giveBack, true)
+    document.removeEventListener('mouseup', giveBack, true)
     clearTimeout(timer)
   }
 }

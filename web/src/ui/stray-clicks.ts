@@ -29,7 +29,9 @@ export function ignoreStrayClicks(): void {
     // Not every engine counts presses as it counts clicks, and what is no control may begin something when it is pressed.
     const isNear = event.timeStamp - time < soon && Math.hypot(event.x - x, event.y - y) < near
     const isSecond = event.detail > 1 || (event.type === 'pointerdown' && before && !now && isNear)
-    if (!isSecond || now === before) return
+    // What opens something would shut it again.
+    const isMeant = now === before && !now?.matches('[aria-expanded], summary')
+    if (!isSecond || isMeant) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

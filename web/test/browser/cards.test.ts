@@ -259,6 +259,28 @@ test('a film that cannot be played here shows its poster and says so', async () 
   await expect.poll(shape).toBeCloseTo(naturalWidth / naturalHeight, 1)
 })
 
+test('a film card offers the shapes that its model makes', async () => {
+  const openWith = async (shapes: string[]) => {
+    const model = { id: 'm', mediaKind: 'video', series: 'minimax', resolutions: ['5s'], shapes }
+    const json = { models: [model], series: [], assistantModels: {}, modelDefaults: {} }
+    await page.route('**/dataflow-models', route => route.fulfill({ json }))
+    await open('ai-video-minimax', { width: 320, data: { aspectRatio: '9:16' } })
+    const settings = page.getByRole('button', { name: '参数与高级设置' })
+    await settings.getByText('5s').waitFor()
+    const folded = await settings.innerText()
+    await settings.click()
+    await page.getByText('时长/分辨率').waitFor()
+    return folded
+  }
+  expect(await openWith([])).not.toContain('自动')
+  const choice = page.getByRole('combobox', { name: '视频比例' })
+  expect(await choice.count()).toBe(0)
+  expect(await openWith(['16:9', '9:16'])).toContain('16:9 竖版')
+  await choice.click()
+  await page.getByRole('option', { name: '16:9 · 横版', exact: true }).click()
+  await expect.poll(() => played.graph.nodes[0].data?.aspectRatio).toBe('16:9')
+})
+
 test('a film whose size is told late is played all the same', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await page.addInitScript(() => {

@@ -72,6 +72,14 @@ test('what was pressed leaves the keys to the stage', async () => {
   await page.keyboard.up('Space')
   expect(await left()).toBe((before ?? 0) + 100)
 
+  // The key comes too late to move the view.
+  await page.mouse.move(x + 100, y)
+  await page.mouse.down()
+  await page.keyboard.down('Space')
+  await page.mouse.move(x + 300, y, { steps: 4 })
+  await page.keyboard.up('Space')
+  await page.mouse.up()
+
   await count().click()
   await page.getByRole('option', { name: '2 张' }).click()
   await page.keyboard.press('Control+z')
@@ -123,6 +131,37 @@ test('what Escape throws away comes back with undo', async () => {
   await page.getByText('等待文本输入').waitFor()
   await page.keyboard.press('Control+z')
   await page.getByText('晨雾里的茶山').waitFor()
+})
+
+test('a finished comparison does not open over who writes on a card', async () => {
+  const [source, result] = [
+    '11111111-1111-4111-8111-111111111111',
+    '22222222-2222-4222-8222-222222222222',
+  ]
+  const comparison = { sourceNodeId: source, resultNodeId: result }
+  const answer = { reply: JSON.stringify({ reply: '好的。', comparisons: [comparison] }) }
+  const picture = (id: string, x: number) =>
+    card('image-display', id, x, { assetId: id, assetIds: [id], status: 'ready' })
+  await open(card('text-display', 't', 100), picture(source, 500), picture(result, 900))
+  const wish = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+  const viewer = page.getByRole('dialog')
+  let say = () => {}
+  for (const isWriting of [true, false]) {
+    reply = new Promise(resolve => {
+      say = () => resolve(answer)
+    })
+    await wish.fill('比较这两张图')
+    await page.keyboard.press('Enter')
+    if (isWriting) await page.getByTitle('双击输入文本').dblclick()
+    say()
+    if (!isWriting) await viewer.waitFor()
+    else {
+      await page.getByText('你正在编辑，图像对比没有打开。').waitFor()
+      expect(await viewer.count()).toBe(0)
+      await page.keyboard.type('茶')
+      expect(await page.getByRole('textbox', { name: '文本' }).inputValue()).toBe('茶')
+    }
+  }
 })
 
 test('a question of the assistant leaves the keys to who writes on a card', async () => {

@@ -46,7 +46,7 @@ describe('providers', () => {
   beforeEach(() => page.goto(addressOf('/settings')))
 
   test('a new connection reads its models, and those chosen are added', async () => {
-    await button('添加服务商').click()
+    await button('添加服务商').dblclick()
     // The second half of a double click falls beside the dialog, and so does the click that comes back from the browser.
     await button(/^APIMart/).dblclick()
     await page.getByLabel('API 密钥').fill('key')

@@ -85,17 +85,12 @@ export function LayerBench({ node, assetId, picture, mode: wanted }: BenchProps)
       },
       failure,
     )
-  const change = (items: ImageLayer[]) =>
-    stack &&
-    run(
-      'layers',
-      async () => {
-        if (!(await keepLayers(editor, node.id, { ...stack, items }))) {
-          throw new Error('拆层结果尚未保存，请重试')
-        }
-      },
-      '拆层结果尚未保存，请重试',
-    )
+  /** The next change need not wait until this one is stored. */
+  const change = async (items: ImageLayer[]) => {
+    if (stack && !(await keepLayers(editor, node.id, { ...stack, items }))) {
+      fail('拆层结果尚未保存，请重试')
+    }
+  }
   const merge = async ({ items, ...size }: ImageLayerStack): Promise<boolean> => {
     const layers = shownLayers(items).map(layer =>
       readFile(editor.request, editor.assetUrl(layer.assetId), '图层预览失败'),

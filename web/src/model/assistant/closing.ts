@@ -20,12 +20,15 @@ function runWords(nodes: readonly DataflowNode[]): string {
   return reasons.length > 0 ? [words, '未全部完成：', ...reasons].join('\n') : words
 }
 
-/** The last word of a turn, with the way to what was made. */
+/**
+ * The last word of a turn, with the way to what was made. `hasCompared` is false when a comparison was wanted and could not
+ * be shown.
+ */
 export function closing(
   graph: Dataflow,
   { run, created }: Pick<AppliedWorkflow, 'run' | 'created'>,
   cropIds: readonly Id[],
-  hasCompared: boolean,
+  hasCompared?: boolean,
 ): AssistantMessage {
   const index = indexOf(graph)
   const results = unique(
@@ -46,9 +49,11 @@ export function closing(
       ? runWords(makers)
       : cropIds.length > 0
         ? `已完成 ${cropIds.length} 次裁切，结果已放入画布。`
-        : hasCompared
-          ? '已打开图像对比。'
-          : '画布已更新。'
+        : hasCompared === undefined
+          ? '画布已更新。'
+          : hasCompared
+            ? '已打开图像对比。'
+            : '你正在编辑，图像对比没有打开。'
   const assetIds = unique(pictures).slice(0, maxReferenceImages)
   return {
     id: newId(),

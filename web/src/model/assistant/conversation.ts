@@ -11,7 +11,7 @@ import type {
   NodeKind,
 } from '../types'
 import { isRunStep, type PlanStep } from './plan'
-import { imageOutputs, namedCards, textKinds } from './references'
+import { imageOutputs, namedTexts, textKinds } from './references'
 
 const keptMessages = 500
 const noMessages: readonly AssistantMessage[] = []
@@ -61,7 +61,7 @@ export function topicTexts(graph: Dataflow): Id[] {
   const ids = currentTopic(conversationOf(graph)).flatMap(
     ({ role, content, references, nodeIds = [] }) =>
       role === 'user'
-        ? [...namedCards(graph, content).texts, ...(references?.selectedNodeIds ?? [])]
+        ? [...namedTexts(graph, content), ...(references?.selectedNodeIds ?? [])]
         : nodeIds,
   )
   return unique(ids.reverse()).filter(id => textKinds.has(nodes.get(id)?.kind as NodeKind))

@@ -3,7 +3,13 @@ import { describe, expect, test } from 'vitest'
 import { portValue } from '../flow/values'
 import { graphOf, node } from '../sample-graph'
 import type { AssistantReferences, Dataflow, Id } from '../types'
-import { appendTextReferences, chooseReferences, namedCards, referenceImages } from './references'
+import {
+  appendTextReferences,
+  chooseReferences,
+  namedPictures,
+  namedTexts,
+  referenceImages,
+} from './references'
 
 describe('the server numbers pictures as they are attached', () => {
   // Its own tests read the same file.
@@ -50,13 +56,12 @@ test('cards that the words name go along, the newest of those named alike', () =
     node('maker', 'ai-image-openai', { assetId: '1', title: '镜头 1' }),
     shot('night', '镜头 1 · 夜晚'),
     shot('plain', '图像展示'),
+    node('failed', 'image-display', { title: '镜头 1 · 清晨' }),
     node('script', 'text-display', { title: '剧本', prompt: '第一幕' }),
   ])
-  expect(namedCards(graph, '把镜头 1 按剧本重画，图像展示不动')).toEqual({
-    pictures: ['night'],
-    texts: ['script'],
-  })
-  expect(namedCards(graph, '镜头 12 和镜头 1 · 夜晚').pictures).toEqual(['night', '12'])
+  const wish = '把镜头 1 按剧本重画，图像展示不动'
+  expect([namedPictures(graph, wish), namedTexts(graph, wish)]).toEqual([['night'], ['script']])
+  expect(namedPictures(graph, '镜头 12 和镜头 1 · 夜晚')).toEqual(['night', '12'])
   const results = ['1', '12']
   const assetsFor = (text: string, isExplicit = false) =>
     chooseReferences(graph, ['plain'], text, { review: false, isExplicit, results }).references

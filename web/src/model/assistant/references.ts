@@ -84,30 +84,36 @@ const holdsName = (text: string, name: string): boolean =>
   text.split(name).some((rest, at) => at > 0 && !/^[0-9a-z]/i.test(rest))
 
 /**
- * The cards that the words of a wish name, by what they bring along. Of several that begin with the same name the newest is
+ * The cards that words name, of those that bring something along. Of several that begin with the same name the newest is
  * meant: “第三格” speaks of “第三格 · 夜晚” once there is one.
  */
-export function namedCards(graph: Dataflow, text: string): { pictures: Id[]; texts: Id[] } {
-  const find = (cards: DataflowNode[]) => {
-    const names = cards
-      .filter(({ kind, title = '' }) => title.length > 1 && title !== defaultTitle(kind))
-      .map(({ title = '' }) => title)
-      .filter(name => holdsName(text, name))
-    return unique(
-      names.flatMap(
-        name =>
-          cards.findLast(({ title = '' }) => title.startsWith(name) && holdsName(title, name))
-            ?.id ?? [],
-      ),
-    )
-  }
-  // What a maker has made lies on a card of the same name.
-  const isPicture = (node: DataflowNode) => !isImageKind(node.kind) && imageOutputs(node).length > 0
-  return {
-    pictures: find(graph.nodes.filter(isPicture)),
-    texts: find(graph.nodes.filter(({ kind }) => textKinds.has(kind))),
-  }
+function findNamed(
+  { nodes }: Dataflow,
+  text: string,
+  isWanted: (node: DataflowNode) => boolean,
+): Id[] {
+  const named = nodes.filter(
+    ({ kind, title = '' }) =>
+      title.length > 1 && title !== defaultTitle(kind) && holdsName(text, title),
+  )
+  const isAlike = ({ title = '' }: DataflowNode, name: string) =>
+    title.startsWith(name) && holdsName(title, name)
+  const newest = named.flatMap(
+    ({ title = '' }) => nodes.findLast(node => isAlike(node, title) && isWanted(node)) ?? [],
+  )
+  return unique(newest.map(({ id }) => id))
 }
+
+export const namedTexts = (graph: Dataflow, text: string): Id[] =>
+  findNamed(graph, text, ({ kind }) => textKinds.has(kind))
+
+/** What a maker has made lies on a card of the same name. */
+export const namedPictures = (graph: Dataflow, text: string): Id[] =>
+  findNamed(
+    graph,
+    text,
+    node => !isImageKind(node.kind) && nodeImages(graph, node, true).length > 0,
+  )
 
 /**
  * Chooses the pictures for a wish: those of the selected cards, of the cards that the words name and of `results`, the cards
@@ -125,7 +131,7 @@ export function chooseReferences(
   }: { review: boolean; isExplicit: boolean; results?: readonly Id[] },
 ): ChosenReferences {
   const compares = wantsComparison(text)
-  const named = isExplicit ? [] : namedCards(graph, text).pictures
+  const named = isExplicit ? [] : namedPictures(graph, text)
   const speaksOfCanvas =
     (selectedNodeIds.length + named.length === 0 && mentionsImages(text)) ||
     (compares && /画布|其他|另一张/.test(text))
