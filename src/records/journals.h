@@ -26,11 +26,13 @@
 ///     modelId, modelName, prompt, aspectRatio, resolution, quantity, projectId, reusedFromGenerationId
 ///     mediaKind           "image" or "video"
 ///     nativeProvider      the route that it went (build_route_snapshot), for later questions
-///     mainRefusal         why the connections before that one could not take it; missing for the model's
-///     first nativeOptions       further choices of the form, all texts billingMode         "hosted" or
-///     "byok", the user's own key unitPriceYuan       of one result, as the user's settings say; null when
-///     they don't unitPrice, skipQuota    0 and true, for older versions nativeSubmissionIndices     the
-///     submissions that were sent, each noted before submissionStarted   true from the first of them on
+///     mainRefusal         why the connections before that one couldn't take it; missing for the first
+///     nativeOptions       further choices of the form, all texts
+///     billingMode         "hosted" or "byok", the user's own key
+///     unitPriceYuan       of one result, as the user's settings say; null when they don't
+///     unitPrice, skipQuota    0 and true, for older versions
+///     nativeSubmissionIndices     the submissions that were sent, each noted before
+///     submissionStarted   true from the first of them on
 ///     ledgerTxId, costCents, costPoints   what hosted answers cost (merge_hosted_billing)
 ///
 /// For edits of a picture (generation/edit_inputs.cpp):
