@@ -121,7 +121,7 @@ Json build_service_model_choice(const EffectiveSettings& settings, std::string_v
     if (chosen)
         choice["defaultModelId"] = get_json_str(*chosen, "id");
     else if (lacks_only_https(settings, kind))
-        choice["refusal"] = "语音服务的接口地址须以 https:// 开头";
+        choice["refusal"] = "语音须用 https:// 地址";
     return choice;
 }
 

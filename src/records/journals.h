@@ -26,7 +26,7 @@
 ///     modelId, modelName, prompt, aspectRatio, resolution, quantity, projectId, reusedFromGenerationId
 ///     mediaKind           "image" or "video"
 ///     nativeProvider      the route that it went (build_route_snapshot), for later questions
-///     mainRefusal         why the connections before that one could not take it; missing for the model's first
+///     mainRefusal         why the connections before that one couldn't take it; missing for the first
 ///     nativeOptions       further choices of the form, all texts
 ///     billingMode         "hosted" or "byok", the user's own key
 ///     unitPriceYuan       of one result, as the user's settings say; null when they don't

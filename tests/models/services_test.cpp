@@ -134,7 +134,7 @@ TEST(Services, SayThatSpeechNeedsHttps)
         const Json speech = resolve_service_model_defaults(EffectiveSettings(document))["speech"];
         return get_json_str(speech, "refusal");
     };
-    EXPECT_EQ(refusal("http://a.test", true), "语音服务的接口地址须以 https:// 开头");
+    EXPECT_EQ(refusal("http://a.test", true), "语音须用 https:// 地址");
     EXPECT_EQ(refusal("http://a.test", false), "");
     EXPECT_EQ(refusal("https://a.test", true), "");
 }

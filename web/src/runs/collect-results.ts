@@ -57,9 +57,11 @@ export async function collectResults(
 ): Promise<{ assetIds: Id[]; fault?: string }> {
   const { assets } = await copyResults(tools.request, canvasId, generationId, outpaint, signal)
   const painted = assets.map(({ id }) => id)
-  const results = selected
-    ? await Promise.all(painted.map(id => putIntoSource(tools, canvasId, selected, id, signal)))
-    : painted
+  const results: Id[] = []
+  // One after the other: each takes a gigabyte and more with the largest photos.
+  for (const id of painted) {
+    results.push(selected ? await putIntoSource(tools, canvasId, selected, id, signal) : id)
+  }
   const isRaw = (id: Id) => painted.includes(id)
   if (!localEdit) {
     return { assetIds: results, fault: selected && results.some(isRaw) ? offPlace : undefined }

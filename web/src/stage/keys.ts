@@ -159,8 +159,10 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
     // The browser would mark the words of every bar, and copy them in place of the cards.
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') event.preventDefault()
     if (event.key === ' ') {
-      // On a button the key presses it.
-      if (event.target instanceof Element && event.target.closest('button, a')) return
+      // On a button the key presses it, but not while the mouse holds that button: then the hand was too late to move the view.
+      const button = event.target instanceof Element && event.target.closest('button, a')
+      const isHeldByMouse = button && !event.repeat && button.matches(':active')
+      if (button && !isHeldByMouse && !held.isSpaceHeld) return
       holdSpace(true)
       event.preventDefault()
     } else if (editor.isEditable() && !editor.gestures.isRunning) {

@@ -74,6 +74,14 @@ test('what was pressed leaves the keys to the stage', async () => {
   await page.keyboard.up('Space')
   expect(await left()).toBe((before ?? 0) + 100)
 
+  // The key comes too late to move the view.
+  await page.mouse.move(x + 100, y)
+  await page.mouse.down()
+  await page.keyboard.down('Space')
+  await page.mouse.move(x + 300, y, { steps: 4 })
+  await page.keyboard.up('Space')
+  await page.mouse.up()
+
   await count().click()
   await page.getByRole('option', { name: '2 张' }).click()
   await page.keyboard.press('Control+z')

@@ -118,14 +118,10 @@ export async function openOwnWindow(): Promise<OwnWindow> {
     },
     async drag(from, to, heldKey) {
       const middle = { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }
-      const [hold, letGo] = heldKey
-        ? [
-            ['keydown', heldKey],
-            ['keyup', heldKey],
-          ]
-        : [[], []]
-      xdotool(...hold, ...moveTo(from), 'mousedown', 1, ...moveTo(middle), ...moveTo(to))
-      xdotool('mouseup', 1, ...letGo)
+      // The input method hands a key on later than the mouse its press.
+      if (heldKey) xdotool('keydown', heldKey, 'sleep', 0.3)
+      xdotool(...moveTo(from), 'mousedown', 1, ...moveTo(middle), ...moveTo(to), 'mouseup', 1)
+      if (heldKey) xdotool('keyup', heldKey)
     },
     turnWheel(place, heldKey) {
       xdotool(...moveTo(place), 'keydown', heldKey, 'click', 4, 'keyup', heldKey)
