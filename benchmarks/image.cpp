@@ -30,7 +30,7 @@ void decode(benchmark::State& state, std::string (*encode)(const Image&))
 {
     const std::string bytes = encode(large());
     const PeakMemory memory(state);
-    for (auto _ : state) benchmark::DoNotOptimize(decode_image_limited(bytes, large_pixel_cap).width());
+    for (auto _ : state) benchmark::DoNotOptimize(decode_image_limited(bytes).width());
 }
 BENCHMARK_CAPTURE(decode, png, [](const Image& image) { return encode_png(image); })->Apply(in_parallel);
 BENCHMARK_CAPTURE(decode, jpeg, [](const Image& image) {

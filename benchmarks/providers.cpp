@@ -97,7 +97,7 @@ void fit_photograph(benchmark::State& state)
     const PeakMemory memory(state);
     for (auto _ : state) {
         const FormFilePart result
-            = encode_reference(reference, decode_image_limited(*reference.bytes, large_pixel_cap), rules);
+            = encode_reference(reference, decode_image_limited(*reference.bytes), rules);
         state.counters["MB"] = double(result.bytes->size()) / 1e6;
     }
     state.counters["MB before"] = double(reference.bytes->size()) / 1e6;

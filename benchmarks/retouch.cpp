@@ -112,7 +112,7 @@ void paste_20_patches(benchmark::State& state)
     const Image patch = photograph(1'024, 1'024);
     const PeakMemory memory(state);
     for (auto _ : state) {
-        Image image = decode_image_limited(source, large_pixel_cap);
+        Image image = decode_image_limited(source);
         for (std::uint32_t i = 0; i < 20; ++i) {
             const Json area = rect(i * 400, i * 300, 1500, 1500);
             const Json record

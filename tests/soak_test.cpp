@@ -48,6 +48,12 @@ protected:
             {{"painter", "openai-v1-images-generations"}, {"wan", "dashscope-native-image"},
                 {"film", "minimax-v2-video-generation"}, {"speaker", "minimax-t2a"}});
         settings["models"].back()["kind"] = "audio";
+        // Nobody answers at the main connection of some, so their backup serves.
+        Json main = settings["connections"][0];
+        main.update({{"id", "main"}, {"name", "main"}, {"baseUrl", "http://127.0.0.1:9"}});
+        settings["connections"].push_back(std::move(main));
+        for (const char* model : {"painter", "film"})
+            settings["routes"][model] = {{{"connectionId", "main"}}, {{"connectionId", "c"}}};
         // As plain text: this process has another key file than the program.
         const auto file = state.data_root / "app-data.json";
         Json document = parse_json(file_text(file));

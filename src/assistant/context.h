@@ -10,9 +10,8 @@
 ///   "namedNodeIds"     selected, too, but their pictures are not attached
 ///   "resultNodeIds"    what was made last
 ///   "selectedSince"    whether the user has selected others since
-///   "textNodeIds"      cards whose texts are whole, as are those of selected nodes and of what feeds them.
-///   Of
-///                      all others the model reads the beginning
+///   "textNodeIds"      cards whose texts are whole, as are those of selected nodes and of what feeds them;
+///                      of all others the model reads the beginning
 ///   "imageAssetIds"    the attached pictures
 ///   "focusOnly"        leaves out all other nodes, unless there is "includeCanvasImages"
 Json build_workflow_context(

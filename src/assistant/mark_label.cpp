@@ -35,7 +35,7 @@ struct Mark {
 Mark cut_mark(const std::string& picture, std::uint32_t x, std::uint32_t y)
 {
     const PictureSlot slot({picture});
-    const Image image = decode_image_limited(picture, large_pixel_cap);
+    const Image image = decode_image_limited(picture);
     const std::uint32_t shorter = std::min(image.width(), image.height());
     if (shorter < smallest_side || x >= image.width() || y >= image.height()) {
         throw ApiError(400, "图片尺寸或标记位置超出范围");

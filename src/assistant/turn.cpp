@@ -44,8 +44,8 @@ std::string read_picture(AppState& state, const Json& canvas, const Json& id)
         throw ApiError(400, "图像上下文无法读取");
     }
     const PictureSlot slot({asset.bytes});
-    Image picture = resample(decode_image_limited(asset.bytes, large_pixel_cap), sent_picture_side,
-        sent_picture_side, Filter::area);
+    Image picture
+        = resample(decode_image_limited(asset.bytes), sent_picture_side, sent_picture_side, Filter::area);
     std::string file = encode_png(picture, fast_png_level, largest_sent_file);
     if (file.empty()) flatten(picture);
     for (int quality = 90; file.empty() && quality > 0; quality -= 20) {

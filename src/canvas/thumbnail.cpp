@@ -153,7 +153,7 @@ std::string take_small_copy(const AppState& state, const fs::path& file, const f
 {
     try {
         std::string kept = read_file(copy);
-        check_image_decodes(kept, large_pixel_cap); // a power cut may have left a part
+        check_image_decodes(kept); // a power cut may have left a part
         return kept;
     } catch (const InternalError&) {
         std::string made = draw(read_file(file), small_copy_side);

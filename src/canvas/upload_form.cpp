@@ -68,7 +68,7 @@ PngPicture convert_image_to_png(std::string_view bytes)
 {
     const PictureSlot slot({bytes});
     try {
-        const Image image = decode_image_limited(bytes, large_pixel_cap);
+        const Image image = decode_image_limited(bytes);
         return {encode_png(image), image.width(), image.height(), draw_thumbnail(image, small_copy_side)};
     } catch (const InternalError&) {
         throw bad_request_error("图片无法读取或尺寸过大");

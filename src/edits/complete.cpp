@@ -97,9 +97,9 @@ private:
     {
         if (image_media_type(picture_) != "image/png") {
             const PictureSlot slot({picture_});
-            return encode_png(decode_image_limited(picture_, large_pixel_cap));
+            return encode_png(decode_image_limited(picture_));
         }
-        check_image_decodes(picture_, large_pixel_cap);
+        check_image_decodes(picture_);
         return picture_;
     }
 

@@ -154,13 +154,13 @@ private:
             = [&](const Json& file) { return read_asset_file(state_, require_str_field(file, "filePath")); };
         const std::string source = read(*source_);
         const PictureSlot slot({source});
-        Image picture = decode_image_limited(source, large_pixel_cap);
+        Image picture = decode_image_limited(source);
         for (std::size_t i = 0; i < regions_.size(); ++i) {
             const std::string patch = read(*regions_[i].file);
             const PictureSlot patch_slot({patch});
             try {
                 composite_local_edit_patch(
-                    picture, decode_image_limited(patch, large_pixel_cap), regions_[i].edit, settings_[i]);
+                    picture, decode_image_limited(patch), regions_[i].edit, settings_[i]);
             } catch (const ResultShapeError& error) {
                 throw ApiError(422, error.full_text());
             }

@@ -47,7 +47,7 @@ Order check_order(AppState& state, const std::string& canvas_id, const Json& bod
     const Json& source = find_canvas_item(*canvas, require_str_field(body, "sourceItemId"));
     const std::string& asset_id = require_str_field(source, "assetId");
     std::string picture = read_edit_asset(state, *canvas, asset_id).bytes;
-    const ImageSize size = read_image_size(picture, large_pixel_cap);
+    const ImageSize size = read_image_size(picture);
     const Json& offsets = get_json_member(body, "offsets");
     validate_outpaint_offsets(size.width, size.height, offsets);
     Json geometry = build_outpaint_geometry(size.width, size.height, offsets);
@@ -101,7 +101,7 @@ Json note_cut_off(AppState& state, const Json& record)
 bool can_be_decoded(std::string_view picture)
 {
     try {
-        check_image_decodes(picture, large_pixel_cap);
+        check_image_decodes(picture);
         return true;
     } catch (const InternalError&) {
         return false;
@@ -147,7 +147,7 @@ Json advance(AppState& state, Json record)
         = read_edit_asset(state, *canvas, require_str_field(record, "sourceAssetId")).bytes;
     const OutpaintResult result = finish_outpainting(
         source, std::move(raw), get_json_member(record, "offsets"), get_json_member(record, "geometry"));
-    const ImageSize size = check_image_decodes(result.picture, large_pixel_cap);
+    const ImageSize size = check_image_decodes(result.picture);
     Json changes{{"status", job_status::succeeded}, {"width", size.width}, {"height", size.height}};
     if (result.warning.empty()) {
         changes["resultAssetId"] = save_edit_asset(state, *canvas, result.picture, "image/png")["id"];

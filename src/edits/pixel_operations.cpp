@@ -47,7 +47,7 @@ http::Response handle_magic_wand(AppState& state, const http::Request& request)
     target.check_version(body, "原图版本已变化");
     const std::string source = target.read(target.item(), "assetId");
     const PictureSlot slot({source});
-    const Image image = decode_image_limited(source, large_pixel_cap);
+    const Image image = decode_image_limited(source);
     SelectionMask mask = target.current_selection(image.width(), image.height());
 
     const std::uint32_t tolerance = require_u32_field(body, "tolerance");
@@ -69,7 +69,7 @@ http::Response handle_extract(AppState& state, const http::Request& request)
     const std::string source = target.read(item, "assetId");
     const auto raster_mask = target.read_raster_mask(item);
     const PictureSlot slot({source});
-    const Image image = decode_image_limited(source, large_pixel_cap);
+    const Image image = decode_image_limited(source);
     const SelectionMask mask = build_selection_mask(item, image.width(), image.height(), raster_mask);
     const SelectionRect rect
         = parse_selection_rect(get_json_member(item, "selection"), image.width(), image.height());
@@ -92,7 +92,7 @@ http::Response handle_crop(AppState& state, const http::Request& request)
     target.check_version(body, "图片已更新，请重新裁切");
     const std::string source = target.read(body, "sourceAssetId");
     const PictureSlot slot({source});
-    const Image image = decode_image_limited(source, large_pixel_cap);
+    const Image image = decode_image_limited(source);
     const SelectionRect rect
         = parse_selection_rect(get_json_member(body, "rect"), image.width(), image.height());
     return answer_with(cut_out(image, rect), target);

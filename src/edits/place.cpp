@@ -128,7 +128,7 @@ Json place_edit_result(AppState& state, const Json& job, Json changes)
 {
     const std::string& asset_id = require_str_field(job, "resultAssetId");
     const SharedJson before = load_edit_canvas(state, get_json_str(job, "canvasId"));
-    const ImageSize size = read_image_size(read_edit_asset(state, *before, asset_id).bytes, large_pixel_cap);
+    const ImageSize size = read_image_size(read_edit_asset(state, *before, asset_id).bytes);
     const SharedJson canvas = place_result(state, job, asset_id, size);
     changes["status"] = job_status::completed;
     return {{"job", change_job_record(state, "jobs", job, changes)}, {"canvas", *canvas}};

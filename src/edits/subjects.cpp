@@ -141,7 +141,7 @@ void open_picture(Question& question)
     }
     const std::string file = picture.read(picture.item(), "assetId");
     question.slot.emplace(std::initializer_list<std::string_view>{file});
-    question.image = decode_image_limited(file, large_pixel_cap);
+    question.image = decode_image_limited(file);
     question.size = {image.width(), image.height()};
     check_request(body, image);
     if (request.client_gone()) throw ApiError(400, "请求已取消");

@@ -105,7 +105,7 @@ struct Order {
 Order make_order(const Json& layer, const Source& source, const PictureLimits& limits)
 {
     const PictureSlot slot({source.picture});
-    const Image image = decode_image_limited(source.picture, large_pixel_cap);
+    const Image image = decode_image_limited(source.picture);
     const Json whole = SelectionRect{0, 0, image.width(), image.height()}.json();
     const Json& marked = get_json_member(layer, "selection");
     const SelectionRect selection
@@ -183,11 +183,11 @@ Json submit(AppState& state, const Json& reserved, const http::Request& request)
 std::string put_back(const Json& job, const Source& source, std::string_view answer)
 {
     const PictureSlot slot({source.picture, answer});
-    const Image original = decode_image_limited(source.picture, large_pixel_cap);
+    const Image original = decode_image_limited(source.picture);
     const SelectionRect context
         = parse_selection_rect(get_json_member(job, "context"), original.width(), original.height());
-    const Image part = resample(
-        decode_image_limited(answer, large_pixel_cap), context.width, context.height, Filter::lanczos3);
+    const Image part
+        = resample(decode_image_limited(answer), context.width, context.height, Filter::lanczos3);
     Image result = original.copy();
     draw_over(result, part, context.x, context.y);
     const Json& layer = get_json_member(job, "source");

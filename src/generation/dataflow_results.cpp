@@ -80,7 +80,7 @@ struct Picture {
 /// The model's picture as the enlarged frame, with the source in its place.
 Picture align_outpaint(std::string_view source, const std::string& result, const Json& outpaint)
 {
-    const ImageSize size = read_image_size(source, large_pixel_cap);
+    const ImageSize size = read_image_size(source);
     const OutpaintFrame frame = validate_outpaint_offsets(size.width, size.height, outpaint);
     const bool has_mode = get_json_member(outpaint, "mode").is_string();
     const Json letterbox = has_mode ? build_letterbox(frame) : Json();
@@ -99,7 +99,7 @@ Picture finish_outpaint(AppState& state, const Json& canvas, const std::string& 
         return align_outpaint(source.bytes, result, outpaint);
     }
     const PictureSlot slot({result});
-    const Image picture = decode_image_limited(result, large_pixel_cap);
+    const Image picture = decode_image_limited(result);
     return {encode_png(picture), {picture.width(), picture.height()}};
 }
 
@@ -138,7 +138,7 @@ http::Response handle_dataflow_results(AppState& state, const http::Request& req
             answer["assets"].push_back(
                 share_edit_asset(state, *canvas, resolve_asset_file(state, path), type, id));
             if (outpaint.is_object()) {
-                tell_size(read_image_size(read_asset_file(state, path), large_pixel_cap));
+                tell_size(read_image_size(read_asset_file(state, path)));
             }
             continue;
         }

@@ -80,5 +80,5 @@ http::Response handle_job_diagnostic_image(AppState& state, const http::Request&
 
     const std::string bytes = read_asset_file(state, find_picture(journal, kind == "sent"));
     const PictureSlot slot({bytes});
-    return binary_no_store_response(encode_png(decode_image_limited(bytes, large_pixel_cap)), "image/png");
+    return binary_no_store_response(encode_png(decode_image_limited(bytes)), "image/png");
 }

@@ -61,7 +61,7 @@ void frame_for_outpainting(AppState& state, GenerationOrder& order, Json& journa
     const Json& offsets = get_json_member(order.canvas_job, "outpaint");
     const std::string file = EditedCanvas(state, order.canvas_job).read_source();
     const PictureSlot slot({file});
-    const Image source = decode_image_limited(file, large_pixel_cap);
+    const Image source = decode_image_limited(file);
     const OutpaintFrame frame = validate_outpaint_offsets(source.width(), source.height(), offsets);
     journal["outpaint"] = offsets;
     Image expanded;
@@ -86,7 +86,7 @@ void mask_for_precision_edit(AppState& state, GenerationOrder& order, Json& jour
     const EditedCanvas canvas(state, order.canvas_job);
     const std::string file = canvas.read_source();
     const PictureSlot slot({file});
-    const Image source = decode_image_limited(file, large_pixel_cap);
+    const Image source = decode_image_limited(file);
     const std::uint32_t width = source.width(), height = source.height();
     SelectionMask mask = build_local_edit_mask([&](const std::string& id) { return canvas.read(id); },
         get_json_member(order.canvas_job, "source"), width, height);
@@ -126,7 +126,7 @@ void crop_for_local_edit(AppState& state, GenerationOrder& order, Json& journal)
         throw ApiError(400, "局部修改需要原图和单个生成结果");
     FormFilePart& reference = order.files.references.front();
     const PictureSlot slot({*reference.bytes});
-    const Image source = decode_image_limited(*reference.bytes, large_pixel_cap);
+    const Image source = decode_image_limited(*reference.bytes);
     Json edit = order.local_edit;
     const SelectionRect selection
         = parse_selection_rect(get_json_member(edit, "selection"), source.width(), source.height());

@@ -133,7 +133,7 @@ void collect_references(AppState& state, GenerationOrder& order)
     check_picture_count(order.route, references.size());
     for (const FormFilePart& reference : references) {
         if (!reference.content_type.starts_with("image/")) throw ApiError(400, "原图与参考图须为有效图片");
-        check_image_decodes(*reference.bytes, large_pixel_cap);
+        check_image_decodes(*reference.bytes);
     }
     order.files.mask = find_canvas_node_mask(files);
     const std::string& local_edit = form_text_field(order.texts, "localEdit");

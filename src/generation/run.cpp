@@ -194,11 +194,7 @@ public:
             note_failure(index, error.message() + help, true);
             return false;
         } catch (const Unavailable& error) {
-            refusals_ = with_refusals(error.message());
-            // Later ones stay where the first has gone: results are fetched with the key of one connection.
-            const bool is_first = journal_["nativeSubmissionIndices"].size() == 1;
-            if (is_first && change_connection_(refusals_)) return submit(index);
-            return note_failure(index, std::exchange(refusals_, {}), true);
+            return note_unavailable(index, error.message());
         } catch (const UnclearFailure& error) {
             return note_unknown(index, error.message(), error.message());
         } catch (const ApiError& error) {
@@ -263,6 +259,16 @@ private:
         return refused;
     }
 
+    /// Another connection may take the order. Later ones stay where the first has gone: results are fetched
+    /// with the key of one connection.
+    bool note_unavailable(std::uint64_t index, const std::string& message)
+    {
+        refusals_ = with_refusals(message);
+        const bool is_first = journal_["nativeSubmissionIndices"].size() == 1;
+        if (is_first && change_connection_(refusals_)) return submit(index);
+        return note_failure(index, std::exchange(refusals_, {}), true);
+    }
+
     /// `words` are what the service itself said.
     bool note_unknown(std::uint64_t index, const std::string& message, const std::string& words)
     {
@@ -285,6 +291,8 @@ private:
             return true;
         case OrderOutcome::refused:
             return note_failure(index, answer.text, true);
+        case OrderOutcome::unavailable:
+            return note_unavailable(index, answer.text);
         case OrderOutcome::held_back:
             note_failure(index, answer.text, true);
             return has_results();

@@ -90,7 +90,7 @@ std::optional<std::string> read_poster(const fs::path& path)
     try {
         std::string bytes = read_file(path);
         if (!bytes.starts_with("\xFF\xD8")) return std::nullopt;
-        check_image_decodes(bytes, large_pixel_cap);
+        check_image_decodes(bytes);
         return bytes;
     } catch (const InternalError&) {
         return std::nullopt;

@@ -25,5 +25,6 @@ std::vector<const Json*> list_usable_service_models(const EffectiveSettings& set
 std::optional<std::string> resolve_mark_model_id(const EffectiveSettings& settings);
 
 /// {"chat", "mark", "speech"}, each {"modelIds", "defaultModelId" (missing without a model), "models":
-/// [{"id", "label"}], "refusal" (why there is none, where the address of a connection is the reason)}. Without a mark model "mark" equals "chat".
+/// [{"id", "label"}], "refusal" (why there is none, where the address of a connection is the reason)}.
+/// Without a mark model "mark" equals "chat".
 Json resolve_service_model_defaults(const EffectiveSettings& settings);

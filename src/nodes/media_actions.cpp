@@ -48,7 +48,7 @@ Picture crop_picture(const EditAssetFile& source, const Json& rect)
 {
     const std::string bytes = read_edit_asset_file(source);
     const PictureSlot slot({bytes});
-    const Image image = decode_image_limited(bytes, large_pixel_cap);
+    const Image image = decode_image_limited(bytes);
     const double x = read_crop_fraction(rect, "x"), y = read_crop_fraction(rect, "y");
     const double width = read_crop_fraction(rect, "width"), height = read_crop_fraction(rect, "height");
     if (x + width > 1 + rounding || y + height > 1 + rounding || width == 0 || height == 0 || x == 1
@@ -66,7 +66,7 @@ Picture select_by_colour(const EditAssetFile& source, const Json& click)
 {
     const std::string bytes = read_edit_asset_file(source);
     const PictureSlot slot({bytes});
-    const Image image = decode_image_limited(bytes, large_pixel_cap);
+    const Image image = decode_image_limited(bytes);
     const std::uint32_t x = require_u32_field(click, "x"), y = require_u32_field(click, "y");
     const SelectionMask mask
         = magic_wand_fill(image, x, y, wand_tolerance, false, SelectionMask(image.width(), image.height()));

@@ -148,8 +148,8 @@ http::Response handle_voice_clone(AppState& state, const http::Request& request)
             Json{{"file_id", file_id}, {"voice_id", form.voice_id}}, route);
         // The page makes up an id for each recording: one that is taken was paid by a try whose answer got
         // lost.
-        Json& code = reply["base_resp"]["status_code"];
-        if (code == voice_id_taken) code = 0;
+        if (get_json_member(get_json_member(reply, "base_resp"), "status_code") == voice_id_taken)
+            reply["base_resp"]["status_code"] = 0;
         return reply;
     });
     return http::json(200, {{"voiceId", form.voice_id}});

@@ -44,15 +44,6 @@ bool says_failed(const Json& reply)
     return code.is_number_integer() && code != 0 && !is_unclear_failure(reply);
 }
 
-/// Whether MiniMax refuses the question for a task: there were too many, or the key is another one by now.
-/// The work goes on.
-bool is_question_refused(const Json& reply)
-{
-    constexpr int codes[] = {1002, 1004, 1039, 2049};
-    const Json& code = get_json_member(get_json_member(reply, "base_resp"), "status_code");
-    return find_status(reply).empty() && std::ranges::any_of(codes, [&](int known) { return code == known; });
-}
-
 /// One of several pictures may fail while its task succeeds.
 bool is_result_missing(const Json& reply)
 {
@@ -149,7 +140,9 @@ OrderAnswer read_order_answer(const UpstreamRoute& route, Json& reply, std::stri
     }
     std::string reason = explain_refusal(route, reply);
     if (!reason.empty()) {
-        const auto outcome = is_content_refusal(reply) ? OrderOutcome::held_back : OrderOutcome::refused;
+        const auto outcome = is_content_refusal(reply) ? OrderOutcome::held_back
+            : is_account_refused(reply)                ? OrderOutcome::unavailable
+                                                       : OrderOutcome::refused;
         return {.outcome = outcome, .text = std::move(reason)};
     }
     if (!task_id.empty()) return {.outcome = OrderOutcome::task, .task_id = std::move(task_id)};
@@ -174,7 +167,7 @@ std::string read_started_task(const UpstreamRoute& route, const Json& reply)
 
 TaskAnswer read_task_answer(const UpstreamRoute& route, Json& reply, std::string_view kind)
 {
-    if (is_question_refused(reply))
+    if (find_status(reply).empty() && is_account_refused(reply))
         return {TaskState::unanswered, {}, extract_upstream_error_text(reply, route)};
     if (says_failed(reply)) return {TaskState::failed, {}, extract_upstream_error_text(reply, route)};
     if (!is_running(reply)) {

@@ -16,6 +16,7 @@ enum class OrderOutcome {
     results,
     task, // to be asked for its results
     refused, // nothing was made, nor is it charged
+    unavailable, // the same, since the connection can't take any order: see Unavailable
     held_back, // the same, for what the order says or shows: the next one would meet it as well
     words, // a model has written something in the place of a picture
     unclear, // it may have been paid, and nobody can say what became of it

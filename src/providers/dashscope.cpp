@@ -64,7 +64,7 @@ Json send_edit(const Submission& submission, const char* function, const Json& p
 /// How much the picture is to grow, for its longer side to reach the resolution: from 2 to 4.
 std::uint32_t choose_upscale_factor(const FormFilePart& picture, const SubmissionSettings& settings)
 {
-    const ImageSize size = read_image_size(*picture.bytes, large_pixel_cap);
+    const ImageSize size = read_image_size(*picture.bytes);
     const double wanted = parse_output_size("auto", settings.resolution).width;
     return std::uint32_t(std::clamp(std::ceil(wanted / std::max(size.width, size.height)), 2.0, 4.0));
 }

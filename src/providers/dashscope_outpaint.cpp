@@ -23,9 +23,8 @@ constexpr std::uint64_t max_sent_bytes = 10'000'000;
 FormFilePart make_file(std::string_view picture, const Json& geometry)
 {
     const PictureSlot slot({picture});
-    Image sent
-        = resample(decode_image_limited(picture, large_pixel_cap), require_u32_field(geometry, "sourceWidth"),
-            require_u32_field(geometry, "sourceHeight"), Filter::lanczos3);
+    Image sent = resample(decode_image_limited(picture), require_u32_field(geometry, "sourceWidth"),
+        require_u32_field(geometry, "sourceHeight"), Filter::lanczos3);
     const FileRules rules{.bytes = max_sent_bytes, .types = "png|jpeg", .least_pixels = sent.pixel_count()};
     return encode_reference({.file_name = new_uuid()}, std::move(sent), rules);
 }
@@ -79,7 +78,7 @@ struct Prepared {
 Prepared prepare(std::string_view picture, const UpstreamRoute& route, const Json& offsets)
 {
     try {
-        const ImageSize size = read_image_size(picture, large_pixel_cap);
+        const ImageSize size = read_image_size(picture);
         const Json geometry = build_outpaint_geometry(size.width, size.height, offsets);
         return {upload(make_file(picture, geometry), route), geometry["offsets"]};
     } catch (const ApiError& error) {

@@ -134,27 +134,25 @@ std::uint64_t count_other_bytes(const GenerationFiles& files)
 
 FormFilePart fit_picture(const FormFilePart& file, const Frame& frame, const FileRules& rules)
 {
-    const ImageSize size = read_image_size(*file.bytes, large_pixel_cap);
+    const ImageSize size = read_image_size(*file.bytes);
     const bool is_as_drawn = frame.width == size.width && frame.height == size.height;
     if (is_as_drawn && file.bytes->size() <= rules.bytes && rules.takes(image_media_type(*file.bytes)))
         return file;
     const PictureSlot slot({*file.bytes});
-    return encode_reference(file,
-        draw(decode_image_limited(*file.bytes, large_pixel_cap), frame, margin_colour, Filter::lanczos3),
-        rules);
+    return encode_reference(
+        file, draw(decode_image_limited(*file.bytes), frame, margin_colour, Filter::lanczos3), rules);
 }
 
 /// The mask, as large as the picture that is sent.
 FormFilePart fit_mask(const FormFilePart& mask, const Frame& frame, const ImageSize& sent)
 {
-    const ImageSize size = read_image_size(*mask.bytes, large_pixel_cap);
+    const ImageSize size = read_image_size(*mask.bytes);
     if (size.width == sent.width && size.height == sent.height && !frame.has_margins()
         && mask.bytes->size() <= max_mask_bytes) {
         return mask;
     }
     const PictureSlot slot({*mask.bytes});
-    Image drawn
-        = draw(decode_image_limited(*mask.bytes, large_pixel_cap), frame, kept_by_mask, Filter::nearest);
+    Image drawn = draw(decode_image_limited(*mask.bytes), frame, kept_by_mask, Filter::nearest);
     if (drawn.width() != sent.width || drawn.height() != sent.height)
         drawn = resample(drawn, sent.width, sent.height, Filter::nearest);
     std::string png = encode_png(drawn, fast_png_level, max_mask_bytes);
@@ -177,7 +175,7 @@ void fit_pictures(GenerationFiles& files, const UpstreamRoute& route, Json& jour
     if (files.references.empty() || find_provider_protocol(route.protocol).adds_margins) return;
     const ModelFamily& family = find_model_family(route);
     if (family.most_pictures == 0) return; // the order will be refused
-    const ImageSize source = read_image_size(*files.references[0].bytes, large_pixel_cap);
+    const ImageSize source = read_image_size(*files.references[0].bytes);
     const bool edits = is_edit(files, family, journal, source);
     double shape = ratio_of(source);
     if (edits) {
@@ -200,13 +198,12 @@ void fit_pictures(GenerationFiles& files, const UpstreamRoute& route, Json& jour
 
     for (std::size_t i = 0; i < files.references.size(); ++i) {
         FormFilePart& file = files.references[i];
-        const ImageSize size = read_image_size(*file.bytes, large_pixel_cap);
+        const ImageSize size = read_image_size(*file.bytes);
         const Frame frame = lay_out(size, i == 0 ? shape : ratio_of(size), family.pictures);
         file = fit_picture(file, frame, rules);
         if (i > 0) continue;
         if (edits) journal["sentFrame"] = frame.json();
-        if (files.mask)
-            files.mask = fit_mask(*files.mask, frame, read_image_size(*file.bytes, large_pixel_cap));
+        if (files.mask) files.mask = fit_mask(*files.mask, frame, read_image_size(*file.bytes));
     }
 }
 

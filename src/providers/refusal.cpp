@@ -1,6 +1,7 @@
 #include "providers/refusal.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/text.h"
 
@@ -23,6 +24,7 @@ constexpr std::string_view content_marks[] = {"moderation", "content_policy", "s
 constexpr std::string_view minimax_content_codes[] = {"1026", "1027"};
 
 constexpr int minimax_unclear_codes[] = {1000, 1001, 1013, 1024, 1033};
+constexpr int minimax_account_codes[] = {1002, 1004, 1008, 1039, 2049, 2053, 2056};
 
 /// Why a candidate of Google has no picture. Others, such as "STOP", say nothing about it.
 constexpr std::string_view held_back[]
@@ -59,6 +61,12 @@ bool names_refused_content(const std::string& text)
         || std::ranges::any_of(minimax_content_codes, [&](std::string_view code) {
                return text == code || text.ends_with("(" + std::string(code) + ")");
            });
+}
+
+bool has_minimax_code(const Json& reply, std::span<const int> codes)
+{
+    const Json& code = get_json_member(get_json_member(reply, "base_resp"), "status_code");
+    return std::ranges::any_of(codes, [&](int known) { return code == known; });
 }
 
 bool says_something(const Json& error)
@@ -137,8 +145,12 @@ bool is_free_failure(int status, const Json& reply)
 
 bool is_unclear_failure(const Json& reply)
 {
-    const Json& code = get_json_member(get_json_member(reply, "base_resp"), "status_code");
-    return std::ranges::any_of(minimax_unclear_codes, [&](int unclear) { return code == unclear; });
+    return has_minimax_code(reply, minimax_unclear_codes);
+}
+
+bool is_account_refused(const Json& reply)
+{
+    return has_minimax_code(reply, minimax_account_codes);
 }
 
 bool is_missing_path(int status, const Json& reply)

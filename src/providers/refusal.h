@@ -73,6 +73,10 @@ bool is_free_failure(int status, const Json& reply);
 /// codes, these don't say that nothing was made.
 bool is_unclear_failure(const Json& reply);
 
+/// Whether MiniMax refuses, inside an answer with status 200, whatever is asked with this key: it is a wrong
+/// one, has no money, or has asked too often.
+bool is_account_refused(const Json& reply);
+
 /// Whether an answer says that the service lacks the path, or sells nothing of the model there.
 bool is_missing_path(int status, const Json& reply);
 

@@ -111,7 +111,7 @@ std::string encode_small_jpeg(const Image& picture, std::size_t size, const File
     const double wanted = std::sqrt(double(rules.least_pixels) / double(picture.pixel_count()));
     const double side = std::min(wanted, 1.0) * std::max(picture.width(), picture.height());
     if (!jpeg.empty()) {
-        const ImageSize found = read_image_size(jpeg, large_pixel_cap);
+        const ImageSize found = read_image_size(jpeg);
         if (std::max(found.width, found.height) >= std::floor(side)) return jpeg;
     }
     const Image least = scale_to(picture, std::uint32_t(std::max(std::ceil(side), 1.0)));

@@ -29,7 +29,7 @@ double wanted_shape(const VideoOrder& order)
 {
     const double chosen = OrderedSize{.pixels = "", .shape = order.aspect_ratio}.ratio();
     if (chosen > 0 || order.images.empty()) return chosen;
-    const ImageSize frame = read_image_size(*order.images[0].bytes, large_pixel_cap);
+    const ImageSize frame = read_image_size(*order.images[0].bytes);
     return double(frame.width) / frame.height;
 }
 

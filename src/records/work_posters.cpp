@@ -68,7 +68,7 @@ std::filesystem::path kept_frame_path(const AppState& state, std::string_view vi
 
 Json save_poster_file(const AppState& state, std::string_view poster_jpeg)
 {
-    const ImageSize size = check_image_decodes(poster_jpeg, large_pixel_cap);
+    const ImageSize size = check_image_decodes(poster_jpeg);
     const std::string path = data_names::new_generated("jpg");
     save_work_file(state, path, poster_jpeg);
     return {{"filePath", path}, {"mimeType", "image/jpeg"}, {"width", size.width}, {"height", size.height}};

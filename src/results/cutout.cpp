@@ -37,7 +37,7 @@ std::string read_source(AppState& state, const Json& journal)
 Image decode_source(const std::string& source)
 {
     try {
-        return decode_image_limited(source, large_pixel_cap);
+        return decode_image_limited(source);
     } catch (const InternalError& error) {
         throw failed(error.full_text());
     }
@@ -111,7 +111,7 @@ void take_subject_from_source(AppState& state, const Json& journal, Image& image
     try {
         const std::string bytes = read_source(state, journal);
         const PictureSlot slot({bytes});
-        Image source = decode_image_limited(bytes, large_pixel_cap);
+        Image source = decode_image_limited(bytes);
         if (source.pixel_count() <= image.pixel_count() || !has_same_shape(source, image)
             || !lies_on(source, image))
             return;

@@ -197,7 +197,7 @@ void store_picture(
     if (is_copy(journal, output, digest)) return leave_out_copy(output);
     if (is_avif(bytes)) bytes = convert_avif(state, bytes);
     try {
-        check_image_decodes(bytes, large_pixel_cap);
+        check_image_decodes(bytes);
     } catch (const InternalError& error) {
         output["unreadable"] = error.full_text();
         return;

@@ -50,5 +50,5 @@ void finish_edit(AppState& state, const Json& journal, const std::string& patch_
         if (error.code() && !is_not_found_error(error)) throw;
         result.refusal = "原图无法读取，已保留生成结果，请在“历史记录”中查看：" + error.full_text();
     }
-    result.size = read_image_size(result.png, large_pixel_cap);
+    result.size = read_image_size(result.png);
 }

@@ -124,7 +124,7 @@ private:
             const PictureSlot slot({bytes});
             Image picture;
             try {
-                picture = decode_image_limited(bytes, large_pixel_cap);
+                picture = decode_image_limited(bytes);
             } catch (const InternalError& error) {
                 return fetch_again(output, error);
             }

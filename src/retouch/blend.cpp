@@ -22,8 +22,8 @@ void blend_through_mask(const Image& source, Image& result, const SelectionMask&
 Image blend_result_through_selection(std::string_view source_bytes, std::string_view result_bytes,
     const Json& selection, std::optional<std::string_view> raster_mask)
 {
-    const Image source = decode_image_limited(source_bytes, large_pixel_cap);
-    Image result = decode_image_limited(result_bytes, large_pixel_cap);
+    const Image source = decode_image_limited(source_bytes);
+    Image result = decode_image_limited(result_bytes);
     if (source.width() != result.width() || source.height() != result.height()) {
         throw InternalError("生成结果与原图尺寸不一致");
     }

@@ -152,8 +152,8 @@ std::string align_outpaint_result(std::string_view source_bytes, std::string_vie
     const Json& geometry, bool feather)
 {
     const PictureSlot slot({source_bytes, result});
-    const Image source = decode_image_limited(source_bytes, large_pixel_cap);
-    Image picture = decode_image_limited(result, large_pixel_cap);
+    const Image source = decode_image_limited(source_bytes);
+    Image picture = decode_image_limited(result);
     const OutpaintFrame frame = validate_outpaint_offsets(source.width(), source.height(), options);
     picture = fit_to_frame(picture, geometry, source, frame);
     const std::uint32_t width = read_feather(options, source);

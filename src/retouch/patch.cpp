@@ -264,8 +264,8 @@ std::string composite_local_edit_patch(
     std::string_view source_bytes, std::string_view patch_bytes, const Json& record, const Json& settings)
 {
     const PictureSlot slot({source_bytes, patch_bytes});
-    Image source = decode_image_limited(source_bytes, large_pixel_cap);
-    const Image patch = decode_image_limited(patch_bytes, large_pixel_cap);
+    Image source = decode_image_limited(source_bytes);
+    const Image patch = decode_image_limited(patch_bytes);
     composite_local_edit_patch(source, patch, record, settings);
     return encode_png(source);
 }

@@ -110,7 +110,7 @@ SelectionMask build_local_edit_mask(
     for (const Json& region : regions) {
         const std::string bytes = read_asset(require_str_field(region, "maskAssetId"));
         const PictureSlot slot({bytes});
-        add_region(decode_image_limited(bytes, large_pixel_cap), mask);
+        add_region(decode_image_limited(bytes), mask);
     }
     if (std::all_of(mask.values.begin(), mask.values.end(), [](std::uint8_t value) { return value == 0; })) {
         throw InternalError("请先点选内容或绘制修改范围");
@@ -125,8 +125,8 @@ std::string paste_back_precision_edit(
     const Json& frame = get_json_member(job, "precisionFrame");
     const std::string source_file = read_asset(require_str_field(details, "assetId"));
     const PictureSlot slot({source_file, model_output});
-    Image source = decode_image_limited(source_file, large_pixel_cap);
-    const Image composite = draw_answer(source, decode_image_limited(model_output, large_pixel_cap), frame);
+    Image source = decode_image_limited(source_file);
+    const Image composite = draw_answer(source, decode_image_limited(model_output), frame);
     const bool is_masked
         = get_json_flag(job, "nativePrecisionCoverage") || json_equal(get_json_member(frame, "version"), 2);
     if (!is_masked) return encode_png(composite);

@@ -171,7 +171,7 @@ SelectionMask interpret_sam_mask(
     std::string_view bytes, std::uint32_t width, std::uint32_t height, std::optional<Click> click)
 {
     const PictureSlot slot({bytes});
-    const Image image = decode_image_limited(bytes, large_pixel_cap);
+    const Image image = decode_image_limited(bytes);
     const bool by_alpha = is_alpha_mask(image, click.has_value());
     const auto is_light = [&](const std::uint8_t* pixel) {
         return by_alpha ? pixel[3] >= 128 : brightness_sum(pixel) >= 3 * 128;

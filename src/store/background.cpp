@@ -3,6 +3,7 @@
 #include <chrono>
 #include <iostream>
 #include <system_error>
+#include <utility>
 
 #include "base/error.h"
 
@@ -37,5 +38,11 @@ bool BackgroundWork::start(std::function<void(std::stop_token)> work)
 void BackgroundWork::end()
 {
     stop_.request_stop();
-    for (const std::future<void>& task : running_) task.wait();
+    // What is still running may begin more.
+    std::vector<std::future<void>> rest;
+    do {
+        for (const std::future<void>& task : rest) task.wait();
+        const std::lock_guard lock(mutex_);
+        rest = std::exchange(running_, {});
+    } while (!rest.empty());
 }

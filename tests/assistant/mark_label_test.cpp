@@ -31,7 +31,7 @@ struct MarkLabel : PictureCanvas {
         const std::string url = services.requests().back()["json"]["input"][0]["content"][part]["image_url"];
         const std::string_view prefix = "data:image/png;base64,";
         EXPECT_TRUE(url.starts_with(prefix));
-        return decode_image_limited(*base64_decode(url.substr(prefix.size())), large_pixel_cap);
+        return decode_image_limited(*base64_decode(url.substr(prefix.size())));
     }
 };
 

@@ -66,7 +66,7 @@ TEST_F(AssistantTurn, PicturesTravelAsSquares)
     EXPECT_EQ(content[0], Json({{"type", "input_text"}, {"text", "看"}}));
     const std::string url = content[2]["image_url"];
     ASSERT_TRUE(url.starts_with("data:image/png;base64,"));
-    const Image sent = decode_image_limited(*base64_decode(url.substr(url.find(',') + 1)), large_pixel_cap);
+    const Image sent = decode_image_limited(*base64_decode(url.substr(url.find(',') + 1)));
     EXPECT_EQ(sent.width(), 1536u);
     EXPECT_EQ(sent.height(), 1536u);
     EXPECT_EQ(sent.at(1535, 1535)[0], 255);
@@ -89,7 +89,7 @@ TEST_F(AssistantTurn, PicturesWithGrainTravelAsJpegOnWhite)
     const std::string url = last_order()["input"][0]["content"][1]["image_url"];
     ASSERT_TRUE(url.starts_with("data:image/jpeg;base64,")) << url.substr(0, 40);
     EXPECT_LT(url.size(), 5'000'000u);
-    const Image sent = decode_image_limited(*base64_decode(url.substr(url.find(',') + 1)), large_pixel_cap);
+    const Image sent = decode_image_limited(*base64_decode(url.substr(url.find(',') + 1)));
     EXPECT_GT(sent.at(20, 700)[0], 250);
 }
 

@@ -219,7 +219,7 @@ TEST_F(CanvasFiles, ThumbnailsFitTheAskedSquare)
         ASSERT_EQ(response.status, 200) << width;
         EXPECT_EQ(response.headers.get("content-type"), "image/webp");
         EXPECT_EQ(response.headers.get("etag"), '"' + sha256_hex(bytes(response)) + '"');
-        const Image thumbnail = decode_image_limited(bytes(response), large_pixel_cap);
+        const Image thumbnail = decode_image_limited(bytes(response));
         EXPECT_EQ(thumbnail.width(), expected) << width;
         EXPECT_EQ(thumbnail.height(), expected / 2);
         EXPECT_EQ(thumbnail.at(5, 5)[1], 0x66);
@@ -236,13 +236,13 @@ TEST_F(CanvasFiles, LargePicturesKeepASmallCopyOnDisk)
     const std::string id = store_canvas_asset(state, canvas, photo, "image/jpeg")["id"];
     const auto copy = state.canvas_file(canvas).replace_extension() / "thumbnails" / (id + ".webp");
     const auto draw = [&](const char* query) {
-        return decode_image_limited(bytes(get(id, std::string("?thumb=1&w=") + query)), large_pixel_cap);
+        return decode_image_limited(bytes(get(id, std::string("?thumb=1&w=") + query)));
     };
     EXPECT_EQ(draw("600").width(), 600);
     EXPECT_FALSE(std::filesystem::exists(copy));
     EXPECT_EQ(draw("100").width(), 100);
     const std::string made = file_text(copy);
-    EXPECT_EQ(decode_image_limited(made, large_pixel_cap).width(), 512);
+    EXPECT_EQ(decode_image_limited(made).width(), 512);
 
     put_file(copy, encode_webp_lossless(Image(512, 341, 0x00FF00FF)));
     EXPECT_EQ(draw("101").at(5, 5)[1], 0xFF) << "it is made of the copy";

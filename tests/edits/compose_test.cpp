@@ -85,7 +85,7 @@ struct Composing : testing::Test {
 
     Image read_picture(const Json& file)
     {
-        return decode_image_limited(read_asset_file(state, get_json_str(file, "filePath")), large_pixel_cap);
+        return decode_image_limited(read_asset_file(state, get_json_str(file, "filePath")));
     }
 
     static Json find_output(const Json& generation)

@@ -192,7 +192,7 @@ TEST_F(Outpainting, AGenerationForACanvasIsOrderedTheSameWay)
     EXPECT_TRUE(reply["output"]["task_id"].is_string());
     const Json requests = services.requests();
     const std::string png = base64_decode(get_json_str(requests[1]["parts"].back(), "base64")).value();
-    EXPECT_EQ(read_image_size(png, large_pixel_cap).width, 640u) << "the source without a frame";
+    EXPECT_EQ(read_image_size(png).width, 640u) << "the source without a frame";
     EXPECT_EQ(requests[2]["json"]["parameters"],
         Json({{"left_offset", 100}, {"right_offset", 0}, {"top_offset", 0}, {"bottom_offset", 50},
             {"limit_image_size", true}, {"add_watermark", false}}));

@@ -44,7 +44,7 @@ struct Subjects : PictureCanvas {
     {
         Json order = services.requests().back()["json"];
         const std::string url = order["image_url"];
-        const auto size = read_image_size(*base64_decode(url.substr(url.find(',') + 1)), large_pixel_cap);
+        const auto size = read_image_size(*base64_decode(url.substr(url.find(',') + 1)));
         EXPECT_EQ(size.width, 2048u);
         EXPECT_EQ(size.height, 2048u);
         order.erase("image_url");

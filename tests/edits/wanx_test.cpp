@@ -34,7 +34,7 @@ Json rect(int x, int y, int width, int height)
 Image read_sent(const Json& url)
 {
     const std::string& text = url.get_ref<const std::string&>();
-    return decode_image_limited(base64_decode(text.substr(text.find(',') + 1)).value(), large_pixel_cap);
+    return decode_image_limited(base64_decode(text.substr(text.find(',') + 1)).value());
 }
 
 TEST_F(MaskEdits, SendWhatSurroundsTheSelectionAndPutTheAnswerBack)

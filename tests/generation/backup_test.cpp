@@ -55,6 +55,7 @@ TEST(Backup, StepsInWhereTheMainConnectionCannotTakeTheOrder)
         refuse(400, "", "API key not valid. Please pass a valid API key."),
         {{"status", 404}, {"text", "<html>"}},
         {{"status", 521}, {"text", "<html>"}},
+        {{"json", {{"base_resp", {{"status_code", 1008}, {"status_msg", "insufficient balance"}}}}}},
     };
     for (const Json& refusal : refusals) {
         SCOPED_TRACE(refusal);
@@ -74,7 +75,7 @@ TEST(Backup, StepsInWhereTheMainConnectionCannotTakeTheOrder)
         const Json work = studio.stored()["generations"][0];
         EXPECT_EQ(work["status"], "success");
         EXPECT_EQ(work["unitPriceYuan"], 0.4);
-        EXPECT_TRUE(get_json_str(work, "mainRefusal").starts_with("AI 接口 HTTP ")) << work;
+        EXPECT_FALSE(get_json_str(work, "mainRefusal").empty()) << work;
     }
 
     BackupStudio studio;

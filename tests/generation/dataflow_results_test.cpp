@@ -79,7 +79,7 @@ TEST_F(DataflowResults, FinishOutpaintings)
     http::Response preview = deliver(outpaint);
     EXPECT_EQ(preview.headers.get("x-image-width"), "1000");
     EXPECT_EQ(preview.headers.get("cache-control"), "private, no-store");
-    const Image frame = decode_image_limited(std::get<std::string>(preview.body), large_pixel_cap);
+    const Image frame = decode_image_limited(std::get<std::string>(preview.body));
     EXPECT_EQ(frame.height(), 500u);
     EXPECT_EQ(frame.at(500, 250)[0], 255); // the source
     EXPECT_EQ(frame.at(10, 250)[1], 255); // what the model added

@@ -36,7 +36,7 @@ protected:
     static Image decode(const FormFilePart& file)
     {
         EXPECT_EQ(file.content_type, "image/png");
-        return decode_image_limited(*file.bytes, large_pixel_cap);
+        return decode_image_limited(*file.bytes);
     }
 
     static std::string colour(const Image& image, std::uint32_t x, std::uint32_t y)

@@ -19,7 +19,7 @@ using Rgb = std::array<int, 3>;
 /// The first pixel.
 Rgb colour(const std::string& picture)
 {
-    const Image image = decode_image_limited(picture, large_pixel_cap);
+    const Image image = decode_image_limited(picture);
     const std::uint8_t* const pixel = image.at(0, 0);
     EXPECT_EQ(pixel[3], 255);
     return {pixel[0], pixel[1], pixel[2]};

@@ -88,7 +88,7 @@ TEST(Decode, PngKeepsPixelsAcrossStrips)
         for (const int level : {fast_png_level, smallest_png_level}) {
             const std::string png = encode_png(image, level);
             EXPECT_EQ(image_media_type(png), "image/png");
-            EXPECT_TRUE(same_pixels(decode_image_limited(png, large_pixel_cap), image));
+            EXPECT_TRUE(same_pixels(decode_image_limited(png), image));
             EXPECT_TRUE(same_pixels(decode_plain_png(png), image));
         }
     }
@@ -98,7 +98,7 @@ TEST(Decode, PngKeepsPixelsAcrossStrips)
 
     GreyImage mask(3000, 1000, 200);
     mask.values[4] = 7;
-    const Image grey = decode_image_limited(encode_grey_png(mask), large_pixel_cap);
+    const Image grey = decode_image_limited(encode_grey_png(mask));
     EXPECT_EQ(pixel(grey, 4, 0), (Rgba{7, 7, 7, 255}));
     EXPECT_EQ(pixel(grey, 2999, 999), (Rgba{200, 200, 200, 255}));
 }
@@ -121,7 +121,7 @@ TEST(Decode, PngOf16BitsIsRounded)
         int error;
         const std::unique_ptr<void, decltype(&std::free)> png(
             spng_get_png_buffer(context.get(), &size, &error), std::free);
-        const Image image = decode_image_limited({static_cast<char*>(png.get()), size}, large_pixel_cap);
+        const Image image = decode_image_limited({static_cast<char*>(png.get()), size});
         EXPECT_EQ(pixel(image, 0, 0), (Rgba{1, 1, 1, 255}));
         EXPECT_EQ(pixel(image, 1, 0), (Rgba{128, 128, 128, 255}));
         EXPECT_EQ(pixel(image, 8, 8), (Rgba{255, 255, 255, 255}));
@@ -141,7 +141,7 @@ TEST(Decode, SizeIsRefusedFromTheHeaderAlone)
         for (int i = 0; i < 4; ++i) png[29 + i] = char(sum >> (24 - 8 * i));
         return png;
     };
-    EXPECT_EQ(read_image_size(png_header(10000, 8000), large_pixel_cap).width, 10000u);
+    EXPECT_EQ(read_image_size(png_header(10000, 8000)).width, 10000u);
     const std::string gif = "GIF89a" + little(60000, 2) + little(60000, 2) + std::string(3, 0);
     const std::string bmp = "BM" + std::string(12, 0) + little(40, 4) + little(60000, 4) + little(60000, 4)
         + little(1, 2) + little(24, 2) + std::string(24, 0);
@@ -149,7 +149,7 @@ TEST(Decode, SizeIsRefusedFromTheHeaderAlone)
     webp += little(9999, 3) + little(9999, 3);
     for (const std::string& bytes : {png_header(10000, 8001), png_header(0, 5), png_header(5, 0),
              png_header(100000, 100000), gif, bmp, webp}) {
-        EXPECT_EQ(error_of([&] { decode_image_limited(bytes, large_pixel_cap); }), "图片像素过大或尺寸无效");
+        EXPECT_EQ(error_of([&] { decode_image_limited(bytes); }), "图片像素过大或尺寸无效");
     }
 }
 
@@ -158,17 +158,17 @@ TEST(Decode, CutOffPicturesFail)
     const Image image = large_picture(400, 300);
     for (const std::string& whole :
         {encode_png(image), encode_jpeg(image, 90), encode_webp_lossless(image), encode_webp(image, 80)}) {
-        EXPECT_EQ(check_image_decodes(whole, large_pixel_cap).height, 300u);
+        EXPECT_EQ(check_image_decodes(whole).height, 300u);
         for (const std::size_t size : {whole.size() / 2, whole.size() * 9 / 10, std::size_t(20)}) {
             const std::string_view part = std::string_view(whole).substr(0, size);
-            const std::string text = error_of([&] { decode_image_limited(part, large_pixel_cap); });
+            const std::string text = error_of([&] { decode_image_limited(part); });
             EXPECT_NE(text, "") << image_media_type(whole) << size;
             EXPECT_NE(text, "图片像素过大或尺寸无效");
-            EXPECT_THROW(check_image_decodes(part, large_pixel_cap), InternalError);
+            EXPECT_THROW(check_image_decodes(part), InternalError);
         }
     }
-    EXPECT_THROW(decode_image_limited("no picture", large_pixel_cap), InternalError);
-    EXPECT_THROW(decode_image_limited("", large_pixel_cap), InternalError);
+    EXPECT_THROW(decode_image_limited("no picture"), InternalError);
+    EXPECT_THROW(decode_image_limited(""), InternalError);
 }
 
 TEST(Decode, TurnsPhotosUpright)
@@ -177,9 +177,9 @@ TEST(Decode, TurnsPhotosUpright)
     const std::array<bool, 2> corners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}, {0, 0}, {1, 0}, {1, 1}, {0, 1}};
     for (int orientation = 1; orientation <= 8; ++orientation) {
         const std::string jpeg = turned_jpeg(orientation);
-        const Image image = decode_image_limited(jpeg, large_pixel_cap);
+        const Image image = decode_image_limited(jpeg);
         EXPECT_EQ(image.width(), orientation < 5 ? 48u : 32u) << orientation;
-        EXPECT_EQ(read_image_size(jpeg, large_pixel_cap).width, image.width());
+        EXPECT_EQ(read_image_size(jpeg).width, image.width());
         for (const bool right : {false, true}) {
             for (const bool bottom : {false, true}) {
                 const auto [red, green, blue, alpha]
@@ -287,17 +287,14 @@ TEST(Decode, TiffSamplesOfEveryKind)
             {50, 9, 9, 255}},
     };
     for (const auto& [name, tiff, first, second] : cases) {
-        const Image image = decode_image_limited(tiff, large_pixel_cap);
+        const Image image = decode_image_limited(tiff);
         EXPECT_EQ(pixel(image, 0, 0), first) << name;
         EXPECT_EQ(pixel(image, 1, 0), second) << name;
-        EXPECT_NO_THROW(check_image_decodes(tiff, large_pixel_cap)) << name;
-        EXPECT_THROW(
-            decode_image_limited(std::string_view(tiff).substr(0, 30), large_pixel_cap), InternalError);
+        EXPECT_NO_THROW(check_image_decodes(tiff)) << name;
+        EXPECT_THROW(decode_image_limited(std::string_view(tiff).substr(0, 30)), InternalError);
     }
-    const Image turned
-        = decode_image_limited(make_tiff(2, 1, 1, 8, whole, PHOTOMETRIC_MINISBLACK, {10, 20},
-                                   [](TIFF* file) { TIFFSetField(file, TIFFTAG_ORIENTATION, 8); }),
-            large_pixel_cap);
+    const Image turned = decode_image_limited(make_tiff(2, 1, 1, 8, whole, PHOTOMETRIC_MINISBLACK, {10, 20},
+        [](TIFF* file) { TIFFSetField(file, TIFFTAG_ORIENTATION, 8); }));
     ASSERT_EQ(turned.height(), 2u);
     EXPECT_EQ(pixel(turned, 0, 0)[0], 20);
 }
@@ -334,14 +331,14 @@ TEST(Decode, GifShowsItsFirstFrameOnTheWholePicture)
     EGifCloseFile(file, &error);
     GifFreeMapObject(map);
 
-    const Image image = decode_image_limited(gif, large_pixel_cap);
+    const Image image = decode_image_limited(gif);
     ASSERT_EQ(image.width(), 20u);
     EXPECT_EQ(pixel(image, 0, 0)[3], 0);
     EXPECT_EQ(pixel(image, 4, 2), (Rgba{255, 0, 0, 255}));
     EXPECT_EQ(pixel(image, 4, 3)[3], 0);
     EXPECT_EQ(pixel(image, 13, 11), (Rgba{0, 255, 0, 255}));
     EXPECT_EQ(pixel(image, 14, 11)[3], 0);
-    EXPECT_THROW(decode_image_limited(std::string_view(gif).substr(0, 46), large_pixel_cap), InternalError);
+    EXPECT_THROW(decode_image_limited(std::string_view(gif).substr(0, 46)), InternalError);
 }
 
 TEST(Decode, WebpKeepsHiddenColoursAndShowsTheFirstFrame)
@@ -349,7 +346,7 @@ TEST(Decode, WebpKeepsHiddenColoursAndShowsTheFirstFrame)
     Image image = small_picture();
     std::memcpy(image.at(0, 0), "\x0A\x14\x1E\0", 4);
     const std::string still = encode_webp_lossless(image);
-    EXPECT_TRUE(same_pixels(decode_image_limited(still, large_pixel_cap), image));
+    EXPECT_TRUE(same_pixels(decode_image_limited(still), image));
 
     // An animation of 8 × 6 pixels whose first frame lies at (2, 4).
     const auto chunk = [](std::string name, std::string content) {
@@ -361,7 +358,7 @@ TEST(Decode, WebpKeepsHiddenColoursAndShowsTheFirstFrame)
         + chunk("ANIM", std::string(6, '\0')) + chunk("ANMF", frame + still.substr(12))
         + chunk("ANMF", frame + still.substr(12));
     const std::string animation = "RIFF" + little(body.size(), 4) + body;
-    const Image first = decode_image_limited(animation, large_pixel_cap);
+    const Image first = decode_image_limited(animation);
     ASSERT_EQ(first.width(), 8u);
     EXPECT_EQ(pixel(first, 0, 0), (Rgba{0, 0, 0, 0}));
     EXPECT_EQ(pixel(first, 3, 4), (Rgba{0, 255, 0, 255}));
@@ -402,11 +399,10 @@ TEST(Decode, Bitmaps)
     for (const auto& [name, content, top_left, bottom_right] : cases) {
         const std::size_t pixels = 54 + (content[14] <= 8 ? 8 : content[16] == 3 ? 12 : 0);
         const std::string bmp = "BM" + little(0, 8) + little(pixels, 4) + content;
-        const Image image = decode_image_limited(bmp, large_pixel_cap);
+        const Image image = decode_image_limited(bmp);
         EXPECT_EQ(pixel(image, 0, 0), top_left) << name;
         EXPECT_EQ(pixel(image, image.width() - 1, image.height() - 1), bottom_right) << name;
-        EXPECT_THROW(decode_image_limited(bmp.substr(0, bmp.size() - 3), large_pixel_cap), InternalError)
-            << name;
+        EXPECT_THROW(decode_image_limited(bmp.substr(0, bmp.size() - 3)), InternalError) << name;
     }
 }
 
@@ -423,11 +419,11 @@ TEST(Decode, IconsGiveTheirLargestPicture)
     };
     const std::string one_pixel = little(0xFF0000, 4), mask = little(0, 4);
     const std::string small = bitmap(1, 2, 32, 0, one_pixel + mask);
-    EXPECT_EQ(pixel(decode_image_limited(icon({{1, small}}), large_pixel_cap), 0, 0), (Rgba{255, 0, 0, 255}));
+    EXPECT_EQ(pixel(decode_image_limited(icon({{1, small}})), 0, 0), (Rgba{255, 0, 0, 255}));
     const std::string hidden = bitmap(1, 2, 32, 0, one_pixel + little(0x80, 4));
-    EXPECT_EQ(pixel(decode_image_limited(icon({{1, hidden}}), large_pixel_cap), 0, 0), (Rgba{255, 0, 0, 0}));
+    EXPECT_EQ(pixel(decode_image_limited(icon({{1, hidden}})), 0, 0), (Rgba{255, 0, 0, 0}));
     const std::string large = encode_png(Image(256, 256, 0x11223344));
-    const Image image = decode_image_limited(icon({{1, small}, {0, large}, {1, small}}), large_pixel_cap);
+    const Image image = decode_image_limited(icon({{1, small}, {0, large}, {1, small}}));
     ASSERT_EQ(image.width(), 256u);
     EXPECT_EQ(pixel(image, 5, 5), (Rgba{0x11, 0x22, 0x33, 0x44}));
 }

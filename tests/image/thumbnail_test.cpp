@@ -36,8 +36,7 @@ TEST(Thumbnail, TheShortWayGivesTheSamePicture)
             const auto [width, height] = fit_within(1003, 757, side, side);
             ASSERT_EQ(small.width(), width);
             ASSERT_EQ(small.height(), height);
-            const Image expected
-                = resample(decode_image_limited(file, large_pixel_cap), width, height, Filter::area);
+            const Image expected = resample(decode_image_limited(file), width, height, Filter::area);
             int most = 0;
             for (std::size_t i = 0; i < small.bytes().size(); ++i) {
                 most = std::max(most, std::abs(small.bytes()[i] - expected.bytes()[i]));

@@ -51,7 +51,7 @@ TEST_F(LibraryApi, APictureIsStoredOnce)
     EXPECT_EQ(first["file"], sha256_hex(bytes) + ".png");
     EXPECT_EQ(file_text(root / "assets" / get_json_str(first, "file")), bytes);
     const auto thumbnail = root / "thumbs" / (sha256_hex(bytes) + ".webp");
-    const Image image = decode_image_limited(file_text(thumbnail), large_pixel_cap);
+    const Image image = decode_image_limited(file_text(thumbnail));
     EXPECT_EQ(image.width(), 480u);
     EXPECT_EQ(image.height(), 240u);
 

@@ -89,7 +89,7 @@ struct PosterColour : VideoPoster {
         put_file(video, support::make_media(arguments, "a.mp4"));
         const auto poster = extract_video_poster(state, video, MediaTools::required);
         if (!poster) return {};
-        const Image picture = decode_image_limited(*poster, large_pixel_cap);
+        const Image picture = decode_image_limited(*poster);
         const std::uint8_t* const pixel = picture.at(picture.width() / 2, picture.height() / 2);
         return {pixel[0], pixel[1], pixel[2]};
     }

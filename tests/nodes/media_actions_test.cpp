@@ -55,7 +55,7 @@ TEST_F(MediaActions, CropCutsFractionsOut)
     const Answer answer = act("crop", picture, rect(0.5, 0.5, 0.5, 0.5));
     ASSERT_EQ(answer.status, 200) << answer.body;
     EXPECT_EQ(answer.body["width"], 51);
-    const Image part = decode_image_limited(result(answer), large_pixel_cap);
+    const Image part = decode_image_limited(result(answer));
     EXPECT_EQ(part.height(), 51u);
     EXPECT_EQ(part.at(0, 0)[0], 255);
 
@@ -72,7 +72,7 @@ TEST_F(MediaActions, CropsBeginAtTheVeryPixelThatWasMeant)
     const Json picture = put(encode_png(image), "image/png");
     for (int x = 0; x < side; ++x) {
         const Answer pixel = act("crop", picture, rect(double(x) / side, 0, 1.0 / side, 1));
-        EXPECT_EQ(decode_image_limited(result(pixel), large_pixel_cap).at(0, 0)[0], x);
+        EXPECT_EQ(decode_image_limited(result(pixel)).at(0, 0)[0], x);
     }
 }
 
@@ -87,7 +87,7 @@ TEST_F(MediaActions, WandSelectsConnectedColours)
     EXPECT_EQ(answer.body["height"], 16);
     const std::string png = result(answer);
     EXPECT_EQ(png[25], 0) << "one grey channel";
-    const Image mask = decode_image_limited(png, large_pixel_cap);
+    const Image mask = decode_image_limited(png);
     EXPECT_EQ(mask.at(0, 0)[0], 255);
     EXPECT_EQ(mask.at(10, 0)[0], 0);
     EXPECT_EQ(mask.at(11, 0)[0], 0);
@@ -164,7 +164,7 @@ TEST_F(MediaActions, AFrameOfAnHdrFilmHasTheColoursOfPictures)
     for (const auto& [time, white] : {std::pair(0.46, false), {0.47, false}, {0.49, true}, {0.0, false}}) {
         const Answer frame = act("frame", hdr, {{"time", time}});
         ASSERT_EQ(frame.status, 200) << frame.body;
-        const Image picture = decode_image_limited(result(frame), large_pixel_cap);
+        const Image picture = decode_image_limited(result(frame));
         EXPECT_EQ(picture.at(32, 24)[0] > 127, white) << time;
     }
     EXPECT_EQ(act("frame", hdr, {{"time", -1}}), refusal(400, "视频时间无效"));

@@ -93,8 +93,7 @@ Image make_picture(std::uint32_t width, std::uint32_t height, int noise, std::ui
 
 FormFilePart shrink(const FormFilePart& reference, std::uint64_t limit)
 {
-    return encode_reference(
-        reference, decode_image_limited(*reference.bytes, large_pixel_cap), {.bytes = limit});
+    return encode_reference(reference, decode_image_limited(*reference.bytes), {.bytes = limit});
 }
 
 TEST(ShrinkReference, LosesAsLittleAsPossible)
@@ -118,7 +117,7 @@ TEST(ShrinkReference, LosesAsLittleAsPossible)
         EXPECT_LE(result.bytes->size(), limit);
         EXPECT_EQ(result.content_type, media_type) << limit;
         EXPECT_EQ(image_media_type(*result.bytes), media_type);
-        const ImageSize size = read_image_size(*result.bytes, large_pixel_cap);
+        const ImageSize size = read_image_size(*result.bytes);
         EXPECT_GE(size.width, least_width) << limit;
         EXPECT_NEAR(size.height * 1.5, size.width, 1) << limit;
     }
@@ -135,7 +134,7 @@ TEST(ShrinkReference, PutsTransparentPicturesOnWhite)
     }
     const FormFilePart result = shrink(make_file(encode_png(picture, 0)), 6000);
     ASSERT_EQ(result.content_type, "image/jpeg");
-    const Image flat = decode_image_limited(*result.bytes, large_pixel_cap);
+    const Image flat = decode_image_limited(*result.bytes);
     EXPECT_EQ(flat.at(150, 50)[0], 255);
     EXPECT_NEAR(flat.at(20, 50)[0], 255, 3);
     EXPECT_NEAR(flat.at(20, 50)[1], 127, 3);
@@ -149,7 +148,7 @@ TEST(ShrinkReference, IsCoarserRatherThanSmallerThanOrdered)
         const FormFilePart result
             = encode_reference(make_file(""), noisy.copy(), {.bytes = limit, .least_pixels = least_pixels});
         EXPECT_LE(result.bytes->size(), limit);
-        return read_image_size(*result.bytes, large_pixel_cap).width;
+        return read_image_size(*result.bytes).width;
     };
     EXPECT_LT(width(100), 250u);
     EXPECT_EQ(width(300 * 200), 300u);

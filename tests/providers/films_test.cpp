@@ -45,7 +45,7 @@ Image first_picture(const std::string& film)
     put_file(folder / "film.mp4", film);
     const std::string png
         = support::make_media("-i '" + (folder / "film.mp4").string() + "' -frames:v 1", "first.png");
-    return resample(decode_image_limited(png, large_pixel_cap), 8, 8, Filter::area);
+    return resample(decode_image_limited(png), 8, 8, Filter::area);
 }
 
 void put_settings(const TemporaryFolder& folder, const support::AiServices& services)

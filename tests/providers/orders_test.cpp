@@ -249,7 +249,7 @@ struct PhotoOrders : testing::Test {
         form.push_back({"prompt", "加上一轮太阳"});
         const std::string result = support::result_of(
             *server, server->send({.method = "POST", .url = "/api/generate", .body = std::move(form)}));
-        return result.empty() ? Image() : decode_image_limited(result, large_pixel_cap);
+        return result.empty() ? Image() : decode_image_limited(result);
     }
 
     /// Changes the right half of the photo, by a mask where the model takes one.

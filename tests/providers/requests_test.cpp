@@ -283,7 +283,7 @@ TEST(Requests, BringPicturesAtOnceAndByTask)
     GenerationFiles files;
     Json journal{{"prompt", "一座山"}, {"nativeOutputSize", "1024x768"}};
     const auto size_of = [](const std::string& ref) {
-        const ImageSize size = read_image_size(fetch_result_bytes(ref, 8 << 20), large_pixel_cap);
+        const ImageSize size = read_image_size(fetch_result_bytes(ref, 8 << 20));
         return std::to_string(size.width) + "x" + std::to_string(size.height);
     };
     const UpstreamRoute at_once = make_route(services.origin());

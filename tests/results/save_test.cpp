@@ -254,8 +254,8 @@ TEST_F(Saving, PutsThePatchOfALocalEditIntoItsSource)
     ASSERT_EQ(work["assets"].size(), 3u);
     EXPECT_EQ(work["assets"][1]["kind"], "input"); // the patch alone
     EXPECT_EQ(work["assets"][1]["width"], 64);
-    const Image edited = decode_image_limited(
-        read_asset_file(state, get_json_str(work["assets"][2], "filePath")), large_pixel_cap);
+    const Image edited
+        = decode_image_limited(read_asset_file(state, get_json_str(work["assets"][2], "filePath")));
     ASSERT_EQ(edited.width(), 60u);
     EXPECT_EQ(edited.at(5, 5)[0], 255);
     EXPECT_EQ(edited.at(20, 20)[1], 255);

@@ -91,8 +91,8 @@ TEST(OutpaintAlign, BlendsOnlyExpandedSides)
     const std::string source = encode_png(Image(8, 8, 0x646464FF)),
                       result = encode_png(Image(16, 8, 0xC8C8C8FF));
     const auto row = [&](Json options, bool feather) {
-        const Image image = decode_image_limited(
-            align_outpaint_result(source, result, options, nullptr, feather), large_pixel_cap);
+        const Image image
+            = decode_image_limited(align_outpaint_result(source, result, options, nullptr, feather));
         std::string text;
         for (std::uint32_t x = 4; x < 10; ++x) text += std::to_string(image.at(x, 0)[0]) + " ";
         return text;
@@ -117,8 +117,7 @@ TEST(OutpaintAlign, FitsTheResultByWhatWasSubmitted)
     const Image source(10, 10, 0x808080FF);
     const auto fit = [&](const Image& answer, const Json& options, const Json& geometry) {
         return decode_image_limited(
-            align_outpaint_result(encode_png(source), encode_png(answer), options, geometry, false),
-            large_pixel_cap);
+            align_outpaint_result(encode_png(source), encode_png(answer), options, geometry, false));
     };
     const Json geometry
         = {{"version", 1}, {"sourceWidth", 20}, {"sourceHeight", 20}, {"offsets", offsets(10, 0, 0, 0)}};
@@ -169,8 +168,8 @@ TEST(OutpaintAlign, RestoresPositionAndColours)
     const std::string source = encode_png(crop(whole, 150, 100, 400, 300));
     const std::string answer = encode_png(landscape(700, 500, 1.02, 6, -4, 25));
     const Image frame = decode_image_limited(
-        align_outpaint_result(source, answer, offsets(150, 150, 100, 100), nullptr, true), large_pixel_cap);
-    EXPECT_GT(difference(decode_image_limited(answer, large_pixel_cap), whole), 15);
+        align_outpaint_result(source, answer, offsets(150, 150, 100, 100), nullptr, true));
+    EXPECT_GT(difference(decode_image_limited(answer), whole), 15);
     EXPECT_LT(difference(frame, whole), 2);
 }
 

@@ -187,7 +187,7 @@ TEST(LocalEdit, WorksOnFiles)
 {
     const std::string png = composite_local_edit_patch(
         encode_png(Image(64, 64, grey(100))), encode_png(Image(32, 32, grey(200))), middle(), middle());
-    EXPECT_EQ(decode_image_limited(png, large_pixel_cap).at(32, 32)[0], 200);
+    EXPECT_EQ(decode_image_limited(png).at(32, 32)[0], 200);
 }
 
 TEST(LocalEdit, SettingsKeepWhatWasGiven)

@@ -44,8 +44,7 @@ TEST(PrecisionEdit, DrawsTheAnswerOverItsFrame)
     for (std::uint32_t y = 0; y < 40; ++y)
         std::fill_n(answer.row(y), 20 * 4, std::uint8_t(0)); // left half clear
     const auto paste = [&](const Json& value) {
-        return decode_image_limited(
-            paste_back_precision_edit(reader(assets), value, encode_png(answer)), large_pixel_cap);
+        return decode_image_limited(paste_back_precision_edit(reader(assets), value, encode_png(answer)));
     };
     const auto values = [](const Image& image, std::uint32_t y) {
         return std::array<int, 4>{

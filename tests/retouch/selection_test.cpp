@@ -226,7 +226,7 @@ TEST(Selection, BoundingBoxIsAtLeast16Wide)
 
     SelectionMask mask(3, 1);
     mask.values[1] = 128;
-    const Image image = decode_image_limited(encode_mask_png(mask), large_pixel_cap);
+    const Image image = decode_image_limited(encode_mask_png(mask));
     EXPECT_EQ(image.at(1, 0)[0], 255);
     EXPECT_EQ(image.at(0, 0)[3], 0);
     EXPECT_EQ(image.at(1, 0)[3], 128);

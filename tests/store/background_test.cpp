@@ -1,6 +1,7 @@
 #include "store/background.h"
 
 #include <atomic>
+#include <chrono>
 #include <latch>
 #include <thread>
 
@@ -36,6 +37,24 @@ TEST(BackgroundWork, EndsWhenAskedTo)
     EXPECT_EQ(ended, 0);
     work.end();
     EXPECT_EQ(ended, 2);
+}
+
+TEST(BackgroundWork, WaitsForWhatBeginsWhileItEnds)
+{
+    std::atomic<int> ended = 0;
+    BackgroundWork work;
+    work.start([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20)); // it is being waited for by now
+        for (int i = 0; i < 20; ++i) {
+            work.start([&](const std::stop_token&) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                ++ended;
+            });
+        }
+    });
+    work.end();
+    EXPECT_EQ(ended, 20);
 }
 
 }

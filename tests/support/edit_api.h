@@ -84,8 +84,7 @@ struct EditApi : CanvasApi {
 
     Image decode(const Json& asset_id)
     {
-        return decode_image_limited(
-            read_edit_asset(state, canvas, asset_id.get<std::string>()).bytes, large_pixel_cap);
+        return decode_image_limited(read_edit_asset(state, canvas, asset_id.get<std::string>()).bytes);
     }
 
     std::size_t count_files(const char* folder) const

@@ -89,7 +89,6 @@ struct PictureCanvas : testing::Test {
 
     Image result(const Json& asset_id)
     {
-        return decode_image_limited(
-            read_edit_asset(state, canvas, asset_id.get<std::string>()).bytes, large_pixel_cap);
+        return decode_image_limited(read_edit_asset(state, canvas, asset_id.get<std::string>()).bytes);
     }
 };

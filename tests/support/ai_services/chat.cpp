@@ -48,8 +48,8 @@ std::string make_result(AppState& state, const std::string& model, const Order& 
             : edit_picture(order.prompt, order.picture, nullptr, size);
         return "![Generated Image](" + store_result(state, "", encode_picture(picture)) + ")";
     }
-    const Image picture = order.picture.empty() ? draw_picture(order.prompt, {})
-                                                : decode_image_limited(order.picture, large_pixel_cap);
+    const Image picture
+        = order.picture.empty() ? draw_picture(order.prompt, {}) : decode_image_limited(order.picture);
     const std::string url = store_result(state, "", make_film(picture, picture, 4, 16.0 / 9));
     return "<video src='" + url + "?GoogleAccessId=demo&Expires=1790086400' controls></video>";
 }

@@ -21,7 +21,7 @@ http::Response start(AppState& state, const Image& picture)
 /// The mask is white where the picture may change; the other services want it clear there.
 std::string clear_white(std::string_view mask)
 {
-    Image area = decode_image_limited(mask, large_pixel_cap);
+    Image area = decode_image_limited(mask);
     const auto bytes = area.bytes();
     for (std::size_t i = 0; i < bytes.size(); i += 4) bytes[i + 3] = 255 - bytes[i];
     return encode_picture(area);
@@ -71,8 +71,8 @@ http::Response take_upload(AppState& state, const http::Request& request)
 http::Response enlarge(AppState& state, const http::Request& request)
 {
     const Json order = request.json();
-    const Image source = decode_image_limited(
-        read_file(upload_path(state, order.at("/input/image_url"_json_pointer))), large_pixel_cap);
+    const Image source
+        = decode_image_limited(read_file(upload_path(state, order.at("/input/image_url"_json_pointer))));
     const Json& parameters = order.at("parameters");
     const auto margin = [&](const char* key) { return require_u32_field(parameters, key); };
     const Place place{margin("left_offset"), margin("top_offset"), source.width(), source.height()};

@@ -33,7 +33,7 @@ PictureSize find_size(const std::string& wish, const std::string& resolution, st
     const Shape* shape = std::ranges::find(shapes, wish, &Shape::name);
     if (shape == std::end(shapes)) shape = &shapes[0];
     if (wish.empty() && !picture.empty()) {
-        const ImageSize size = read_image_size(picture, large_pixel_cap);
+        const ImageSize size = read_image_size(picture);
         const double wanted = double(size.width) / size.height;
         shape = &*std::ranges::min_element(std::begin(shapes), std::begin(shapes) + 10, {},
             [&](const Shape& other) { return std::abs(std::log(ratio(other) / wanted)); });

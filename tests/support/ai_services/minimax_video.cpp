@@ -22,8 +22,7 @@ http::Response order(AppState& state, const http::Request& request)
     for (const Json& item : order.at("content")) {
         if (item.contains("text")) prompt = item["text"];
         if (!item.contains("image_url")) continue;
-        frames.push_back(
-            decode_image_limited(read_data_url(get_json_str(item["image_url"], "url")), large_pixel_cap));
+        frames.push_back(decode_image_limited(read_data_url(get_json_str(item["image_url"], "url"))));
     }
     if (frames.empty()) frames.push_back(draw_picture(prompt, {}));
     const std::string video = make_film(frames.front(), frames.back(), order.value("duration", 6),

@@ -71,7 +71,7 @@ bool has_alpha(std::string_view bytes)
 
 bool is_transparent(std::string_view bytes)
 {
-    const Image image = decode_image_limited(bytes, large_pixel_cap);
+    const Image image = decode_image_limited(bytes);
     const auto pixels = image.bytes();
     for (std::size_t i = 3; i < pixels.size(); i += 4) {
         if (pixels[i] < 255) return true;

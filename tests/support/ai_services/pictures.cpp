@@ -49,8 +49,7 @@ GreyImage read_mask(const Image& picture, const std::string* mask)
     const std::uint32_t width = picture.width(), height = picture.height();
     GreyImage marked(width, height);
     if (mask) {
-        const Image area
-            = resample(decode_image_limited(*mask, large_pixel_cap), width, height, Filter::nearest);
+        const Image area = resample(decode_image_limited(*mask), width, height, Filter::nearest);
         for (std::size_t i = 0; i < marked.values.size(); ++i)
             marked.values[i] = 255 - area.bytes()[i * 4 + 3];
         return marked;
@@ -99,7 +98,7 @@ double read_ratio(const std::string& text)
 PictureSize choose_picture_size(std::string_view picture, double pixels)
 {
     if (picture.empty()) return choose_picture_size(1, pixels);
-    const ImageSize size = read_image_size(picture, large_pixel_cap);
+    const ImageSize size = read_image_size(picture);
     return choose_picture_size(double(size.width) / size.height, pixels);
 }
 
@@ -127,13 +126,13 @@ Image draw_picture(std::string_view prompt, PictureSize size)
     static std::atomic<std::size_t> drawn = 0;
     const Json& files = choose_group(prompt)["files"];
     const std::string name = files[drawn++ % files.size()];
-    return fit(decode_image_limited(read_own_file("pictures/" + name + ".jpg"), large_pixel_cap), size);
+    return fit(decode_image_limited(read_own_file("pictures/" + name + ".jpg")), size);
 }
 
 Image edit_picture(
     std::string_view prompt, std::string_view picture, const std::string* mask, PictureSize size)
 {
-    Image result = decode_image_limited(picture, large_pixel_cap);
+    Image result = decode_image_limited(picture);
     const bool removes = contains_any(
         prompt, {"只修改蒙版指定的区域", "只在蒙版内补画", "擦除", "移除", "去掉", "删除", "抹去"});
     if (contains_any(prompt, {"透明背景", "去除背景"}))
@@ -156,7 +155,7 @@ Image edit_picture(
 std::vector<Image> split_layers(std::string_view picture)
 {
     std::vector<Image> layers;
-    layers.push_back(decode_image_limited(picture, large_pixel_cap));
+    layers.push_back(decode_image_limited(picture));
     const GreyImage subject = find_subject(layers[0]);
     layers.push_back(layers[0].copy());
     cut_out(layers[1], subject);

@@ -65,8 +65,7 @@ Order read_form_order(const http::Request& request)
 http::Response start_film(
     AppState& state, const Order& order, const std::string& given, int seconds, double ratio)
 {
-    const Image picture
-        = given.empty() ? draw_picture(order.prompt, {}) : decode_image_limited(given, large_pixel_cap);
+    const Image picture = given.empty() ? draw_picture(order.prompt, {}) : decode_image_limited(given);
     const std::string url = store_result(state, "mp4", make_film(picture, picture, seconds, ratio));
     const std::string id = order.model + "." + start_task(state, url, 3);
     return http::json(200,

@@ -234,7 +234,9 @@ async function receive(
   const { questions } = answered
   const graph = graphNow(assistant)
   if (questions.length > 0 || isTalk(answered)) {
-    const asked = { questions, references: { ...references, newTopic: undefined } }
+    // The answer has words of its own, and what the wish has forbidden still needs a yes.
+    const review = references.review || forbidsChange(content)
+    const asked = { questions, references: { ...references, newTopic: undefined, review } }
     await say(assistant, answer(answered.reply, questions.length > 0 ? asked : {}))
     return
   }

@@ -20,10 +20,11 @@ interface Grain {
   ofChannels: number
 }
 
-/** How much the squares of a place differ, and the pixels within them. */
+/** How much the squares of a place differ, and the pixels within them; and how far it is from pure black or white. */
 interface Unrest {
   between: number
   within: number
+  room: number
 }
 
 /**
@@ -76,7 +77,9 @@ function unrestAt(
       within += (ownSquares / count - mean * mean) / squares
     }
   }
-  return { between: sumOfSquares / squares - (sum / squares) ** 2, within }
+  const level = sum / squares
+  const room = Math.min(level, 255 - level)
+  return { between: sumOfSquares / squares - level ** 2, within, room }
 }
 
 /** By how much the pixels of a calm place differ from what lies around them, by channel. */
@@ -148,8 +151,10 @@ export function matchGrain(source: Uint8ClampedArray, edited: Uint8ClampedArray,
   )
   if (place === undefined) return
   const { strengths, ofNeighbours, ofChannels } = measureGrain(source, width, place)
-  // No place can have less than there is everywhere.
-  const smoothest = findPlace(edited, mask, ({ within }) => within, Number.POSITIVE_INFINITY, data)
+  // No place can have less than there is everywhere, but for pure white and black, which never have any.
+  const everywhere = Number.POSITIVE_INFINITY
+  const rate = ({ within, room }: Unrest) => (room > 2 * strengths[1] ? within : everywhere)
+  const smoothest = findPlace(edited, mask, rate, everywhere, data)
   const given = measureGrain(edited, width, smoothest ?? place)
   const missing = strengths.map((strength, c) =>
     Math.sqrt(Math.max(0, strength ** 2 - given.strengths[c] ** 2)),

@@ -101,6 +101,7 @@ test.each([
   [undefined, plainVideo, video({}, { image: 1, 'last-frame': 1 })],
   ['或接入至少 3 张参考图像', vidu, video({}, { 'reference-images': 2 })],
   [undefined, vidu, video({}, { 'reference-images': 3 })],
+  ['会把首帧也当作参考图', vidu, video({}, { image: 1, 'reference-images': 2 })],
   [undefined, filmsByChat, video({}, { 'reference-images': 2 })],
   ['只接入了尾帧', filmsByChat, video({}, { 'last-frame': 1, 'reference-images': 1 })],
   [

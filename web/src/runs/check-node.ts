@@ -98,6 +98,10 @@ function videoRefusal(graph: Dataflow, node: DataflowNode, model: ModelEntry): s
   // Pictures go out in a row: the first one begins the film, the second one ends it.
   if (lastFrame && !firstFrame) return '只接入了尾帧，请把开头的画面接到“首帧”'
   const mayBeReferences = references > 0 && count >= references
+  // Some makers know frames only as long as there are no more pictures than these.
+  if (mayBeReferences && references > 2 && firstFrame && referenceImages.length > 0) {
+    return `接入 ${references} 张或更多图像时，当前模型会把首帧也当作参考图；请只接“首帧”和“尾帧”，或把图像都接到“参考图像”`
+  }
   if (count < 2 || lastFrame || mayBeReferences) return undefined
   const otherWay =
     references > 0 && references <= limit

@@ -51,6 +51,8 @@ export function ignoreHeldEnter(): void {
 
 /** Within that many milliseconds after a key a composed word ends by it, and not by the mouse. */
 const endsWord = 300
+/** No key is repeated sooner. Fast fingers press the next one before they have let go of the first. */
+const soonestRepeat = 150
 
 /**
  * Tells whether the key that has ended a composed word is still held. WebKit has not seen its press, which the input method
@@ -60,8 +62,12 @@ function followComposedWords(): { byHeldKey: boolean } {
   const ended = { byHeldKey: false }
   let lastKey = 0
   const listen = ({ type, timeStamp }: Event) => {
-    if (type === 'keydown') lastKey = timeStamp
-    else ended.byHeldKey = type === 'compositionend' && timeStamp - lastKey < endsWord
+    const sinceKey = timeStamp - lastKey
+    if (type !== 'keydown') ended.byHeldKey = type === 'compositionend' && sinceKey < endsWord
+    else {
+      if (sinceKey < soonestRepeat) ended.byHeldKey = false
+      lastKey = timeStamp
+    }
   }
   for (const type of ['keydown', 'compositionend', 'keyup']) {
     window.addEventListener(type, listen, { capture: true })

@@ -25,12 +25,14 @@ export function ignoreStrayClicks(): void {
       ;({ timeStamp: time, x, y } = event)
       return
     }
-    const before = control?.deref() ?? null
+    // A control that has gone since is none of those that are there, and not nothing either.
+    const before = control ? control.deref() : null
     // Not every engine counts presses as it counts clicks, and what is no control may begin something when it is pressed.
     const isNear = event.timeStamp - time < soon && Math.hypot(event.x - x, event.y - y) < near
-    const isSecond = event.detail > 1 || (event.type === 'pointerdown' && before && !now && isNear)
-    // What opens something would shut it again.
-    const isMeant = now === before && !now?.matches('[aria-expanded], summary')
+    const isSecond =
+      event.detail > 1 || (event.type === 'pointerdown' && before !== null && !now && isNear)
+    // What opens something would shut it again. In a field the second click selects a word.
+    const isMeant = now === before && !now?.matches('button[aria-expanded], summary')
     if (!isSecond || isMeant) return
     event.preventDefault()
     event.stopImmediatePropagation()

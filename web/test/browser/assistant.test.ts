@@ -135,7 +135,7 @@ test('each way to talk goes just as far as it says', async () => {
   }
   const old = picture(1)
   const removal = { reply: '删掉照片。', deleteNodes: [old.id] }
-  replies = ['先想想光线。', question, drawing, drawing, removal]
+  replies = ['先想想光线。', question, drawing, drawing, question, drawing, removal]
   await open([old])
 
   await choose('对话模式', '只讨论')
@@ -157,6 +157,13 @@ test('each way to talk goes just as far as it says', async () => {
   await say('画一只猫')
   await page.getByText('已完成 1 个任务').waitFor()
   expect(orders).toBe(1)
+  await say('先别动手，你会怎么画？')
+  await page.locator('.questions button:focus').waitFor()
+  await page.keyboard.press('1')
+  await page.keyboard.press('Enter')
+  await button('执行计划').waitFor()
+  expect(orders).toBe(1)
+  await button('取消').click()
   await say('删掉这个节点')
   await button('执行计划').waitFor()
   expect(played.graph.nodes.some(({ id }) => id === old.id)).toBe(true)

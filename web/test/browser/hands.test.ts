@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import { type EditTask, nothingSelected, taskModel } from '../../src/model/edits/tasks'
+import { newId } from '../../src/model/new-id'
 import { newNode } from '../../src/model/nodes/kinds'
 import type { DataflowNode, NodeKind } from '../../src/model/types'
 import { addressOf, openPage } from './chromium'
@@ -105,6 +107,23 @@ test('the second half of a double click reaches only what the first one hit', as
   await page.waitForTimeout(300)
   await question.getByRole('button', { name: '取消' }).click()
   expect(orders).toBe(1)
+})
+
+test('a double click on an edit to be made once more orders one', async () => {
+  generation = { state: 'pending' }
+  const task: EditTask = {
+    ...{ requestId: newId(), canvasId: 'c', assetId: 'a', maskAssetId: '', startedAt: 1 },
+    ...{ mode: 'annotate', description: '调亮', model: taskModel(models.models[0]), width: 2 },
+    ...{ height: 1, annotations: [], selection: nothingSelected, featherPercent: 0 },
+  }
+  const job = { editOriginalId: 'a', editModeName: 'annotate', editSourceId: 'p' }
+  const data = { imageEditJob: JSON.stringify(task), ...job }
+  const picture = card('image-display', 'p', 100, { assetId: 'a', assetIds: ['a'] })
+  await open(picture, card('image-display', 'e', 500, { status: 'error', data }))
+  await button('重新生成').dblclick()
+  await expect.poll(() => orders).toBe(1)
+  await page.waitForTimeout(300)
+  expect([orders, played.graph.nodes.length]).toEqual([1, 3])
 })
 
 test('a held Enter sends a text that comes by wire once', async () => {

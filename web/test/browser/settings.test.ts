@@ -83,6 +83,15 @@ describe('providers', () => {
     await page.getByText(`「SUXI 主账号」${wrongAddress}。`, { exact: true }).waitFor()
   })
 
+  test('a word of an address is selected by a double click', async () => {
+    await button('添加服务商').click()
+    await button(/自定义/).click()
+    const address = page.getByLabel('接口地址')
+    await address.fill('https://relay.test')
+    await address.dblclick()
+    expect(await page.evaluate(() => String(getSelection()))).not.toBe('')
+  })
+
   test('connections are renamed, moved by mouse and keyboard, and deleted on confirmation', async () => {
     await page.getByRole('button', { name: '火山方舟', exact: true }).click()
     await page.getByLabel('API 名称').fill('方舟')

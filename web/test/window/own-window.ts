@@ -22,6 +22,8 @@ export interface OwnWindow extends Pick<Inspector, 'run' | 'collectGarbage'> {
   turnWheel(place: Point, heldKey: string): void
   /** Letters are pinyin: a word stays underlined until a space takes it. */
   type(letters: string): void
+  /** Presses a second key before the first one is let go, as fast fingers do. */
+  roll(first: string, next: string): void
   /** Keys by their names, such as "ctrl+z". */
   press(...keys: string[]): void
   /** Holds a key down until it has been repeated many times. */
@@ -126,6 +128,10 @@ export async function openOwnWindow(): Promise<OwnWindow> {
     },
     type(letters) {
       xdotool('type', '--delay', 50, letters)
+    },
+    roll(first, next) {
+      const gap = ['sleep', 0.05]
+      xdotool('keydown', first, ...gap, 'keydown', next, ...gap, 'keyup', first, 'keyup', next)
     },
     press(...keys) {
       xdotool('key', '--delay', 50, ...keys)

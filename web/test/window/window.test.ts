@@ -125,13 +125,13 @@ test('one key or click too many orders nothing', async () => {
   view.type('nihao')
   // It ends the word; its repeats would send it.
   view.hold('Return')
-  expect(
-    await view.run(
-      selector => document.querySelector<HTMLTextAreaElement>(selector)?.value,
-      message,
-    ),
-  ).toBe('nihao')
+  const written = () =>
+    view.run(selector => document.querySelector<HTMLTextAreaElement>(selector)?.value, message)
+  expect(await written()).toBe('nihao')
   expect(prompts()).toHaveLength(1)
+  view.type('nihao')
+  view.roll('space', 'Return')
+  await expect.poll(written).toBe('')
 })
 
 test('what was typed can be taken back, and be there again', async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { updateNode } from '../graph/edit'
 import { deliverResults } from '../graph/results'
+import { beginRun } from '../graph/runs'
 import { newNode } from '../nodes/kinds'
 import { graphOf, node } from '../sample-graph'
 import type { AssistantMessage, Dataflow } from '../types'
@@ -142,8 +143,12 @@ test('a plan outlives what arrives at cards that it has nothing to do with', () 
       node('source', 'image-display', { assetId: '1' }),
       node('edit', 'ai-image-openai', { prompt: '夜晚' }),
       node('other', 'ai-image-openai', { prompt: '海' }),
+      node('sheet', 'image-display'),
     ],
-    [['source.output', 'edit.reference']],
+    [
+      ['source.output', 'edit.reference'],
+      ['other.images', 'sheet.images'],
+    ],
   )
   const planned = plannedNodes(base, parseWorkflowReply('{"reply":"好","run":["edit"]}'))
   expect([...planned]).toEqual(['edit', 'source'])
@@ -152,6 +157,9 @@ test('a plan outlives what arrives at cards that it has nothing to do with', () 
   const delivered = (to: string) => deliverResults(base, to, ['2'], ids, 'GPT', 1000)
   const isSame = (graph: Dataflow) => graphKey(graph, planned) === graphKey(base, planned)
   expect(isSame(delivered('other'))).toBe(true)
+  // A card that names no model takes up the default one when it runs.
+  const run = { requestId: 'r', now: 1000, modelId: 'gpt', modelSeries: 'openai' }
+  expect(isSame(beginRun(base, 'other', run, ids))).toBe(true)
   expect(isSame(delivered('edit'))).toBe(false)
   const withPicture = updateNode(base, 'source', item => ({ ...item, assetId: '3' }))
   expect(isSame(withPicture)).toBe(false)

@@ -1,5 +1,5 @@
 import { indexOf } from '../flow/graph-index'
-import { isDisplayKind } from '../nodes/kinds'
+import { isAiKind, isDisplayKind } from '../nodes/kinds'
 import { dataText, withData } from '../nodes/node-data'
 import { runStateKeys } from '../nodes/run-state'
 import type { AssistantReferences, Dataflow, DataflowNode, Id } from '../types'
@@ -49,6 +49,7 @@ export function plannedNodes(
 
 const writtenByRuns: ReadonlySet<string> = new Set([
   ...runStateKeys,
+  'modelSeries',
   'generationElapsedMs',
   'followInput',
   'sourceWidth',
@@ -63,20 +64,28 @@ function withoutPlace({ x, y, width, height, messages, ...rest }: DataflowNode):
   return rest
 }
 
-/** A node as the user has made it, without what runs write into it by themselves. */
+/** A node as the user has made it, without what runs write into it by themselves, such as the model that was the default. */
 function withoutResults(node: DataflowNode): object {
-  const { id, kind, title, modelId, referenceAssetIds, data = {} } = node
+  const { id, kind, title, referenceAssetIds, data = {} } = node
   const prompt = kind === 'image-prompt-extract' ? undefined : node.prompt
   const chosen = Object.entries(data).filter(([key]) => !writtenByRuns.has(key))
-  return { id, kind, title, prompt, modelId, referenceAssetIds, data: Object.fromEntries(chosen) }
+  return { id, kind, title, prompt, referenceAssetIds, data: Object.fromEntries(chosen) }
 }
 
-/** Cards that runs have made for their results. */
-const isResult = (node: DataflowNode): boolean =>
-  isDisplayKind(node.kind) &&
-  Boolean(
-    node.sourceNodeId || dataText(node, 'generationRequestId') || dataText(node, 'imageEditJob'),
+/** Cards that show the results of runs, or are to show them. */
+function resultCards(graph: Dataflow): DataflowNode[] {
+  const { nodes } = indexOf(graph)
+  const isMaker = (id: Id) => isAiKind(nodes.get(id)?.kind ?? '')
+  const fed = new Set(
+    graph.links.filter(({ from }) => isMaker(from.nodeId)).map(({ to }) => to.nodeId),
   )
+  const isResult = (node: DataflowNode) =>
+    fed.has(node.id) ||
+    node.sourceNodeId ||
+    dataText(node, 'generationRequestId') ||
+    dataText(node, 'imageEditJob')
+  return graph.nodes.filter(node => isDisplayKind(node.kind) && isResult(node))
+}
 
 const keys = new WeakMap<Dataflow, { nodeIds: ReadonlySet<Id>; key: string }>()
 
@@ -88,9 +97,8 @@ export function graphKey(graph: Dataflow, nodeIds: ReadonlySet<Id>): string {
   const known = keys.get(graph)
   if (known?.nodeIds === nodeIds) return known.key
   const { notes, groups, wireStyle = 'bezier' } = graph
-  const left = new Set(
-    graph.nodes.filter(node => !nodeIds.has(node.id) && isResult(node)).map(({ id }) => id),
-  )
+  const results = resultCards(graph).map(({ id }) => id)
+  const left = new Set(results.filter(id => !nodeIds.has(id)))
   const nodes = graph.nodes
     .filter(({ id }) => !left.has(id))
     .map(withoutAutomaticLabels)

@@ -267,12 +267,12 @@ describe('view', () => {
   })
 
   test('fitting leaves room for the bars and the panel', () => {
-    expect(fitBox(box(0, 0, 1288, 100), stage, 2)).toEqual({ x: 88, y: 387, scale: 1 })
+    expect(fitBox(box(0, 0, 1288, 100), stage, 2)).toEqual({ x: 88, y: 377, scale: 1 })
     const panel = (x: number, y: number, widened = false) => {
       return { ...box(x, y, widened ? 384 : 600, stage.height - y - 12), widened }
     }
     expect(fitBox(box(0, 0, 888, 100), stage, 2, panel(1016, 0, true))?.scale).toBe(1)
-    // Below a card stands what can be done with it.
+    // Below a card stand its name, also above attached pictures, and what can be done with it.
     for (const top of [808, 500, 100]) {
       const bar = panel(400, top)
       const card = box(0, 0, 500, 400)
@@ -280,7 +280,7 @@ describe('view', () => {
       if (!view) throw new Error('nothing is shown')
       const shown = boxOnScreen(card, view)
       expect(shown.width).toBeGreaterThan(250)
-      expect(overlap({ ...shown, height: shown.height + 50 }, bar)).toBe(false)
+      expect(overlap({ ...shown, height: shown.height + 50 + 24 }, bar)).toBe(false)
     }
     expect(fitBox(box(0, 0, 10, 10), { width: 100, height: 900 }, 1)).toBeUndefined()
     // What would be too small to read only fits in its width; a view that is small already stays so.

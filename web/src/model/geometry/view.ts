@@ -58,8 +58,11 @@ const noPanel: PanelPlace = { x: 0, y: 0, width: 0, height: 0, widened: false }
 /** Between the bars and the edge of the stage. */
 const edge = 12
 const barHeight = 38
-/** What can be done with a selected card stands below it, and is no part of its box. */
-const actionsRoom = 56
+/**
+ * What can be done with a selected card stands below it, and is no part of its box. Its name does as well, and stays in sight
+ * when pictures are attached in the panel.
+ */
+const actionsRoom = 76
 
 /** Above a panel that leaves less than this nothing could be seen. */
 const leastHeight = 200

@@ -74,7 +74,7 @@ describe('templates', () => {
     expect(mediaOf(film)?.isVideo).toBe(true)
   })
 
-  test('what is shared names the model of each card, and leaves out all talk', () => {
+  test('what is shared names the model of each card, and leaves out talk and what was cropped away', () => {
     const catalog: ModelCatalogView = {
       series: [],
       models: [
@@ -91,7 +91,10 @@ describe('templates', () => {
       node('own', 'ai-image-openai', { modelId: 'gpt' }),
       node('gone', 'ai-image-openai', { modelId: 'gone', data: { modelSeries: 'openai' } }),
       node('speech', 'ai-tts'),
-      node('print', 'image-display'),
+      node('print', 'image-display', {
+        ...{ assetId: 'crop', assetIds: ['crop'], imageVersions: [['客户', 'crop']] },
+        imageCrops: [{ assetId: 'crop', sourceAssetId: '客户', x: 0, y: 0, width: 9, height: 9 }],
+      }),
     ])
     const shared = forSharing(templateFromSelection(cards) as CanvasTemplate, catalog).nodes
     expect(shared.map(({ modelId }) => modelId)).toEqual([

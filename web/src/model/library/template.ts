@@ -83,12 +83,13 @@ export function insertTemplate(
 }
 
 /**
- * As it is shared: without what was talked on it, and with the model that each card orders from. A card that names none,
- * or one that has gone, takes the user's default, which is another one elsewhere.
+ * As it is shared: without what was talked on it and without earlier versions of its pictures, as something may have been
+ * cropped away for a reason; and with the model that each card orders from. A card that names none, or one that has gone,
+ * takes the user's default, which is another one elsewhere.
  */
 export function forSharing(template: CanvasTemplate, catalog: ModelCatalogView): CanvasTemplate {
   const { models, modelDefaults } = catalog
-  const nodes = template.nodes.map(({ messages, ...node }) => {
+  const nodes = template.nodes.map(({ messages, imageVersions, imageCrops, ...node }) => {
     const media = mediaOfKind(node.kind)
     const { model } = nodeModel(node, models, media && modelDefaults[media])
     if (model) return withData(node, { modelSeries: modelSeries(model) }, { modelId: model.id })

@@ -59,7 +59,8 @@ export function Waiting({ node, status, isEditable }: Props) {
             <Button
               title="重新提交一次生成请求"
               held={isFresh}
-              onClick={() => repeatEdit(editor, node.id)}
+              // The button stays, and each click orders one more: a double click means one.
+              onClick={({ detail }) => detail < 2 && repeatEdit(editor, node.id)}
             >
               {repeatLabel(node, models)}
             </Button>

@@ -12,7 +12,16 @@ import { keepOutlines } from '../../pixels/outlines'
 import { outpaintFrame, outpaintInstruction } from '../../pixels/outpaint-frame'
 import { findShift, moveBack } from '../../pixels/shift'
 import type { DrawnFrame } from '../outpaint'
-import { decode, drawPart, fill, makeSurface, pixelsToPng, readPixels, toPng } from './surface'
+import {
+  decode,
+  drawPart,
+  fill,
+  makeSurface,
+  pixelsToPng,
+  readPixels,
+  toPlainPng,
+  toPng,
+} from './surface'
 
 /** What the worker can do. Pictures come and go as files, so nothing of them stays behind. */
 
@@ -152,7 +161,7 @@ export async function composeErase(
   matchGrain(pixels.data, painted, selected)
   blendThroughMask(pixels.data, painted, soft)
   context.putImageData(pixels, part.x, part.y)
-  return toPng(context)
+  return toPlainPng(context)
 }
 
 /** Puts an edited region back into the picture it was cut from, with soft edges. */
@@ -196,7 +205,7 @@ export async function stitchRegion(
   matchGrain(pixels.data, edited, region)
   blendThroughMask(pixels.data, edited, featherMask(region, featherPercent), true)
   context.putImageData(pixels, left, top)
-  return { image: await toPng(context), size }
+  return { image: toPlainPng(context), size }
 }
 
 /** What lies well inside of an edited region. Around it the edit is to look like the source. */
@@ -236,5 +245,5 @@ export async function drawOutpaintFrame(
 export async function flatten(layers: readonly Blob[], size: Size): Promise<Blob> {
   const context = makeSurface(size)
   for (const layer of layers) fill(context, await decode(layer))
-  return toPng(context)
+  return toPlainPng(context)
 }

@@ -1,5 +1,6 @@
 import type { Size } from '../../model/geometry/box'
 import type { Box } from '../../model/types'
+import { createPlainPng } from '../../pixels/plain-png'
 
 type Context = OffscreenCanvasRenderingContext2D
 
@@ -40,6 +41,21 @@ export async function toPng({ canvas }: Context): Promise<Blob> {
   return canvas.convertToBlob({ type: 'image/png' }).catch(() => {
     throw new Error('图像导出失败')
   })
+}
+
+const rowsAtOnce = 256
+
+/**
+ * The same for a picture that goes to the canvas, whose server writes each one anew: it compresses a photo in a moment,
+ * and browsers take half a minute.
+ */
+export function toPlainPng(context: Context): Blob {
+  const { width, height } = context.canvas
+  const png = createPlainPng({ width, height })
+  for (let y = 0; y < height; y += rowsAtOnce) {
+    png.add(context.getImageData(0, y, width, Math.min(rowsAtOnce, height - y)).data)
+  }
+  return png.end()
 }
 
 /** Stores pixels as they are: drawn on a surface they would lose colour where they are see-through. */
