@@ -88,6 +88,7 @@ SharedJson load_and_migrate_model_settings(const DataLock& lock)
     }
     const bool has_v2_settings = is_api_settings_v2(get_json_member(*document, "apiSettingsV2"));
     const auto markers = migrate_legacy_settings(lock.state().data_root, settings, has_v2_settings);
+    if (!markers.empty()) require_data_folder(lock.state()); // they are missing in an empty place, too
 
     const bool changed = std::ranges::any_of(older_keys, [&](const char* key) {
         return !json_equal(get_json_member(current, key), get_json_member(settings, key));
