@@ -40,8 +40,8 @@ std::string upstream_model_id(const Json& route, const Json& model)
     return get_trimmed_str(route, "upstreamModelId", get_trimmed_str(model, "upstreamModelId", model_id));
 }
 
-/// The catalog names the path of a chat for films of Seedance. Few relays sell them so, and those are found out
-/// before an order (providers/video.cpp).
+/// The catalog names the path of a chat for films of Seedance. Few relays sell them so, and those are found
+/// out before an order (providers/video.cpp).
 bool has_path_of_few(const Json& model)
 {
     return get_json_flag(model, "builtin") && get_json_str(model, "kind") == "video"
