@@ -91,8 +91,15 @@ http::Response make(AppState& state, const http::Request& request)
 {
     const Json body = request.json();
     const Order order = read_json_order(body);
-    return start_film(state, order, order.image, body.at("seconds"),
-        body.contains("ratio") ? read_ratio(body["ratio"]) : read_shape(order.size));
+    double ratio = read_shape(order.size);
+    if (body.contains("ratio")) {
+        ratio = read_ratio(body["ratio"]);
+    } else if (order.size.empty() && !order.image.empty()) {
+        // Makers that are told no shape follow the first frame.
+        const ImageSize frame = read_image_size(order.image, large_pixel_cap);
+        ratio = double(frame.width) / frame.height;
+    }
+    return start_film(state, order, order.image, body.at("seconds"), ratio);
 }
 
 std::string find_film(AppState& state, const std::string& id)

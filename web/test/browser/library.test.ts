@@ -86,7 +86,7 @@ test('a canvas is deleted with the keyboard once nothing works on it', async () 
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   const dialog = page.getByRole('dialog', { name: '「旧稿」' })
-  await dialog.getByText('还有已付费的结果没有取回').waitFor()
+  await dialog.getByText('还有结果没有取回，可能已经付费').waitFor()
   await dialog.getByRole('button', { name: '删除' }).click()
   await dialog.getByText('画布仍有未完成任务').waitFor()
   isWorking = false

@@ -116,6 +116,6 @@ export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
 function deletionQuestion({ title }: CanvasDocument, isAwaiting: boolean): string {
   const question = `确定删除画布「${title}」吗？其中的图片和视频会一起永久删除，历史记录里也不再保留。`
   return isAwaiting
-    ? `${question}还有已付费的结果没有取回，请先打开画布或在历史记录中取回。`
+    ? `${question}还有结果没有取回，可能已经付费，请先打开画布或在历史记录中查询。`
     : question
 }
