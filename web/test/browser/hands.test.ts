@@ -67,12 +67,14 @@ test('what was pressed leaves the keys to the stage', async () => {
   const before = await left()
   const [x, y] = await middleOf('运行')
   await page.mouse.move(x, y)
+  // No hand is so quick: it would be the second half of the click on the same button.
+  await page.waitForTimeout(600)
   await page.keyboard.down('Space')
   await page.mouse.down()
   await page.mouse.move(x + 100, y, { steps: 4 })
   await page.mouse.up()
   await page.keyboard.up('Space')
-  expect(await left()).toBe((before ?? 0) + 100)
+  await expect.poll(left).toBe((before ?? 0) + 100)
 
   // The key comes too late to move the view.
   await page.mouse.move(x + 100, y)
