@@ -8,7 +8,8 @@
 /// offered anything else:
 ///   "resolutions"  those that the model makes. A price of another one counts for what is made in its place
 ///   "shapes"       those that it makes, ["3:2", …]; empty where none can be chosen, missing where any may be
-///   "pictures"     {"least", "most"}: how many an order takes; missing where nobody knows
+///   "pictures"     {"least", "most"}: how many an order takes; missing where nobody knows. Of films also
+///                  "references": from so many on they may be no frames (PictureCount)
 ///   "lastFrameMode"    the dearer mode in which films with a last frame are made; mostly missing
 void fit_offer(Json& entry, const EffectiveSettings& settings);
 
