@@ -13,7 +13,6 @@ import { blendThroughMask } from './blend'
 import { drawStroke, rasterizeSelection, selectionMask } from './draw-stroke'
 import { removeDrift } from './drift'
 import { fadeInwards, featherMask, featherPreview, widestFade } from './feather'
-import { matchGrain } from './grain'
 import {
   combineMasks,
   emptyMask,
@@ -382,34 +381,4 @@ test('a selection goes over softly into a ground that stays, and ends at outline
     shares(before(stripes), () => 120),
     'a ground as light as the old one',
   ).toEqual([10, 10])
-})
-
-test('what is painted into a photo gets its grain', () => {
-  const size = { width: 240, height: 160 }
-  const rect = { x: 64, y: 30, width: 140, height: 100 }
-  const selected = rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] })
-  /** How far pixels are from their mean, to five levels: where something was painted, and beside it. */
-  const grainAfter = (source: Uint8ClampedArray, edited: Uint8ClampedArray) => {
-    matchGrain(source, edited, selected)
-    return [66, 2].map(left => {
-      const levels = Array.from({ length: 60 * 60 }, (_, i) => {
-        const [x, y] = [left + (i % 60), 50 + Math.floor(i / 60)]
-        return edited[(y * 240 + x) * 4]
-      })
-      const mean = levels.reduce((sum, level) => sum + level, 0) / levels.length
-      const variance = levels.reduce((sum, level) => sum + (level - mean) ** 2, 0) / levels.length
-      return 5 * Math.round(Math.sqrt(variance) / 5)
-    })
-  }
-  const grainy = grey((x, y) => 120 + 17 * chance(x, y))
-  const smooth = () => grey(() => 120)
-  expect(grainAfter(grainy, smooth())).toEqual([10, 0])
-  expect(grainAfter(grainy, grainy.slice()), 'painted with it').toEqual([10, 10])
-  const lamp = grey((x, y) => (x > 127 ? 255 : 120 + 17 * chance(x, y)))
-  expect(grainAfter(grainy, lamp), 'painted with it, beside pure white').toEqual([10, 10])
-  expect(grainAfter(smooth(), smooth())).toEqual([0, 0])
-  const white = grey(() => 255)
-  expect(grainAfter(grainy, white), 'pure white').toEqual([0, 0])
-  const cloth = grey((x, y) => (x % 16 < 8 === y % 16 < 8 ? 100 : 140))
-  expect(grainAfter(cloth, smooth()), 'a pattern is no grain').toEqual([0, 0])
 })

@@ -6,7 +6,6 @@ import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
 import { removeDrift } from '../../pixels/drift'
 import { fadeInwards, featherMask, featherPreview, widestFade } from '../../pixels/feather'
-import { matchGrain } from '../../pixels/grain'
 import { greyPixels, type Mask, readMask, resizeMask, selectedBox, tint } from '../../pixels/mask'
 import { keepOutlines } from '../../pixels/outlines'
 import { outpaintFrame, outpaintInstruction } from '../../pixels/outpaint-frame'
@@ -158,7 +157,6 @@ export async function composeErase(
   if (mayExchange && soft !== selected) {
     keepOutlines(pixels.data, painted, selected, soft, widestFade(selected, featherPercent))
   }
-  matchGrain(pixels.data, painted, selected)
   blendThroughMask(pixels.data, painted, soft)
   context.putImageData(pixels, part.x, part.y)
   return toPlainPng(context)
@@ -202,7 +200,6 @@ export async function stitchRegion(
   patch.close()
   if (shift) moveBack(edited, part.width, place, shift)
   removeDrift(pixels.data, edited, inside, fadeInwards(region, 0.5))
-  matchGrain(pixels.data, edited, region)
   blendThroughMask(pixels.data, edited, featherMask(region, featherPercent), true)
   context.putImageData(pixels, left, top)
   return { image: toPlainPng(context), size }
