@@ -223,8 +223,9 @@ describe('form', () => {
 
   test('of a video node sends what its mode takes', async () => {
     const inputs = { image: 1, 'last-frame': 1 }
-    const own = { videoQuality: '2K' }
-    expect((await formOf(video({ data: own }, inputs), h3)).slice(-4)).toEqual([
+    const own = { videoQuality: '2K', quantity: 2 }
+    expect((await formOf(video({ data: own }, inputs), h3)).slice(-5)).toEqual([
+      ['quantity', '1'],
       ['videoInputMode', 'frames'],
       ['videoQuality', '2K'],
       ['referenceFiles', 'image0.png image/png'],

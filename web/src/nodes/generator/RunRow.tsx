@@ -31,7 +31,7 @@ export function RunRow({
   const isFresh = useIsFresh(busy)
   const price = model?.imagePricesYuan?.[nodeResolution(node, model)]
   const isPicture = isImageKind(node.kind)
-  const count = useGraph(session, graph => (isPicture ? orderedCount(graph, node) : 1))
+  const count = useGraph(session, graph => orderedCount(graph, node))
   const unit =
     imageOptionsOf(node).operation === 'layers' ? perLayer : count > 1 ? ` × ${count}` : ''
   // Pictures have a sheet that waits for them and tells the time.

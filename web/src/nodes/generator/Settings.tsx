@@ -8,7 +8,6 @@ import { aspectOptions } from '../../model/media/aspects'
 import type { ModelEntry } from '../../model/models/catalog'
 import { mediaOfKind } from '../../model/models/series'
 import { nodeAspect, nodeResolution, offeredAspects } from '../../model/models/traits'
-import { isImageKind } from '../../model/nodes/kinds'
 import type { Dataflow, DataflowNode } from '../../model/types'
 import { followsFrame } from '../../runs/check-node'
 import { useGraph } from '../../store/use-session'
@@ -30,7 +29,7 @@ function shapeName(graph: Dataflow, node: DataflowNode, model: ModelEntry): stri
 /** What the folded settings say, in few words. */
 function summary(graph: Dataflow, node: DataflowNode, model?: ModelEntry): string {
   if (!model) return ''
-  const quantity = isImageKind(node.kind) ? orderedCount(graph, node) : 1
+  const quantity = orderedCount(graph, node)
   const parts = [
     mediaOfKind(node.kind) && shapeName(graph, node, model),
     nodeResolution(node, model),
