@@ -28,6 +28,7 @@ import { serviceModelId } from '../model/models/services'
 import { newId } from '../model/new-id'
 import { characterCount } from '../model/text'
 import type { AssistantMessage, Dataflow, Id } from '../model/types'
+import { checkRunsAhead } from '../runs/check-plan'
 import { applyOptions, carryOut, NodeStopped } from './carry-out'
 import { checkReferences } from './references'
 import { say } from './say'
@@ -286,7 +287,9 @@ function tryOut(
   try {
     const reply = adjust(assistant, turn, answered, modelDefaults)
     const options = applyOptions(assistant, modelDefaults)
-    return { reply, tried: tryWorkflow(graphNow(assistant), reply, options) }
+    const tried = tryWorkflow(graphNow(assistant), reply, options)
+    checkRunsAhead(tried.graph, tried.run, assistant.editor.catalog.state.getState())
+    return { reply, tried }
   } catch (error) {
     if (task.retry) task.retry = { ...turn, fault: messageOf(error, '计划无效') }
     throw error

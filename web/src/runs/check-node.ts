@@ -11,7 +11,8 @@ import {
   imageOptionsOf,
   maxInputImages,
 } from '../model/models/capabilities'
-import type { ModelEntry } from '../model/models/catalog'
+import type { ModelCatalogView, ModelEntry } from '../model/models/catalog'
+import { serviceModelId } from '../model/models/services'
 import { takesVideoModes } from '../model/models/traits'
 import { isImageKind } from '../model/nodes/kinds'
 import { dataText } from '../model/nodes/node-data'
@@ -34,7 +35,12 @@ export const sentImages = ({ source, images }: ImageRunInputs): Id[] =>
   source ? [source, ...images] : images
 
 /** Throws the message for the first thing that keeps a node from running with this model. */
-export function checkNodeRunnable(graph: Dataflow, node: DataflowNode, model: ModelEntry): void {
+export function checkNodeRunnable(
+  graph: Dataflow,
+  node: DataflowNode,
+  model?: ModelEntry,
+): asserts model is ModelEntry {
+  if (!model) throw new Error('请在“模型与服务”中启用该系列模型并绑定 API')
   checkWires(graph, node)
   const isImage = isImageKind(node.kind)
   // The gathering itself refuses inputs that contradict each other.
@@ -44,6 +50,17 @@ export function checkNodeRunnable(graph: Dataflow, node: DataflowNode, model: Mo
   }
   const refusal = inputs ? imageRefusal(node, model, inputs) : videoRefusal(graph, node, model)
   if (refusal) throw new Error(refusal)
+}
+
+/** The same for a text that is to be spoken. Gives the model that speaks it. */
+export function checkSpeech(graph: Dataflow, node: DataflowNode, known: ModelCatalogView): Id {
+  const modelId = serviceModelId(known, 'speech', node.modelId)
+  if (!modelId) {
+    throw new Error(known.assistantModels.speech?.refusal ?? '请在“模型与服务”中启用语音模型')
+  }
+  checkWires(graph, node)
+  if (!runPrompt(graph, node)) throw new Error('请填写提示词或接入文本')
+  return modelId
 }
 
 function imageRefusal(

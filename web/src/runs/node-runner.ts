@@ -3,7 +3,6 @@ import { canvasAssetUrl } from '../api/assets'
 import type { GenerationAnswer } from '../api/generations'
 import { speak } from '../api/media'
 import { indexOf } from '../model/flow/graph-index'
-import { checkWires } from '../model/flow/run-inputs'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
 import { resultIds, updateNode } from '../model/graph/edit'
@@ -17,7 +16,6 @@ import {
 } from '../model/graph/runs'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
-import { serviceModelId } from '../model/models/services'
 import { nodeResolution } from '../model/models/traits'
 import { newId } from '../model/new-id'
 import { withPlacedResults } from '../model/nodes/local-edit'
@@ -25,7 +23,7 @@ import { dataText } from '../model/nodes/node-data'
 import type { DataflowNode, Id } from '../model/types'
 import type { ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession } from '../store/session'
-import { checkNodeRunnable } from './check-node'
+import { checkNodeRunnable, checkSpeech } from './check-node'
 import { collectResults } from './collect-results'
 import { findSelected, measurePicture } from './draw'
 import { buildGenerationForm } from './generation-form'
@@ -135,7 +133,6 @@ export function createNodeRunner(options: Options): NodeRunner {
     if (order.isSent) {
       await store(node.id, order)
     } else {
-      if (!model) throw new Error('请在“模型与服务”中启用该系列模型并绑定 API')
       checkNodeRunnable(graph, node, model)
       const { selected } = frame
       if (selected) {
@@ -184,13 +181,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     if (isOrdered) {
       await store(node.id, order)
     } else {
-      const known = catalog.state.getState()
-      const modelId = serviceModelId(known, 'speech', node.modelId)
-      if (!modelId) {
-        throw new Error(known.assistantModels.speech?.refusal ?? '请在“模型与服务”中启用语音模型')
-      }
-      checkWires(graphNow(), node)
-      if (!frame.prompt) throw new Error('请填写提示词或接入文本')
+      const modelId = checkSpeech(graphNow(), node, catalog.state.getState())
       await store(node.id, order, { modelId, requestFrame: JSON.stringify(frame) })
     }
     const asked = { nodeId: node.id, requestId: order.requestId, isOrdered }

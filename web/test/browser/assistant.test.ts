@@ -72,7 +72,7 @@ const picture = (at: number) => {
 /** A picture, drawn by a node that the assistant makes. */
 const drawing = {
   reply: '好的，画一只猫。',
-  nodes: [{ id: 'cat', kind: 'ai-image-openai', title: '猫', prompt: '一只猫' }],
+  nodes: [{ id: 'cat', kind: 'ai-image-openai', title: '猫', prompt: '一只小猫' }],
   run: ['cat'],
 }
 
@@ -272,7 +272,7 @@ test('each wish goes on from the last result, and from the plan that still waits
   const from = { nodeId: photo.id, portId: 'output' }
   const night = {
     reply: '换成夜晚。',
-    nodes: [{ id: 'n', kind: 'ai-image-openai', title: '夜晚', prompt: '夜晚' }],
+    nodes: [{ id: 'n', kind: 'ai-image-openai', title: '夜晚', prompt: '换成夜晚' }],
     links: [{ from, to: { nodeId: 'n', portId: 'reference' } }],
     run: ['n'],
   }
@@ -295,7 +295,7 @@ test('each wish goes on from the last result, and from the plan that still waits
   expect(await field().getAttribute('placeholder')).toBe('补充修改要求，或点击上方按钮确认…')
   await say('要橘色的')
   await page.getByText('橘色。').waitFor()
-  expect(turns[2].messages.at(-1)?.content).toContain('"prompt":"一只猫"')
+  expect(turns[2].messages.at(-1)?.content).toContain('"prompt":"一只小猫"')
   expect(orders).toBe(1)
 })
 

@@ -51,6 +51,19 @@ test('a new card gets a model that takes the pictures wired to it, unless the us
   expect(modelFor('editor', undefined, 'editor').modelId).toBe('editor')
 })
 
+test('a film between two pictures gets a model that takes both', () => {
+  const film = { mediaKind: 'video' as const, series: 'video-other' }
+  const one = { id: 'one', ...film, pictures: { least: 0, most: 1 } }
+  const two = { id: 'two', ...film, pictures: { least: 0, most: 2 } }
+  const nodes = [{ id: 'f', kind: 'ai-video-minimax', modelId: 'one' }]
+  const links = [wire('old.output', 'f.image'), wire('other.output', 'f.last-frame')]
+  const modelOf = (reply: object) =>
+    fitReply(parse(reply), graphOf([old]), { models: [one, two], modelDefaults: {} }).nodes[0]
+      .modelId
+  expect(modelOf({ nodes, links })).toBe('two')
+  expect(modelOf({ nodes, links: links.slice(0, 1) })).toBe('one')
+})
+
 test('only cards that generate are run', () => {
   const nodes = [
     { id: 'text', kind: 'text-display' },

@@ -96,8 +96,8 @@ export function fitReply(
     const isPicture = ({ to }: WorkflowLink) =>
       to.nodeId === entry.id && pictureInputs.includes(to.portId)
     const count = reply.links.filter(isPicture).length
-    const fits = ({ id, pictures: { least, most } = { least: 0, most: 1 } }: ModelEntry) =>
-      chosenIds.includes(id) || (count >= least && (count === 0 || most > 0))
+    const fits = ({ id, pictures }: ModelEntry) =>
+      chosenIds.includes(id) || !pictures || (count >= pictures.least && count <= pictures.most)
     return fitNode(entry, present.get(entry.id), offered, fits)
   })
   const nodes = fitted.map(({ entry }) => entry)

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import type { ModelCatalogView, ModelEntry } from '../model/models/catalog'
+import { graphOf, node } from '../model/sample-graph'
+import type { DataflowNode } from '../model/types'
+import { checkRunsAhead } from './check-plan'
+
+const film = { series: 'video-other', mediaKind: 'video' as const }
+const models: ModelEntry[] = [
+  { id: 'painter', series: 'openai', pictures: { least: 0, most: 3 } },
+  { id: 'words', ...film, pictures: { least: 0, most: 0 } },
+  { id: 'frame', ...film, pictures: { least: 0, most: 1 } },
+  { id: 'frames', ...film, pictures: { least: 0, most: 2 } },
+]
+const known: ModelCatalogView = { models, series: [], assistantModels: {}, modelDefaults: {} }
+
+const painter = (id: string, fields: Partial<DataflowNode> = {}) =>
+  node(id, 'ai-image-openai', { prompt: '清晨的咖啡店', modelId: 'painter', ...fields })
+const clip = (modelId: string, prompt = '镜头缓缓推近') =>
+  node('last', 'ai-video-minimax', { prompt, modelId })
+const speech = node('last', 'ai-tts', { prompt: '清晨，店门开了。' })
+
+// Two pictures, each on a card of its own, and what is made of them.
+const plan = (last: DataflowNode, wires: string[], fields: Partial<DataflowNode> = {}) =>
+  graphOf(
+    [painter('a', fields), painter('b'), ...['x', 'y'].map(id => node(id, 'image-display')), last],
+    [
+      ['a.images', 'x.images'],
+      ['b.images', 'y.images'],
+      ...wires.map((wire): [string, string] => wire.split(' ') as [string, string]),
+    ],
+  )
+const bothFrames = ['x.output last.image', 'y.output last.last-frame']
+
+test.each([
+  ['', plan(clip('frames'), bothFrames)],
+  ['最多接入 1 张视频输入图像，当前为 2 张', plan(clip('frame'), bothFrames)],
+  ['只由文字生成视频，不接受图像', plan(clip('words'), ['x.output last.image'])],
+  ['只接入了尾帧', plan(clip('frames'), ['x.output last.last-frame'])],
+  ['请输入 4～7000 字的有效提示词', plan(clip('frames', '旋转'), [])],
+  ['', plan(painter('last'), ['x.outputs last.reference'], { data: { quantity: 3 } })],
+  [
+    '最多接入 3 张图像，当前为 4 张',
+    plan(painter('last'), ['x.outputs last.reference'], { data: { quantity: 4 } }),
+  ],
+  ['请在“模型与服务”中启用语音模型', plan(speech, [])],
+])(
+  'what a later card would refuse is told before the pictures for it are paid: %s',
+  (fault, graph) => {
+    const check = () => checkRunsAhead(graph, ['a', 'b', 'last'], known)
+    if (fault) expect(check).toThrow(fault)
+    else expect(check).not.toThrow()
+  },
+)
