@@ -186,6 +186,18 @@ describe('results of a run', () => {
     expect([out.transcript, out.audioEdit]).toEqual([undefined, undefined])
   })
 
+  test('of a film give on no frame of the older one', () => {
+    const graph = graphOf(
+      [
+        node('ai', 'ai-video-minimax'),
+        node('out', 'video-display', { assetIds: ['a'], frameAssetId: 'frame' }),
+      ],
+      [['ai.video', 'out.video']],
+    )
+    const made = deliverResults(graph, 'ai', ['b'], ids, '', 0)
+    expect(portValue(made, 'out', 'frame').assetIds).toEqual([])
+  })
+
   test('labels of images that are gone are forgotten', () => {
     const graph = graphOf([node('n', 'image-display', images('ab'))], [], {
       imageModelLabels: { a: 'A', gone: 'B' },

@@ -204,7 +204,10 @@ export function deliverResults(
         { ...changes, audioEdit: undefined, transcript: undefined },
       )
     }
-    if (route.display !== 'image-display') return withData(display, { followInput: false }, changes)
+    if (route.display !== 'image-display') {
+      // A frame that was taken out of the older film has a card of its own.
+      return withData(display, { followInput: false }, { ...changes, frameAssetId: undefined })
+    }
     const startedAt = dataNumber(node, 'generationStartedAt')
     return withData(
       display,
