@@ -628,6 +628,15 @@ test('a local-edit node puts a result back where its region was when it was orde
   const { stitch } = localEditWork(now, canvas.node('e'))
   expect(stitch).toMatchObject({ editedId: 'r', crop: { x: 10, width: 30 } })
 
+  // The next order may take along the picture into which it is being put.
+  canvas.work.start('e', () => new Promise(end => void setTimeout(end, 5000)))
+  const next = canvas.runner.run('n')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(canvas.sent('/api/generate')).toHaveLength(1)
+  expect(canvas.session.hasUnsavedChanges(), 'leaving would lose the order').toBe(true)
+  expect(await runToEnd(next)).toEqual({ ok: true })
+  expect(canvas.sent('/api/generate')).toHaveLength(2)
+
   const other = updateNode(now, 'p', item => ({ ...item, assetId: 'another' }))
   expect(localEditWork(other, nodeOf(other, 'e')).editedIds, 'made of another picture').toEqual([])
 })

@@ -2,7 +2,9 @@ import { withAdvice } from '../api/advice'
 import { canvasAssetUrl } from '../api/assets'
 import type { GenerationAnswer } from '../api/generations'
 import { speak } from '../api/media'
+import { rest } from '../api/rest'
 import { indexOf } from '../model/flow/graph-index'
+import { localEditWork } from '../model/flow/local-edits'
 import { unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
 import { resultIds, updateNode } from '../model/graph/edit'
@@ -83,6 +85,12 @@ export function createNodeRunner(options: Options): NodeRunner {
     const node = indexOf(graphNow()).nodes.get(nodeId)
     if (!node) throw new Error('节点已移除')
     return node
+  }
+
+  /** Whether an edited region is being put into its picture, which an order may take along. */
+  const isStitching = () => {
+    const graph = graphNow()
+    return graph.nodes.some(node => work.isWaiting(node.id) && localEditWork(graph, node).stitch)
   }
 
   /** Stores the request of a node, a new one with what is `noted` of it, before anything is sent. */
@@ -206,6 +214,10 @@ export function createNodeRunner(options: Options): NodeRunner {
           const canvasId = await session.ensureCanvas()
           if (!canvasId) throw new Error('请先保存画布')
           order.signal.throwIfAborted()
+          while (!order.isSent && isStitching()) {
+            await order.keep(rest(100, order.signal))
+            order.signal.throwIfAborted()
+          }
           const present = nodeNow(nodeId)
           await (present.kind === 'ai-tts' ? speakText : generate)(canvasId, present, order)
         },
