@@ -3,6 +3,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/resources.h"
 #include "base/text.h"
 #include "library/failures.h"
 #include "library/texts.h"
@@ -25,17 +26,6 @@ const Keys node_keys = split_words("id kind x y width height collapsed title pro
                                    "thumbnailAssetId activeIndex frameAssetId cropAssetId outputRevision "
                                    "sourceNodeId sourceRevision publishedSelectionId");
 const Keys given_node_ids = split_words("modelId providerModelId");
-const Keys data_keys = split_words(
-    "sourceWidth sourceHeight followInput mimeType resolution aspectRatio quantity imageQuality imageMode "
-    "imageBackground imageOperation layerMaxImages videoQuality videoInputMode duration speed voiceName "
-    "voiceType promptMode expandPreset expandLeft expandRight expandTop expandBottom expandX expandY "
-    "expandFeatherPercent top bottom left right promptType promptLanguage editMode operation "
-    "expandedFromAssetId "
-    "localEditSourceAssetId localEditStitchedSourceAssetId localEditStitchedEditedAssetId "
-    "localEditSourceWidth localEditSourceHeight localEditCropX localEditCropY localEditCropWidth "
-    "localEditCropHeight localEditFeatherPercent localEditStitchedRectKey localEditStitchedFeatherPercent "
-    "localEditVariantIndex");
-const Keys given_data_ids = split_words("modelSeries voiceId");
 const Keys selection_keys = split_words("id name assetId sourceAssetId width height");
 const Keys layer_stack_keys = split_words("sourceAssetId width height");
 const Keys layer_keys = split_words("id assetId name visible order isBackground");
@@ -46,6 +36,18 @@ const Keys note_keys = split_words("id x y width text fontFamily fontSize");
 const Keys link_keys = split_words("id pinnedImageAssetId");
 const Keys link_end_keys = split_words("nodeId portId");
 const Keys group_keys = split_words("id title");
+
+/// The keys of `data` that node_data.json calls "shared", "given" by services, or "stays". It has all that
+/// the page knows, or the page's tests don't compile.
+Keys find_data_keys(std::string_view way)
+{
+    static const Json ways = parse_json(resource_text("library/node_data.json"));
+    Keys keys;
+    for (const auto& [key, value] : ways.get_ref<const Json::object_t&>()) {
+        if (value == way) keys.push_back(key);
+    }
+    return keys;
+}
 
 /// Says which text is refused: a canvas has many, and some lie behind a wire.
 void check_text(std::string_view text)
@@ -129,6 +131,7 @@ Json sanitize_template_node(const Json& source)
         Json& edit = node["audioEdit"] = copy_allowed_fields(cut, audio_edit_keys);
         edit["segments"] = convert_all(get_json_array(cut, "segments"), copy_fields(audio_segment_keys));
     }
+    static const Keys data_keys = find_data_keys("shared"), given_data_ids = find_data_keys("given");
     const Json& data = get_json_member(source, "data");
     node["data"] = copy_allowed_fields(data, data_keys);
     copy_given_ids(node["data"], data, given_data_ids);
@@ -161,11 +164,30 @@ bool names_assets(std::string_view key)
         || key.ends_with("AssetIds");
 }
 
+/// The regions that edited pictures were made from, which a node keeps as text. Those of pictures that it no
+/// longer shows stay behind.
+void rewrite_regions(Json& text, const std::map<std::string, std::string>& names)
+{
+    Json shared = Json::array();
+    for (Json& region : parse_json(get_trimmed_str(text))) {
+        const auto edited = names.find(get_json_str(region, "assetId"));
+        const auto source = names.find(get_json_str(region, "sourceAssetId"));
+        if (edited == names.end() || source == names.end()) continue;
+        region["assetId"] = edited->second;
+        region["sourceAssetId"] = source->second;
+        shared.push_back(std::move(region));
+    }
+    text = json_value_to_string(shared);
+}
+
 void rewrite(Json& value, bool is_reference, const std::map<std::string, std::string>& names)
 {
     if (value.is_object()) {
         for (auto& [key, member] : value.get_ref<Json::object_t&>()) {
-            rewrite(member, names_assets(key), names);
+            if (key == "localEditResults")
+                rewrite_regions(member, names);
+            else
+                rewrite(member, names_assets(key), names);
         }
     } else if (value.is_array()) {
         for (Json& element : value) rewrite(element, is_reference, names);

@@ -120,4 +120,14 @@ TEST(TemplateGraph, MediaGetTheirNewNamesEverywhere)
         "400  模板素材过多，请分批分享");
 }
 
+/// Else a copy pastes them into whatever region is framed by then.
+TEST(TemplateGraph, EditedPicturesKeepTheirRegions)
+{
+    Json node = sanitized_node({{"kind", "image-local-edit"},
+        {"data", {{"localEditResults", R"([{"assetId":"a","crop":{"x":1},"sourceAssetId":"s"},
+            {"assetId":"gone","crop":{"x":2},"sourceAssetId":"s"}])"}}}});
+    rewrite_template_asset_refs(node, {{"a", "1"}, {"s", "2"}});
+    EXPECT_EQ(node["data"]["localEditResults"], R"([{"assetId":"1","crop":{"x":1},"sourceAssetId":"2"}])");
+}
+
 }

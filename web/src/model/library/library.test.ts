@@ -1,6 +1,9 @@
 import { describe, expect, test } from 'vitest'
+import nodeData from '../../../../src/library/node_data.json'
 import { dataflowFault } from '../document/schema'
 import type { ModelCatalogView } from '../models/catalog'
+import type { NodeDataKey } from '../nodes/node-data'
+import { runStateKeys } from '../nodes/run-state'
 import { graphOf, link, node, nodeOf } from '../sample-graph'
 import type { Dataflow } from '../types'
 import { batchOutcome } from './batch'
@@ -32,6 +35,13 @@ test('texts that cannot be shared are refused', () => {
   expect(parseTags(' 茶，主视觉、,茶, a b ')).toEqual(['茶', '主视觉', 'a b'])
   expect(() => parseTags('1,2,3,4,5,6,7,8,9,10,11,12,13')).toThrow('最多可添加 12 个标签')
   expect(() => parseTags('茶'.repeat(33))).toThrow('每个标签不能超过 32 字')
+})
+
+/** What becomes of each key when a card is shared. One that is missing there does not compile. */
+const shared: Record<NodeDataKey, string> = nodeData
+
+test('no order goes along with a shared card', () => {
+  expect(runStateKeys.filter(key => shared[key] !== 'stays')).toEqual([])
 })
 
 describe('templates', () => {
