@@ -3,8 +3,10 @@ import { updateNode } from '../graph/edit'
 import { deliverResults } from '../graph/results'
 import { beginRun } from '../graph/runs'
 import { newNode } from '../nodes/kinds'
+import { localEditData, withPlacedResults } from '../nodes/local-edit'
+import { withData } from '../nodes/node-data'
 import { graphOf, node } from '../sample-graph'
-import type { AssistantMessage, Dataflow } from '../types'
+import type { AssistantMessage, Dataflow, DataflowNode } from '../types'
 import {
   currentTopic,
   lastResults,
@@ -144,6 +146,7 @@ test('a plan outlives what arrives at cards that it has nothing to do with', () 
       node('edit', 'ai-image-openai', { prompt: '夜晚' }),
       node('other', 'ai-image-openai', { prompt: '海' }),
       node('sheet', 'image-display'),
+      node('region', 'image-local-edit'),
     ],
     [
       ['source.output', 'edit.reference'],
@@ -161,6 +164,10 @@ test('a plan outlives what arrives at cards that it has nothing to do with', () 
   const run = { requestId: 'r', now: 1000, modelId: 'gpt', modelSeries: 'openai' }
   expect(isSame(beginRun(base, 'other', run, ids))).toBe(true)
   expect(isSame(delivered('edit'))).toBe(false)
+  const region = { sourceAssetId: '1', crop: { x: 0, y: 0, width: 9, height: 9 } }
+  const stitched = localEditData({ stitchedEditedAssetId: '2', stitchedRectKey: '0,0,9,9' })
+  const placed = (item: DataflowNode) => withData(withPlacedResults(item, region, ['2']), stitched)
+  expect(isSame(updateNode(base, 'region', placed))).toBe(true)
   const withPicture = updateNode(base, 'source', item => ({ ...item, assetId: '3' }))
   expect(isSame(withPicture)).toBe(false)
   expect(isSame(updateNode(base, 'other', item => ({ ...item, prompt: '湖' })))).toBe(false)

@@ -57,6 +57,16 @@ const writtenByRuns: ReadonlySet<string> = new Set([
   'localImageResultNodeId',
   'localImagePendingAdoption',
   'localImagePreview',
+  'editSourceId',
+  'editOriginalId',
+  'editModeName',
+  'expandedFromAssetId',
+  'localEditResults',
+  'localEditStitchedSourceAssetId',
+  'localEditStitchedEditedAssetId',
+  'localEditStitchedRectKey',
+  'localEditStitchedFeatherPercent',
+  'layerGroupId',
 ])
 
 /** What decides what a plan does with a node. */
@@ -83,7 +93,8 @@ function resultCards(graph: Dataflow): DataflowNode[] {
     fed.has(node.id) ||
     node.sourceNodeId ||
     dataText(node, 'generationRequestId') ||
-    dataText(node, 'imageEditJob')
+    dataText(node, 'imageEditJob') ||
+    dataText(node, 'editSourceId')
   return graph.nodes.filter(node => isDisplayKind(node.kind) && isResult(node))
 }
 
@@ -96,7 +107,7 @@ const keys = new WeakMap<Dataflow, { nodeIds: ReadonlySet<Id>; key: string }>()
 export function graphKey(graph: Dataflow, nodeIds: ReadonlySet<Id>): string {
   const known = keys.get(graph)
   if (known?.nodeIds === nodeIds) return known.key
-  const { notes, groups, wireStyle = 'bezier' } = graph
+  const { notes, wireStyle = 'bezier' } = graph
   const results = resultCards(graph).map(({ id }) => id)
   const left = new Set(results.filter(id => !nodeIds.has(id)))
   const nodes = graph.nodes
@@ -104,7 +115,9 @@ export function graphKey(graph: Dataflow, nodeIds: ReadonlySet<Id>): string {
     .map(withoutAutomaticLabels)
     .map(node => (nodeIds.has(node.id) ? withoutPlace(node) : withoutResults(node)))
   const links = graph.links.filter(({ from, to }) => !left.has(from.nodeId) && !left.has(to.nodeId))
-  const key = JSON.stringify({ nodes, links, notes, groups, wireStyle })
+  // Layers come as a group of their own.
+  const groups = graph.groups?.filter(({ memberIds }) => !memberIds.every(id => left.has(id)))
+  const key = JSON.stringify({ nodes, links, notes, groups: groups ?? [], wireStyle })
   keys.set(graph, { nodeIds, key })
   return key
 }

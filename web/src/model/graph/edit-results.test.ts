@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { graphKey } from '../assistant/graph-key'
 import { dataflowFault } from '../document/schema'
 import { closedLayout } from '../edits/expand-layout'
 import {
@@ -75,6 +76,20 @@ const newIds = (count: number) =>
   Array.from({ length: count }, (_, i) => ({ nodeId: id(100 + i), linkId: id(200 + i) }))
 const deliver = (graph: Dataflow, task: ImageEditTask, ...assets: number[]) =>
   deliverEditResult(graph, result, task, made(...assets), newIds(assets.length), group, 3500)
+
+test('an edit that arrives leaves plans for other cards as they are', () => {
+  const before = graphOf([photo, node(id(20), 'text-display')])
+  const planned = new Set([id(20)])
+  for (const mode of ['erase', 'remove-bg', 'annotate', 'layers'] as const) {
+    const task = edit(mode)
+    const after = deliver(createEditResultNode(before, source, task, ids), task, 9, 10, 11)
+    expect(graphKey(after, planned), mode).toBe(graphKey(before, planned))
+  }
+  const open = createExpandNode(before, source, ids, { task: expansion })
+  const begun = beginExpansion(open, result, expansion)
+  const after = deliverEditResult(begun, result, expansion, made(9), newIds(1), group, 3500)
+  expect(graphKey(after, planned)).toBe(graphKey(open, planned))
+})
 
 test('a result waits beside its source and holds the order', () => {
   const task = edit('erase', { maskAssetId: id(8) })
