@@ -13,6 +13,10 @@ constexpr Maker makers[] = {
         .own = "/v1beta",
         .openai = "/v1beta/openai",
         .films = "openai-chat-completions-video-stream"},
+    // The plan for programmers, which only talks.
+    {.domains = "coding.dashscope.aliyuncs.com|coding-intl.dashscope.aliyuncs.com",
+        .own = "/api/v1",
+        .openai = "/v1"},
     {.domains
         = "dashscope.aliyuncs.com|dashscope-intl.aliyuncs.com|dashscope-us.aliyuncs.com|maas.aliyuncs.com",
         .own = "/api/v1",

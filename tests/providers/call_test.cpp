@@ -53,6 +53,8 @@ TEST(UpstreamCall, FindsEachServiceOfAMakerFromAllOfHisAddresses)
             {{"/v1/models", "/compatible-mode/v1/models"}, {"/api/v1/tasks/7", "/api/v1/tasks/7"}}},
         {"https://dashscope-us.aliyuncs.com", {"/compatible-mode/v1"},
             {{"/api/v1/tasks/7", "/api/v1/tasks/7"}}},
+        {"https://coding.dashscope.aliyuncs.com", {"", "/v1"},
+            {{"/v1/chat/completions", "/v1/chat/completions"}}},
         {"https://w.cn-beijing.maas.aliyuncs.com", {"", "/api/v1", "/compatible-mode/v1"},
             {{"/v1/models", "/compatible-mode/v1/models"}, {"/api/v1/tasks/7", "/api/v1/tasks/7"}}},
         {"https://ark.cn-beijing.volces.com", {"", "/v1", "/api/v3"},
