@@ -155,9 +155,17 @@ bool is_account_refused(const Json& reply)
 
 bool is_missing_path(int status, const Json& reply)
 {
-    if (get_json_str(reply, "code") == "invalid_api_platform") return true; // new-api, of films
+    const std::string& code = get_json_str(reply, "code");
+    if (code == "invalid_api_platform") return true; // new-api, of films
     // A maker's own 404, say for an unknown model, has other words.
     const std::string* const text = find_failure_text(reply);
+    if (code == "fail_to_fetch_task" && text && text->starts_with('{')) {
+        try {
+            return is_missing_path(status, parse_json(*text)); // the whole answer of the service behind it
+        } catch (const InternalError&) {
+            return false;
+        }
+    }
     return status == 404 && (!text || *text == "Not Found" || text->starts_with("Invalid URL"));
 }
 

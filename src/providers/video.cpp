@@ -130,16 +130,17 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
         .images = files.references};
     if (way.form == OrderForm::minimax) return send_minimax_video(order);
     if (way.form == OrderForm::chat) return send_video_chat(order);
-    if (route.protocol == seedance_protocol && !has_film_tasks(route)) {
-        VideoOrder chat = order;
-        chat.url = join_api_url(route.base, "/v1/chat/completions");
-        try {
-            return send_video_chat(chat);
-        } catch (const MissingPath&) {
-            // Nobody was asked, so it has tasks after all.
-        }
+    if (route.protocol != seedance_protocol) return send_videos_api(order);
+
+    VideoOrder chat = order;
+    chat.url = join_api_url(route.base, "/v1/chat/completions");
+    const bool has_tasks = has_film_tasks(route);
+    try {
+        return has_tasks ? send_videos_api(order) : send_video_chat(chat);
+    } catch (const MissingPath&) {
+        // Nobody was asked: the relay has tasks after all, or only for other films.
     }
-    return send_videos_api(order);
+    return has_tasks ? send_video_chat(chat) : send_videos_api(order);
 }
 
 Json send_video_chat(const VideoOrder& order)

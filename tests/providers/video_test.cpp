@@ -162,6 +162,24 @@ TEST(Videos, OfSeedanceAreOrderedInAChatWhereNoTasksAreSold)
     }
 }
 
+TEST(Videos, OfSeedanceAreOrderedInAChatWhereOnlyOtherFilmsAreTasks)
+{
+    support::AiServices services;
+    TestState state;
+    const UpstreamRoute route = make_route(
+        services.origin(), {{"protocol", "seedance2-openai-video-stream"}, {"mediaKind", "video"}});
+    const Json refusals[] = {{{"code", "invalid_api_platform"}, {"message", "invalid api platform: 1"}},
+        {{"code", "fail_to_fetch_task"}, {"message", R"({"detail":"Not Found"})"}}};
+    for (const Json& refusal : refusals) {
+        services.answer({{"path", "/v1/videos/0"}, {"status", 400}, {"json", {{"code", "task_not_exist"}}}});
+        services.answer({{"path", "/v1/videos"}, {"status", 404}, {"json", refusal}});
+        services.answer({{"path", "/v1/chat/completions"}, {"json", {{"id", "x"}}}});
+        submit_generation_upstream({}, state, route, {{"prompt", "海浪"}});
+        EXPECT_EQ(services.last_order()["target"], "/v1/chat/completions") << refusal;
+        services.forget();
+    }
+}
+
 /// The catalog knows the path of one service, and lists name none.
 TEST(Videos, OfMinimaxAreOrderedAtThePathThatTheAddressHas)
 {
