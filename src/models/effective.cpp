@@ -44,7 +44,8 @@ std::string upstream_model_id(const Json& route, const Json& model)
 /// out before an order (providers/video.cpp).
 bool has_path_of_few(const Json& model)
 {
-    return get_json_flag(model, "builtin") && get_json_str(model, "kind") == "video"
+    return get_json_flag(model, "builtin")
+        && get_json_str(model, "protocol") == "seedance2-openai-video-stream"
         && get_json_str(get_json_member(model, "extra"), "upstreamPath") == "/v1/chat/completions";
 }
 

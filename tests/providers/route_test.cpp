@@ -110,6 +110,18 @@ TEST(UpstreamRoute, MakersGetTheirOwnPictureProtocol)
     }
 }
 
+/// Older versions let users type it, for the models of the catalog as well.
+TEST(UpstreamRoute, AFilmKeepsThePathThatWasTypedForIt)
+{
+    TestState state;
+    const char* const chat = "/v1/chat/completions";
+    Json settings
+        = make_model_settings("https://relay.test", {{"m", "openai-chat-completions-video-stream"}});
+    settings["models"][0].update({{"builtin", true}, {"extra", {{"upstreamPath", chat}}}});
+    save_app_data(DataLock(state), {{"apiSettingsV2", settings}});
+    EXPECT_EQ(route_upstream_path_or(resolve_upstream_route(state, "m"), "/v1/videos"), chat);
+}
+
 /// Three connections and some models that use them.
 class StoredSettings : public testing::Test {
 protected:
