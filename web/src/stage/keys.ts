@@ -31,6 +31,11 @@ export interface HeldKeys {
  */
 const partsOfStage = '.card, .bar:not(.assistant, .stage *), .composer-tools'
 
+/** Beside a field one chooses what goes along with the words, and then writes on. Only sending them ends that. */
+const isAside = (control: Element, field: Element) =>
+  !control.closest('.ticket-run, .composer-send') &&
+  control.closest('.card, .composer')?.contains(field) === true
+
 /** Fields for what is wanted at the mark in hand, or of what a cut-out keeps. */
 const pointWords = '.mark-row.is-current textarea, .order-words input'
 
@@ -180,11 +185,15 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
   listen('blur', () => holdSpace(false))
   const stopGiving =
     viewport.stage &&
-    giveBackKeys(viewport.stage, control => {
-      // A note ends when the focus leaves it and its format.
-      const isWriting = editor.state.getState().open?.what === 'note'
-      return !isWriting && control.closest(partsOfStage) !== null
-    })
+    giveBackKeys(
+      viewport.stage,
+      control => {
+        // A note ends when the focus leaves it and its format.
+        const isWriting = editor.state.getState().open?.what === 'note'
+        return !isWriting && control.closest(partsOfStage) !== null
+      },
+      isAside,
+    )
 
   listen('copy', event => {
     const hasText = !window.getSelection()?.isCollapsed

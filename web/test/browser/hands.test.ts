@@ -88,7 +88,36 @@ test('what was pressed leaves the keys to the stage', async () => {
   await page.getByRole('option', { name: '2 张' }).click()
   await page.keyboard.press('Control+z')
   await expect.poll(() => count().textContent()).toBe('1 张')
+
+  await count().click()
+  await page.getByRole('option', { name: '3 张' }).click()
+  await page.keyboard.press('Tab')
+  const isOnCard = () => page.evaluate(() => document.activeElement?.matches('.card *'))
+  await expect.poll(isOnCard, 'Tab goes on from there').toBe(true)
   expect(orders).toBe(1)
+})
+
+test('who chooses something while writing goes on writing', async () => {
+  await open(
+    card('image-display', 'p', 200, { assetId: 'a', assetIds: ['a'] }),
+    card('ai-image-openai', 'n', 600, { prompt: '' }),
+  )
+  await page.locator('.card').first().click()
+  const wish = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+  await wish.fill('把这张图变成夜晚晚')
+  await page.getByRole('combobox', { name: '对话模式' }).click()
+  await page.getByRole('option', { name: /只讨论/ }).click()
+  await page.keyboard.press('Backspace')
+  await page.getByRole('button', { name: /^移除引用/ }).click()
+  await page.keyboard.press('Backspace')
+  await expect.poll(() => wish.inputValue()).toBe('把这张图变成夜')
+
+  const prompt = page.locator('.card textarea')
+  await prompt.fill('山上的雪雪')
+  await page.getByRole('button', { name: '参数与高级设置' }).click()
+  await page.keyboard.press('Backspace')
+  await expect.poll(() => prompt.inputValue()).toBe('山上的雪')
+  expect(await page.locator('.card').count()).toBe(2)
 })
 
 test('the second half of a double click reaches only what the first one hit', async () => {
