@@ -93,7 +93,7 @@ test('what was pressed leaves the keys to the stage', async () => {
   await page.getByRole('option', { name: '3 张' }).click()
   await page.keyboard.press('Tab')
   const isOnCard = () => page.evaluate(() => document.activeElement?.matches('.card *'))
-  await expect.poll(isOnCard, 'Tab goes on from there').toBe(true)
+  await expect.poll(isOnCard, { message: 'Tab goes on from there' }).toBe(true)
   expect(orders).toBe(1)
 })
 
@@ -138,6 +138,27 @@ test('the second half of a double click reaches only what the first one hit', as
   await page.waitForTimeout(300)
   await question.getByRole('button', { name: '取消' }).click()
   expect(orders).toBe(1)
+})
+
+test('references go one after the other as they are clicked, and one by a double click', async () => {
+  const ids = ['a', 'b', 'c', 'd']
+  await open(
+    ...ids.map((id, at) => card('image-display', id, 300 * at, { assetId: id, assetIds: [id] })),
+  )
+  await page.keyboard.press('Control+a')
+  for (const one of await page.locator('.card').all()) await one.click({ modifiers: ['Shift'] })
+  await page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' }).fill('把这几张图拼在一起')
+  const remove = page.getByRole('button', { name: /^移除引用/ })
+  await expect.poll(() => remove.count()).toBe(4)
+  const box = await remove.first().boundingBox()
+  if (!box) throw new Error('no reference is shown')
+  await page.mouse.move(box.x + box.width / 2, box.y + box.height / 2)
+  for (const [at, rest] of [100, 300, 300].entries()) {
+    await page.mouse.down({ clickCount: at + 1 })
+    await page.mouse.up({ clickCount: at + 1 })
+    await page.waitForTimeout(rest)
+  }
+  expect(await remove.count()).toBe(2)
 })
 
 test('a double click on an edit to be made once more orders one', async () => {

@@ -62,6 +62,7 @@ export function Attachments() {
           <button
             type="button"
             className="assistant-remove"
+            data-removes=""
             aria-label={`移除引用 ${number}`}
             onClick={() => removeReference(assistant, nodeId)}
           >
@@ -79,6 +80,7 @@ export function Attachments() {
             </button>
             <button
               type="button"
+              data-removes=""
               aria-label={`移除引用 ${title}`}
               onClick={() => removeReference(assistant, id)}
             >

@@ -109,7 +109,13 @@ function TrayPicture({ item, onRemove }: { item: TrayItem; onRemove?: () => void
           />
         )}
         {onRemove && (
-          <button type="button" aria-label="移除参考图" title="移除参考图" onClick={onRemove}>
+          <button
+            type="button"
+            data-removes=""
+            aria-label="移除参考图"
+            title="移除参考图"
+            onClick={onRemove}
+          >
             <Icon of={X} />
           </button>
         )}
