@@ -4,7 +4,7 @@ import { messageOf } from '../api/request'
 import { emptyBoard } from '../model/board/board'
 import { convertCanvasToDataflow } from '../model/document/convert'
 import { followInputs } from '../model/graph/links'
-import { type Step, withChange } from '../model/graph/steps'
+import { type Step, stillHasCardsOf, withChange } from '../model/graph/steps'
 import { reuseEqual } from '../model/reuse'
 import type { CanvasDocument, Dataflow, Id } from '../model/types'
 import { SavedCopy } from './saved-copy'
@@ -137,7 +137,7 @@ export function createCanvasSession({
     return { past: [...before, joined], future: keepsRedo ? future : [] }
   }
 
-  /** Takes the last step back that still shows, and makes that a step of the other kind. */
+  /** Takes the last step back that still shows, and makes that a step of the other kind. Paid cards stay, with a word. */
   function takeBack(from: 'past' | 'future', to: 'past' | 'future'): void {
     if (!mayEdit()) return
     lastTyping = undefined
@@ -145,7 +145,12 @@ export function createCanvasSession({
     const steps = [...get()[from]]
     for (let step = steps.pop(); step; step = steps.pop()) {
       const changed = withChange(graph, { before: step.after, after: step.before })
-      if (changed === graph) continue
+      if (changed === graph) {
+        if (!stillHasCardsOf(graph, step)) continue
+        // The step before may be far out of sight: it waits for a press of its own.
+        set({ [from]: steps, status: '已提交生成的卡片不会随撤销消失；不需要时请选中后删除' })
+        return
+      }
       const after = followInputs(changed)
       show(after, { [from]: steps, [to]: [...others, { before: graph, after }] })
       return

@@ -296,6 +296,23 @@ test('undo during a run keeps the paid request', async () => {
   expect(ids()).toEqual(['n', 'idle', 'ordered'])
 })
 
+test('undo stops at paid cards before it takes back older work', async () => {
+  const { session, get } = await opened()
+  session.edit(note('a'))
+  const maker = { id: 'n', kind: 'ai-image-openai', x: 0, y: 0, width: 240, height: 148 }
+  session.edit(graph => ({ ...graph, nodes: [maker as DataflowNode] }))
+  const deliver = (graph: Dataflow): Dataflow => ({
+    ...graph,
+    nodes: graph.nodes.map(node => ({ ...node, assetId: 'p', assetIds: ['p'] })),
+  })
+  session.edit(deliver, { record: false })
+  session.undo()
+  expect([noteIds(get().graph), get().graph.nodes.length]).toEqual(['a', 1])
+  expect(get().status).toContain('不会随撤销消失')
+  session.undo()
+  expect([noteIds(get().graph), get().graph.nodes.length]).toEqual(['', 1])
+})
+
 test('words typed in one visit of a field are one step, whatever comes in between', async () => {
   const { session, get } = await opened()
   session.edit(note('a'))

@@ -71,6 +71,12 @@ function stayingNodes(now: Dataflow, before: Dataflow, after: Dataflow): Set<Id>
   return staying
 }
 
+/** Whether cards that a step has added are still there. */
+export function stillHasCardsOf(now: Dataflow, { before, after }: Step): boolean {
+  const [old, present] = [before, now].map(graph => indexOf(graph).nodes)
+  return after.nodes.some(({ id }) => !old.has(id) && present.has(id))
+}
+
 function mergeNode(now: DataflowNode, before: DataflowNode, after: DataflowNode): DataflowNode {
   const merged = mergeFields(now, before, after)
   const data = isEqual(before.data, after.data)
