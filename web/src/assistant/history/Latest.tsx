@@ -13,12 +13,15 @@ import { Progress } from './Progress'
 export function Latest() {
   const { editor } = useAssistant()
   const last = useSession(editor.session, ({ graph }) => conversationOf(graph).at(-1))
+  const before = useSession(editor.session, ({ graph }) => conversationOf(graph).at(-2))
   const heardId = useAssistantState(now => now.heardId)
   const approval = useAssistantState(now => now.approval)
   const hasStatus = useAssistantState(({ progress, failure }) => Boolean(progress || failure))
   const [foldedId, setFoldedId] = useState<string>()
   const isNew = last?.role === 'assistant' && last.id === heardId && !last.questions
   const isFolded = last?.id === foldedId
+  // What a plan has said may still be to do, as in “回复继续”: its closing word must not cover it.
+  const said = last?.nodeIds && before?.plan ? `${before.content}\n\n` : ''
 
   if (!isNew && !hasStatus) return null
   const isBrief = approval !== null && approval.messageId === last?.id && isCompact(approval)
@@ -34,7 +37,7 @@ export function Latest() {
           {isFolded || isBrief ? (
             <p className="clip">{last.content}</p>
           ) : (
-            <Message message={last} />
+            <Message message={said ? { ...last, content: said + last.content } : last} />
           )}
         </div>
       )}
