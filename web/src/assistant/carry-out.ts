@@ -4,7 +4,7 @@ import { focusNodes } from '../canvas/view-commands'
 import { type AppliedWorkflow, type ApplyOptions, applyWorkflow } from '../model/assistant/apply'
 import { isBusy } from '../model/assistant/apply-nodes'
 import { closing } from '../model/assistant/closing'
-import { changePlanStep, hasSamePictures } from '../model/assistant/conversation'
+import { changeMessage, changePlanStep, hasSamePictures } from '../model/assistant/conversation'
 import { comparisonPair, cropForWorkflow, withCrops } from '../model/assistant/crops'
 import { graphKey } from '../model/assistant/graph-key'
 import { type PlanStep, runStepId } from '../model/assistant/plan'
@@ -17,7 +17,7 @@ import type { ModelDefaults } from '../model/models/catalog'
 import { nodeTitle } from '../model/models/choices'
 import { newId } from '../model/new-id'
 import { cutText } from '../model/text'
-import type { Dataflow, Id, Point } from '../model/types'
+import type { AssistantMessage, Dataflow, Id, Point } from '../model/types'
 import { takesKeys } from '../ui/keys'
 import { markedPicture } from './marking'
 import { say } from './say'
@@ -82,6 +82,7 @@ export async function carryOut(
   const selectionBefore = editor.state.getState().selection
   const isSelectionSame = () => editor.state.getState().selection === selectionBefore
   let hasOrdered = false
+  const finished: Id[] = []
 
   async function crop() {
     if (reply.crops.length === 0) return { reply, nodeIds: [] }
@@ -144,7 +145,10 @@ export async function carryOut(
         hasOrdered = true
         state.setState({ nodeId: id })
         const result = await editor.runner.run(id, signal)
-        if (result.ok) mark('done', isStep(runStepId(ids.indexOf(id))))
+        if (result.ok) {
+          finished.push(id)
+          mark('done', isStep(runStepId(ids.indexOf(id))))
+        }
         return result
       },
     })
@@ -188,6 +192,12 @@ export async function carryOut(
     const isRunning = ({ status }: PlanStep) => status === 'running'
     if (isOpen) mark('stopped', isRunning)
     else mark('failed', isRunning, cutText(messageOf(error, ''), longestReason))
+    // The next wish goes on from what was made until then, not from older results.
+    if (finished.length > 0) {
+      const { references, nodeIds } = closing(graphNow(), { run: finished, created: [] }, [])
+      const note = (message: AssistantMessage) => ({ ...message, references, nodeIds })
+      editor.edit(graph => changeMessage(graph, messageId, note), { record: false })
+    }
     throw signal.aborted && hasOrdered ? new NodeStopped() : error
   }
 }

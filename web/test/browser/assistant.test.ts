@@ -284,6 +284,7 @@ test('each wish goes on from the last result, and from the plan that still waits
   await button('确认生成').click()
   await page.getByText('已完成 1 个任务').waitFor()
 
+  await button('发送给画布 AI').waitFor()
   await say('再亮一点')
   await expect.poll(() => turns.length).toBe(2)
   const result = played.graph.nodes.find(({ kind, id }) => kind === photo.kind && id !== photo.id)
@@ -297,6 +298,25 @@ test('each wish goes on from the last result, and from the plan that still waits
   await page.getByText('橘色。').waitFor()
   expect(turns[2].messages.at(-1)?.content).toContain('"prompt":"一只小猫"')
   expect(orders).toBe(1)
+})
+
+test('a wish goes on from what a plan has made before it ended early', async () => {
+  const dog = { id: 'dog', kind: 'ai-image-openai', title: '狗', prompt: '一只小狗' }
+  replies = [
+    { reply: '好的。', nodes: [...drawing.nodes, dog], run: ['cat', 'dog'] },
+    { reply: '亮了。' },
+  ]
+  const made = { state: 'completed', generation: { id: 'g' } }
+  generation = { toJSON: () => (orders === 1 ? made : { state: 'pending', outcomeUnknown: true }) }
+  await open()
+  await say('画一只猫和一只狗')
+  await button('执行计划').click()
+  await page.getByText('可能已经扣费').first().waitFor()
+  await button('发送给画布 AI').waitFor()
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(2)
+  const cat = played.graph.nodes.find(({ assetId, kind }) => assetId && kind === 'image-display')
+  expect(turns[1].workflow?.resultNodeIds).toEqual([cat?.id])
 })
 
 test('who has no model is led to the settings; a refusal is an answer', async () => {

@@ -34,17 +34,27 @@ export function chooseChatModel(graph: Dataflow, modelId: Id | undefined): Dataf
   return { ...graph, assistant: { messages: [...conversationOf(graph)], modelId } }
 }
 
-export function changePlanStep(
+export function changeMessage(
+  graph: Dataflow,
+  messageId: Id,
+  change: (message: AssistantMessage) => AssistantMessage,
+): Dataflow {
+  const messages = conversationOf(graph).map(message =>
+    message.id === messageId ? change(message) : message,
+  )
+  return { ...graph, assistant: { ...graph.assistant, messages } }
+}
+
+export const changePlanStep = (
   graph: Dataflow,
   messageId: Id,
   change: (step: PlanStep) => PlanStep,
-): Dataflow {
-  const messages = conversationOf(graph).map(message => {
-    if (message.id !== messageId || !message.plan) return message
-    return { ...message, plan: { ...message.plan, steps: message.plan.steps.map(change) } }
-  })
-  return { ...graph, assistant: { ...graph.assistant, messages } }
-}
+): Dataflow =>
+  changeMessage(graph, messageId, message =>
+    message.plan
+      ? { ...message, plan: { ...message.plan, steps: message.plan.steps.map(change) } }
+      : message,
+  )
 
 /** What belongs to the question at hand: nothing from before the last change of topic is sent. */
 export function currentTopic(messages: readonly AssistantMessage[]): readonly AssistantMessage[] {
