@@ -194,7 +194,7 @@ describe('cost', () => {
       ['GPT · 1K · 1 张', '图像生成 · 1 张', '暂无法估价 · 已知部分 ¥0.24'],
     ],
     [[{ kind: 'ai-video-minimax' }], ['视频生成 · 1K', '暂无法估价']],
-    [[{ kind: 'ai-tts' }], ['语音合成', '暂无法估价']],
+    [[{ kind: 'ai-tts' }], ['语音合成 · 音色“温暖闺蜜”', '暂无法估价']],
   ])('%j', (nodes, expected) => expect(quote(...nodes)).toEqual(expected))
 
   test.each([

@@ -8,6 +8,7 @@ import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
 import { nodeAspect, nodeResolution } from '../models/traits'
 import { defaultTitle, isImageKind } from '../nodes/kinds'
+import { voiceName } from '../nodes/voices'
 import { formatYuan, perLayer } from '../price'
 import { cutText } from '../text'
 import type { AssistantPlan, Dataflow, DataflowNode } from '../types'
@@ -145,7 +146,7 @@ function quoteRun(
   offered: OfferedModels,
 ): CostQuote['runs'][number] {
   const media = mediaOfKind(node.kind)
-  if (!media) return { label: '语音合成', cost: null }
+  if (!media) return { label: `语音合成 · 音色“${voiceName(node)}”`, cost: null }
   const model = modelOf(node, offered)
   const resolution = model ? nodeResolution(node, model) : ''
   const name = model?.label ?? (media === 'image' ? '图像生成' : '视频生成')

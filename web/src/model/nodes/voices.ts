@@ -38,6 +38,9 @@ function voiceOf(node: DataflowNode): Voice | undefined {
   return { id, name: dataText(node, 'voiceName') || id, type }
 }
 
+/** The voice in which a speech node reads, as its card shows it. */
+export const voiceName = (node: DataflowNode): string => (voiceOf(node) ?? systemVoices[0]).name
+
 /** Voices as the service lists them, with the names their user gave them, which the service does not know. */
 export function withKnownNames(listed: readonly Voice[], known: readonly Voice[]): Voice[] {
   const names = new Map(known.map(({ id, name }) => [id, name]))
