@@ -118,6 +118,45 @@ describe('templates', () => {
     expect(JSON.stringify(shared)).not.toContain('客户')
   })
 
+  test('pictures that were deleted from the canvas, or exchanged for others, are not shared', () => {
+    const region = { localEditSourceAssetId: '客户', localEditStitchedSourceAssetId: '客户' }
+    const selection = { id: 's', name: '', assetId: '客户的脸', width: 9, height: 9 }
+    const cards = graphOf(
+      [
+        node('ai', 'ai-image-seedream', { assetId: 'kept', assetIds: ['kept', '客户'] }),
+        node('out', 'image-display', {
+          assetIds: ['kept'],
+          expandedAssetIds: ['客户'],
+          data: { followInput: false },
+        }),
+        node('alone', 'ai-image-seedream', { assetId: '客户', assetIds: ['客户'] }),
+        node('wired', 'ai-image-seedream', { assetIds: ['sent'] }),
+        node('film', 'ai-video-minimax'),
+        node('part', 'image-local-edit', {
+          cropAssetId: '客户的脸',
+          assetId: '客户',
+          data: region,
+        }),
+        node('mask', 'mask-editor', { selections: [{ ...selection, sourceAssetId: '客户' }] }),
+      ],
+      [
+        ['ai.output', 'out.images'],
+        ['wired.output', 'film.image'],
+        ['out.output', 'part.source'],
+        ['out.output', 'mask.source'],
+      ],
+    )
+    const catalog = { models: [], modelDefaults: {} } as unknown as ModelCatalogView
+    const shared = forSharing(templateFromSelection(cards) as CanvasTemplate, catalog).nodes
+    expect(JSON.stringify(shared)).not.toContain('客户')
+    expect(shared.slice(0, 4).map(({ assetIds }) => assetIds)).toEqual([
+      ['kept'],
+      ['kept'],
+      undefined,
+      ['sent'],
+    ])
+  })
+
   test('a template lands with its middle at the point, under new ids', () => {
     let count = 0
     const newId = () => `00000000-0000-4000-8000-${String(++count).padStart(12, '0')}`

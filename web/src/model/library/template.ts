@@ -1,6 +1,6 @@
 import { indexOf } from '../flow/graph-index'
 import { selectedGroups } from '../flow/selection'
-import { activeIndexIn, mainLinks } from '../flow/values'
+import { activeIndexIn, linkValue, mainLinks, shownAssets } from '../flow/values'
 import { boundsOf } from '../geometry/box'
 import { clearPlace } from '../geometry/free-spot'
 import { contentBoxes, type Measures } from '../geometry/items'
@@ -12,7 +12,7 @@ import { nodeModel } from '../models/choices'
 import { mediaOfKind, modelSeries } from '../models/series'
 import { serviceModelId } from '../models/services'
 import { isDisplayKind } from '../nodes/kinds'
-import { withData } from '../nodes/node-data'
+import { dataText, withData } from '../nodes/node-data'
 import type { Dataflow, DataflowNode, Id, Point, WireStyle } from '../types'
 
 /** A part of a canvas, or all of it, that can be published and put into other canvases. */
@@ -82,14 +82,51 @@ export function insertTemplate(
   return pastePart(graph, template, shiftWithin(items, shift), newId)
 }
 
+/** What a card shows or is given. Results are shown by other cards than the one that has made them. */
+function seenAssets(template: CanvasTemplate): ReadonlySet<unknown> {
+  const makes = ({ kind }: DataflowNode) => mediaOfKind(kind) !== undefined || kind === 'ai-tts'
+  const cards = template.nodes.filter(node => !makes(node))
+  const wires = template.links.filter(({ to }) => {
+    const card = indexOf(template).nodes.get(to.nodeId)
+    return card && !isDisplayKind(card.kind)
+  })
+  return new Set([
+    ...cards.flatMap(node => shownAssets(template, node)),
+    ...wires.flatMap(link => linkValue(template, link).assetIds),
+  ])
+}
+
+/** Cards still name pictures that were deleted from the canvas, or exchanged for others. */
+function withoutUnseen(node: DataflowNode, seen: ReadonlySet<unknown>): DataflowNode {
+  const { assetId, assetIds, cropAssetId, selections, imageLayerStack, data, ...rest } = node
+  const isSeen = (id: unknown) => seen.has(id)
+  const files = assetIds?.filter(isSeen) ?? []
+  return {
+    ...rest,
+    ...(isSeen(assetId) ? { assetId } : files.length > 0 && { assetId: files[0] }),
+    ...(files.length > 0 && { assetIds: files }),
+    ...(isSeen(dataText(node, 'localEditSourceAssetId')) && { cropAssetId }),
+    ...(selections && { selections: selections.filter(one => isSeen(one.sourceAssetId)) }),
+    ...(isSeen(imageLayerStack?.sourceAssetId) && { imageLayerStack }),
+    data:
+      data &&
+      Object.fromEntries(
+        Object.entries(data).filter(([key, value]) => !key.endsWith('AssetId') || isSeen(value)),
+      ),
+  }
+}
+
 /**
- * As it is shared: without what was talked on it and without earlier versions of its pictures, as something may have been
- * cropped away for a reason; and with the model that each card orders from. A card that names none, or one that has gone,
- * takes the user's default, which is another one elsewhere.
+ * As it is shared: without what was talked on it, without pictures that no card shows and earlier versions of others, as
+ * something may have been taken away for a reason; and with the model that each card orders from. A card that names none,
+ * or one that has gone, takes the user's default, which is another one elsewhere.
  */
 export function forSharing(template: CanvasTemplate, catalog: ModelCatalogView): CanvasTemplate {
   const { models, modelDefaults } = catalog
-  const nodes = template.nodes.map(({ messages, imageVersions, imageCrops, ...node }) => {
+  const seen = seenAssets(template)
+  const nodes = template.nodes.map(one => {
+    const { messages, imageVersions, imageCrops, expandedAssetIds, ...card } = one
+    const node = withoutUnseen(card, seen)
     const media = mediaOfKind(node.kind)
     const { model } = nodeModel(node, models, media && modelDefaults[media])
     if (model) return withData(node, { modelSeries: modelSeries(model) }, { modelId: model.id })
