@@ -11,6 +11,7 @@
 #include "base/error.h"
 #include "base/hash.h"
 #include "base/ids.h"
+#include "base/parallel.h"
 #include "base/time.h"
 #include "records/call_log.h"
 #include "records/h3_tasks.h"
@@ -494,10 +495,15 @@ std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_
     std::erase_if(names, [](const std::string& name) { return !is_job_record_name(name); });
     std::ranges::sort(names);
 
+    // After a start all of them have to be read, and each takes milliseconds on a slow disk.
+    std::vector<std::optional<JournalFacts>> found(names.size());
+    run_in_parallel(names.size(), 200, [&](std::size_t begin, std::size_t end) {
+        for (std::size_t i = begin; i < end; ++i)
+            found[i] = find_facts(state, root / names[i], [&] { return journals.read_json(names[i]); });
+    });
     std::vector<JournalFacts> all;
     all.reserve(names.size());
-    for (const std::string& name : names) {
-        auto facts = find_facts(state, root / name, [&] { return journals.read_json(name); });
+    for (auto& facts : found) {
         if (facts) all.push_back(std::move(*facts));
     }
     return all;

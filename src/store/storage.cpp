@@ -1,8 +1,12 @@
 #include "store/storage.h"
 
 #include <algorithm>
+#include <chrono>
+#include <future>
 #include <iostream>
+#include <memory>
 #include <optional>
+#include <thread>
 
 #include "base/error.h"
 #include "base/text.h"
@@ -165,6 +169,19 @@ fs::path default_export_root(const fs::path& app_dir)
     return app_dir == resolve_app_dir({}) ? user_pictures_folder() / "澄岚云笺" : app_dir / "exports";
 }
 
+/// It may lie on a disk that is not there now, or on a network share that does not answer. The program starts
+/// without it.
+void create_export_folder(const fs::path& folder)
+{
+    const auto is_done = std::make_shared<std::promise<void>>();
+    std::thread([folder, is_done] {
+        std::error_code ignored;
+        fs::create_directories(folder, ignored);
+        is_done->set_value();
+    }).detach();
+    is_done->get_future().wait_for(std::chrono::seconds(2));
+}
+
 }
 
 fs::path resolve_app_dir(std::optional<std::string_view> profile)
@@ -230,9 +247,7 @@ Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress, cons
     else
         settings["pendingDataRoot"] = nullptr;
 
-    // It may lie on a disk that is not there now.
-    std::error_code ignored;
-    fs::create_directories(get_json_str(settings, "exportRoot"), ignored);
+    create_export_folder(get_json_str(settings, "exportRoot"));
     if (!json_equal(settings, stored)) save_settings(settings_path, settings);
     end_data_move(get_json_str(settings, "dataRoot"));
     return settings;
