@@ -90,7 +90,9 @@ struct Mixture {
     double trust = 0; // 0 where the colours tell nothing
 };
 
-Mixture unmix(const std::uint8_t* pixel, const CellColour& subject, const CellColour& ground)
+/// `masked` is how much of the pixel the mask gives to the subject.
+Mixture unmix(
+    const std::uint8_t* pixel, const CellColour& subject, const CellColour& ground, double masked = 0)
 {
     const double to_subject[]
         = {subject.red - ground.red, subject.green - ground.green, subject.blue - ground.blue};
@@ -106,7 +108,10 @@ Mixture unmix(const std::uint8_t* pixel, const CellColour& subject, const CellCo
     const double share = along / squared;
     const double uneven_subject = subject.spread() / distance, uneven_ground = ground.spread() / distance;
     const double beside = std::sqrt(std::max(0.0, length - along * share)) / distance;
-    const double doubt = std::max({uneven_subject, uneven_ground, beside});
+    // What lies far beyond the ground's colour is a shadow on it, or another part of the subject, such as a
+    // black wire beside a white tag.
+    const double beyond = -share * fade(masked, 0.5, 1);
+    const double doubt = std::max({uneven_subject, uneven_ground, beside, beyond});
     return {share, fade(share, uneven_ground + grain, 1 - uneven_subject - grain),
         fade(distance, least_distance, 2 * least_distance)
             * (1 - fade(doubt, 0.75 * max_uneven, max_uneven))};
@@ -144,11 +149,11 @@ public:
     const CellGrid<Side> sure;
 
     /// Gives a pixel the subject's colour, and what is known of it.
-    Mixture look_at(std::uint8_t* pixel, int x, int y) const
+    Mixture look_at(std::uint8_t* pixel, int x, int y, double masked = 0) const
     {
         if (!can_tell_ || look_up(alike_, x, y, cell).red > max_alike) return {};
         const CellColour subject = look_up(subject_, x, y, cell), ground = look_up(ground_, x, y, cell);
-        const Mixture mixture = unmix(pixel, subject, ground);
+        const Mixture mixture = unmix(pixel, subject, ground, masked);
         if (mixture.trust > 0) clean(pixel, mixture, subject, ground);
         return mixture;
     }
@@ -228,10 +233,11 @@ void cut_out_subject(Image& photo, const Image& mask, double scale)
             for (int x = 0; x < int(photo.width()); ++x, pixel += 4) {
                 double opaque = read(mask, x, y, offset) / 255.0;
                 if (sides.at(x / cell, y / cell) == Side::unsure) {
-                    const Mixture mixture = scene.look_at(pixel, x, y);
+                    const Mixture mixture = scene.look_at(pixel, x, y, opaque);
                     opaque = mixture.opaque * mixture.trust + opaque * (1 - mixture.trust);
                 }
                 pixel[3] = to_byte(pixel[3] * opaque);
+                if (pixel[3] == 0) std::fill_n(pixel, 3, 255);
             }
         }
     });

@@ -62,6 +62,40 @@ TEST(SubjectEdge, KeepsNothingOfTheOldGround)
     }
     EXPECT_LT(lightest, 70);
     EXPECT_LT(wrong, 0.15);
+    EXPECT_EQ(std::string(photo.at(5, 5), photo.at(5, 5) + 4), "\xFF\xFF\xFF" + std::string(1, '\0'))
+        << "who ignores transparency would see the old ground";
+}
+
+TEST(SubjectEdge, KeepsThinPartsBesideALighterOne)
+{
+    Image photo(side, side, 0x969696FF), mask(side / scale, side / scale, 0x000000FF);
+    const auto draw = [&](std::uint32_t x, std::uint32_t width, int level) {
+        for (std::uint32_t y = 80; y < 400; ++y) {
+            for (std::uint32_t i = x; i < x + width; ++i) std::fill_n(photo.at(i, y), 3, std::uint8_t(level));
+            for (std::uint32_t i = x; i < x + width; i += scale)
+                std::fill_n(mask.at(i / scale, y / scale), 3, 255);
+        }
+    };
+    draw(80, 120, 245); // a white tag
+    draw(260, 8, 25); // a black wire
+    cut_out_subject(photo, resample(mask, side, side, Filter::triangle), scale);
+    EXPECT_GT(photo.at(264, 240)[3], 200);
+    EXPECT_GT(photo.at(140, 240)[3], 200);
+    EXPECT_EQ(photo.at(320, 240)[3], 0);
+}
+
+TEST(SubjectEdge, LeavesTheShadowBesideALightThing)
+{
+    Image photo(side, side, 0x969696FF), mask(side / scale, side / scale, 0x000000FF);
+    for (std::uint32_t y = 0; y < side; ++y) {
+        for (std::uint32_t x = 80; x < side; ++x)
+            std::fill_n(photo.at(x, y), 3, x < 240 ? 240 : to_byte(150 - 80 * std::exp((240.0 - x) / 6)));
+        for (std::uint32_t x = 80; x < 240; ++x) std::fill_n(mask.at(x / scale, y / scale), 3, 255);
+        std::fill_n(mask.at(240 / scale, y / scale), 3, 128); // models draw soft edges
+    }
+    cut_out_subject(photo, resample(mask, side, side, Filter::triangle), scale);
+    EXPECT_EQ(photo.at(238, 240)[3], 255);
+    EXPECT_LT(photo.at(242, 240)[3], 20);
 }
 
 TEST(SubjectEdge, TearsNoHolesWhereTheSubjectHasTheColourOfTheGround)
