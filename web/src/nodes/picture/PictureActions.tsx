@@ -1,5 +1,7 @@
 import { Ellipsis } from 'lucide-react'
 import { useEditor } from '../../canvas/editor'
+import { type GraphIndex, indexOf } from '../../model/flow/graph-index'
+import { dataText } from '../../model/nodes/node-data'
 import type { Box, DataflowNode } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { Menu } from '../../ui/Menu'
@@ -15,17 +17,31 @@ interface Props {
   isEditable: boolean
 }
 
-/** Without an ending: the picture may have another type than the file that gave the card its name. */
-const fileName = ({ title }: DataflowNode) => title?.replace(/\.[a-z]\w{1,4}$/i, '') || '未命名素材'
+/**
+ * Without an ending: the picture may have another type than the file that gave the card its name. And without what no file may
+ * have in its name: the window would take another one, for all of them the same.
+ */
+const plainName = ({ title }: DataflowNode) =>
+  title
+    ?.replace(/\.[a-z]\w{1,4}$/i, '')
+    .replace(/[<>:"/\\|?*]+/g, ' ')
+    .trim() || '未命名素材'
+
+/** All cut-outs have the same title: their files are found again by what they were made from. */
+function fileName(node: DataflowNode, { nodes }: GraphIndex): string {
+  const source = nodes.get(dataText(node, 'editSourceId'))
+  return source ? `${plainName(source)}-${plainName(node)}` : plainName(node)
+}
 
 /** What can be done with a picture; `words.ts` lists it. */
 export function PictureActions({ picture, box, isShown, isEditable }: Props) {
   const editor = useEditor()
   const { node, assetId, setting } = picture
+  const { graph } = editor.session.state.getState()
   const words = wordsFor(pictureWords, picture, editor)
   // One word more or less, and another one lies below the pointer.
   const isFresh = useIsFresh(words.map(({ text }) => text).join())
-  const download = { address: editor.assetUrl(assetId), name: fileName(node) }
+  const download = { address: editor.assetUrl(assetId), name: fileName(node, indexOf(graph)) }
   const shared = { isShown, box, download }
   if (!isEditable) return <CardActions {...shared} />
   if (setting?.kind === 'cutout') {
