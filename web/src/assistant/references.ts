@@ -1,5 +1,5 @@
 import { showPicture } from '../canvas/commands/cards'
-import { hasSamePictures, lastResults } from '../model/assistant/conversation'
+import { lastResults } from '../model/assistant/conversation'
 import { mentionsSelection, wantsComparison } from '../model/assistant/intent'
 import {
   type ChosenReferences,
@@ -114,10 +114,11 @@ export function showOnTop({ editor }: Assistant, nodeId: Id, assetId: Id): void 
   if (node && at >= 0 && at !== activeIndexIn(node, shown)) showPicture(editor, nodeId, at)
 }
 
-/** Refuses to go on with a message whose references are no longer what the user saw. */
+/** Refuses to go on with a message whose references are no longer what the user saw. Other pictures may have arrived since. */
 export function checkReferences(graph: Dataflow, references: AssistantReferences): void {
-  const assetIds = referenceImages(graph, references).map(({ assetId }) => assetId)
-  if (!hasSamePictures({ assetIds }, references)) {
+  const all = referenceImages(graph, references, Number.POSITIVE_INFINITY)
+  const present = new Set(all.map(({ assetId }) => assetId))
+  if (!(references.assetIds ?? []).every(id => present.has(id))) {
     throw new Error('引用图片已变化，请重新选择图片并发送。')
   }
   const { nodes } = indexOf(graph)
