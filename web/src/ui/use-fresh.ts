@@ -4,7 +4,8 @@ const settleTime = 700
 
 /**
  * True for a moment after `state` has changed. Buttons that take each other's place hold still that long: the second
- * half of a double click, or a click just as a result arrives, was meant for what stood there before.
+ * half of a double click, or a click just as a result arrives, was meant for what stood there before. So was a press that
+ * began by then, however long it lasts.
  */
 export function useIsFresh(state: string | boolean): boolean {
   const change = useRef({ state, until: 0 })
@@ -16,13 +17,18 @@ export function useIsFresh(state: string | boolean): boolean {
   useEffect(() => {
     if (until === 0) return
     const { current } = change
+    let timer: ReturnType<typeof setTimeout>
     const end = () => {
+      if (document.querySelector(':active')) {
+        timer = setTimeout(end, 50)
+        return
+      }
       // The timer decides: it counts whole milliseconds and may come just before that time.
       current.until = 0
       renderAgain()
     }
-    const timer = setTimeout(end, until - performance.now())
+    timer = setTimeout(end, until - performance.now())
     return () => clearTimeout(timer)
   }, [until])
-  return performance.now() < until
+  return until !== 0
 }

@@ -178,6 +178,23 @@ test('a double click on an edit to be made once more orders one', async () => {
   expect([orders, played.graph.nodes.length]).toEqual([1, 3])
 })
 
+test('a slow press on 停止等待 orders nothing when the result arrives meanwhile', async () => {
+  generation = { state: 'pending' }
+  await open(card('ai-image-openai', 'n', 200, { prompt: '山上的雪' }))
+  await button('运行').click()
+  const stop = page.locator('.ticket-run button')
+  await expect.poll(() => stop.textContent()).toBe('停止等待')
+  await stop.hover()
+  await page.mouse.down()
+  generation = { state: 'completed', generation: { id: 'g' } }
+  await expect.poll(() => stop.textContent()).toBe('运行')
+  // Longer than the button holds still for a double click.
+  await page.waitForTimeout(900)
+  await page.mouse.up()
+  await page.waitForTimeout(300)
+  expect(orders).toBe(1)
+})
+
 test('a held Enter sends a text that comes by wire once', async () => {
   await open(card('text-display', 't', 200, { prompt: '写一句' }), card('ai-chat', 'c', 700))
   const link = { from: { nodeId: 't', portId: 'output' }, to: { nodeId: 'c', portId: 'prompt' } }
