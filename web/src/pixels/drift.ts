@@ -77,7 +77,6 @@ export function removeDrift(
   const found = findDrift(source, edited, mask)
   if (!found || (kept && !found.isCommon)) return
   for (let i = 0; i < mask.data.length; i++) {
-    if (!kept && mask.data[i] === 0) continue
     const share = kept ? 1 - kept.data[i] / 255 : 1
     for (let c = 0; c < 3; c++) edited[i * 4 + c] -= found.drift[c] * share
   }

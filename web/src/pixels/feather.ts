@@ -129,16 +129,6 @@ export function fadeInwards(mask: Mask, share: number): Mask {
   return feathered
 }
 
-/** The width of the softest edge that `featherMask` makes, in pixels. */
-export function widestFade(mask: Mask, percent: number): number {
-  const box = selectedBox(mask)
-  let widest = 0
-  for (const { piece } of box ? findRuns(mask, box) : []) {
-    widest = Math.max(widest, thickness(wholeOf(piece)))
-  }
-  return (widest * clamp(percent, 0, 25)) / 100
-}
-
 /** RGBA pixels that show where a selection fades. */
 export function featherPreview(mask: Mask, feathered: Mask): Uint8ClampedArray<ArrayBuffer> {
   const pixels = new Uint8ClampedArray(mask.data.length * 4)

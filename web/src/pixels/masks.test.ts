@@ -12,7 +12,8 @@ import type { Box } from '../model/types'
 import { blendThroughMask } from './blend'
 import { drawStroke, rasterizeSelection, selectionMask } from './draw-stroke'
 import { removeDrift } from './drift'
-import { fadeInwards, featherMask, featherPreview, widestFade } from './feather'
+import { fadeInwards, featherMask, featherPreview } from './feather'
+import { joinSoftly } from './join'
 import {
   combineMasks,
   emptyMask,
@@ -23,7 +24,6 @@ import {
   selectedBox,
   tint,
 } from './mask'
-import { keepOutlines } from './outlines'
 
 /** One digit for each pixel: 0 for none, 9 for all. */
 const picture = ({ width, data }: Mask) =>
@@ -304,7 +304,7 @@ test('what a model paints anew gets the colours that its surroundings have in th
     removeDrift(flat(100, 100, 100, 255), edited, selected)
     return [...edited.subarray(inside, inside + 4), ...edited.subarray(0, 4)]
   }
-  expect(paint(106, 101, 97)).toEqual([44, 59, 73, 255, 106, 101, 97, 255])
+  expect(paint(106, 101, 97)).toEqual([44, 59, 73, 255, 100, 100, 100, 255])
   expect(paint(130, 101, 97), 'another light').toEqual([50, 60, 70, 255, 130, 101, 97, 255])
 })
 
@@ -338,47 +338,43 @@ test('an edited region meets the colours around it, and keeps its own in the mid
   ).toEqual([12, 12])
 })
 
-/** Grey pixels of 240 × 160, as a function of their place. */
-const grey = (levelAt: (x: number, y: number) => number) =>
-  Uint8ClampedArray.from({ length: 240 * 160 * 4 }, (_, i) => {
-    const pixel = Math.floor(i / 4)
-    return i % 4 === 3 ? 255 : levelAt(pixel % 240, Math.floor(pixel / 240))
-  })
-/** The same number for the same place, from -1 to 1. */
-const chance = (x: number, y: number, seed = 1) =>
-  (Math.imul((x + 1) * 73_856_093 + (y + 1) * 19_349_663 * seed, 0x9e3779b1) >>> 8) / 0x800000 - 1
-
-test('a selection goes over softly into a ground that stays, and ends at outlines', () => {
+test('a selection goes over into a ground that stays, and nothing else shows through its soft edge', () => {
   const size = { width: 240, height: 160 }
   const rect = { x: 40, y: 30, width: 160, height: 100 }
   const selected = rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] })
   const isSelected = (x: number, y: number) => selected.data[y * 240 + x] > 0
-  const grass = (seed: number) => (x: number, y: number) =>
-    120 + 30 * chance(Math.floor(x / 4), Math.floor(y / 4), seed)
-  /** How much of the painted picture shows a pixel inside the left edge and the right one. */
-  const shares = (
-    source: (x: number, y: number) => number,
-    painted: (x: number, y: number) => number,
-  ) => {
-    const faded = featherMask(selected, 10)
-    keepOutlines(grey(source), grey(painted), selected, faded, widestFade(selected, 10))
-    return [41, 198].map(x => Math.round((faded.data[80 * 240 + x] / 255) * 10))
+  type Level = (x: number, y: number) => number
+  const grey = (levelAt: Level) =>
+    Uint8ClampedArray.from({ length: 240 * 160 * 4 }, (_, i) => {
+      const pixel = Math.floor(i / 4)
+      return i % 4 === 3 ? 255 : levelAt(pixel % 240, Math.floor(pixel / 240))
+    })
+  /** What comes out on both sides of the left edge, in the soft edge and in the middle. */
+  const join = (before: Level, painted: Level) => {
+    const [source, edited] = [grey(before), grey(painted)]
+    const faded = featherMask(selected, 20)
+    joinSoftly(source, edited, selected, faded, 1)
+    blendThroughMask(source, edited, faded)
+    return [39, 40, 50, 120].map(x => source[(80 * 240 + x) * 4])
   }
-  const thing = (from: number) => (x: number, y: number) =>
-    x >= from && x < 200 && Math.abs(y - 80) < 30 ? 250 : grass(1)(x, y)
-  expect(shares(thing(90), grass(2)), 'a thing on grass, up to the right edge').toEqual([1, 10])
-  const before = (ground: (x: number) => number) => (x: number, y: number) =>
-    isSelected(x, y) ? ground(x) : 40
-  expect(
-    shares(
-      before(() => 206),
-      () => 230,
-    ),
-    'a light wall that gets lighter',
-  ).toEqual([10, 10])
-  const stripes = (x: number) => (x % 80 < 40 ? 100 : 140)
-  expect(
-    shares(before(stripes), () => 120),
-    'a ground as light as the old one',
-  ).toEqual([10, 10])
+  const wall = () => 200
+  const letter: Level = (x, y) => (x > 41 && x < 60 && Math.abs(y - 80) < 20 ? 20 : 200)
+  expect(join(letter, wall), 'erased close to the edge').toEqual([200, 200, 200, 200])
+  const room =
+    (ground: number): Level =>
+    (x, y) =>
+      isSelected(x, y) ? ground : 40
+  expect(join(room(200), room(90)), 'another background').toEqual([40, 90, 90, 90])
+  const [outside, edge, soft, middle] = join(wall, () => 140)
+  expect([outside, middle], 'a shadow that goes on beyond the edge').toEqual([200, 140])
+  expect(edge).toBeGreaterThan(196)
+  expect(soft).toBeGreaterThan(150)
+  const beside =
+    (level: number): Level =>
+    x =>
+      x < 40 ? level : 200
+  const shade = 'a thing beside the selection that was painted lighter'
+  expect(join(beside(60), beside(100)), shade).toEqual([60, 200, 200, 200])
+  const grain: Level = (x, y) => 200 + 6 * ((x + y) % 2)
+  expect(join(grain, () => 203).slice(0, 2), 'grain goes on').toEqual([206, 200])
 })

@@ -99,6 +99,6 @@ async function putIntoSource(
   )
   if (!size) throw new Error('无法读取原图')
   if (painted && !hasSameShape(selected.part ?? size, painted)) return paintedId
-  const part = { ...selected, size, featherPercent: defaultFeather, mayExchange: true }
+  const part = { ...selected, size, featherPercent: defaultFeather }
   return keepUnselected(tools, canvasId, part, paintedId, signal)
 }

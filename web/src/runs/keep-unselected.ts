@@ -17,15 +17,13 @@ export interface SelectedPart {
   /** What the model was shown of a large picture. */
   part?: Box
   featherPercent: number
-  /** The ground may be what changes: then the selection ends at outlines, where a soft edge would leave a rim of the old one. */
-  mayExchange?: boolean
 }
 
 /** Puts what a model painted into its source, softly and only where that was selected. Gives the id of the picture. */
 export async function keepUnselected(
   { request, assetUrl, workOnPicture }: Tools,
   canvasId: Id,
-  { assetId, maskAssetId, size, part, featherPercent, mayExchange }: SelectedPart,
+  { assetId, maskAssetId, size, part, featherPercent }: SelectedPart,
   editedId: Id,
   signal: AbortSignal,
 ): Promise<Id> {
@@ -36,7 +34,7 @@ export async function keepUnselected(
   ])
   const composed = await workOnPicture(
     'composeErase',
-    [source, edited, mask, size, featherPercent, part, mayExchange],
+    [source, edited, mask, size, featherPercent, part],
     signal,
   )
   const file = pngFile(composed, 'erase.png')

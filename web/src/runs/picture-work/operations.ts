@@ -5,9 +5,9 @@ import type { Box, Point } from '../../model/types'
 import { blendThroughMask } from '../../pixels/blend'
 import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
 import { removeDrift } from '../../pixels/drift'
-import { fadeInwards, featherMask, featherPreview, widestFade } from '../../pixels/feather'
+import { fadeInwards, featherMask, featherPreview } from '../../pixels/feather'
+import { joinSoftly } from '../../pixels/join'
 import { greyPixels, type Mask, readMask, resizeMask, selectedBox, tint } from '../../pixels/mask'
-import { keepOutlines } from '../../pixels/outlines'
 import { outpaintFrame, outpaintInstruction } from '../../pixels/outpaint-frame'
 import { findShift, moveBack } from '../../pixels/shift'
 import type { DrawnFrame } from '../outpaint'
@@ -123,8 +123,8 @@ export async function drawVeil(source: Blob, mask: Blob, size: Size): Promise<Bl
 }
 
 /**
- * The source with what a mask selects of the edited picture, softly joined; with `mayExchange` not at outlines. `part` is
- * what the edited picture shows of the source.
+ * The source with what a mask selects of the edited picture, softly joined. `part` is what the edited picture shows of the
+ * source.
  */
 export async function composeErase(
   source: Blob,
@@ -133,7 +133,6 @@ export async function composeErase(
   size: Size,
   featherPercent: number,
   part: Box = { x: 0, y: 0, ...size },
-  mayExchange = false,
 ): Promise<Blob> {
   const [original, result] = await Promise.all([decode(source), decode(edited)])
   if (original.width !== size.width || original.height !== size.height) {
@@ -154,9 +153,7 @@ export async function composeErase(
   if (shift) moveBack(painted, width, { x: 0, y: 0, width, height }, shift)
   removeDrift(pixels.data, painted, selected)
   const soft = featherMask(selected, featherPercent)
-  if (mayExchange && soft !== selected) {
-    keepOutlines(pixels.data, painted, selected, soft, widestFade(selected, featherPercent))
-  }
+  if (soft !== selected) joinSoftly(pixels.data, painted, selected, soft, modelPixel)
   blendThroughMask(pixels.data, painted, soft)
   context.putImageData(pixels, part.x, part.y)
   return toPlainPng(context)
