@@ -11,7 +11,10 @@
         base64 = value
         return ''
       })
-      return JSON.parse(await channel.postMessage([command, text, base64]))
+      // Whatever the window answers comes as an error; "=" begins a value.
+      const answer = await channel.postMessage([command, text, base64]).catch(error => error)
+      if (!answer.message.startsWith('=')) throw answer
+      return JSON.parse(answer.message.slice(1))
     },
     async listen(event, callback) {
       const receive = ({ detail }) => callback(detail)

@@ -84,29 +84,26 @@ gboolean undo_typing(WebKitWebView* view, GdkEventKey* event, gpointer)
     return command != nullptr;
 }
 
-/// Answers one call of the page. Made on the main thread; whoever gives the answer may be on any.
+/// Answers one call of the page. Made on the main thread; whoever gives the answer may be on any. Each answer
+/// travels as an error, which is plain text: a value belongs to a script context that WebKit replaces after
+/// ten idle seconds, and one of an older context is freed twice, which ends the program.
 class Reply {
 public:
-    Reply(JSCValue* message, WebKitScriptMessageReply* reply)
-        : context_(JSC_CONTEXT(g_object_ref(jsc_value_get_context(message))))
-        , reply_(webkit_script_message_reply_ref(reply))
+    explicit Reply(WebKitScriptMessageReply* reply)
+        : reply_(webkit_script_message_reply_ref(reply))
     {
     }
     ~Reply() { webkit_script_message_reply_unref(reply_); }
     Reply(const Reply&) = delete;
 
-    void answer(const std::string& json)
-    {
-        const Owned<JSCValue> value(jsc_value_new_string(context_.get(), json.c_str()));
-        webkit_script_message_reply_return_value(reply_, value.get());
-    }
+    /// page.js knows a value by the sign in front.
+    void answer(const std::string& json) { refuse("=" + json); }
     void refuse(const std::string& message)
     {
         webkit_script_message_reply_return_error_message(reply_, message.c_str());
     }
 
 private:
-    Owned<JSCContext> context_;
     WebKitScriptMessageReply* reply_;
 };
 
@@ -201,13 +198,10 @@ void WebView::receive(JSCValue* message, WebKitScriptMessageReply* reply)
 {
     // The last to let go of it may be any thread.
     const std::shared_ptr<Reply> pending(
-        new Reply(message, reply), [](Reply* done) { on_main_thread([done] { delete done; }); });
+        new Reply(reply), [](Reply* done) { on_main_thread([done] { delete done; }); });
     PageCall call;
     call.command = take_text_at(message, 0);
-    if (call.command == "paste") {
-        files_.offer_pasted();
-        return pending->answer("null");
-    }
+    if (call.command == "paste") return files_.offer_pasted(); // nobody waits for its answer
     call.arguments = take_text_at(message, 1);
     const Owned<JSCValue> base64(jsc_value_object_get_property_at_index(message, 2));
     call.base64 = take_shared_text(base64.get());
