@@ -3,13 +3,17 @@ import { type RefObject, useEffect, useState } from 'react'
 const watched = new WeakMap<Element, () => void>()
 let observer: IntersectionObserver | undefined
 
-function watch(element: Element, appeared: () => void): () => void {
-  observer ??= new IntersectionObserver(
+// Apart from `watch`: it lives as long as the page, and would keep the first element with the whole list around it.
+const makeObserver = () =>
+  new IntersectionObserver(
     entries => {
       for (const { target, isIntersecting } of entries) if (isIntersecting) watched.get(target)?.()
     },
     { rootMargin: '400px' },
   )
+
+function watch(element: Element, appeared: () => void): () => void {
+  observer ??= makeObserver()
   watched.set(element, appeared)
   observer.observe(element)
   return () => observer?.unobserve(element)

@@ -138,21 +138,21 @@ test('canvases that were left are forgotten', async () => {
   })
   const browser = await page.context().newCDPSession(page)
   await browser.send('Performance.enable')
+  const lastCover = page.locator('.diagram').nth(canvases.length - 1)
   const count = async () => {
+    await lastCover.waitFor() // the covers are drawn after the heading
     await browser.send('HeapProfiler.collectGarbage')
     const { metrics } = await browser.send('Performance.getMetrics')
     return metrics.find(({ name }) => name === 'Nodes')?.value ?? 0
   }
   await page.goto(addressOf('/'))
-  const visit = async (title: string) => {
+  const before = await count()
+  for (const { title } of canvases) {
     await page.getByRole('link', { name: title }).first().click()
     await page.locator('.card').first().waitFor()
     await page.getByRole('link', { name: '退出画布' }).click()
     await page.getByRole('heading', { name: '全部画布' }).waitFor()
   }
-  for (const { title } of canvases.slice(0, 2)) await visit(title)
-  const before = await count()
-  for (const { title } of canvases.slice(2)) await visit(title)
   // React may hold on to the last one, and a busy browser lets go of the others later.
   await expect.poll(count, { timeout: 20_000 }).toBeLessThan(before + 1000)
 })
