@@ -8,12 +8,18 @@
 #include "base/text.h"
 #include "generation/references.h"
 #include "http/headers.h"
+#include "image/decode.h"
+#include "image/encode.h"
+#include "image/picture_slot.h"
 #include "media/recording.h"
 #include "records/jobs.h"
 
 namespace {
 
 constexpr std::uint64_t max_text_bytes = 128 * 1024;
+constexpr std::size_t worth_compressing = 1 << 20;
+/// Makes files as small as those of browsers: they travel to the service.
+constexpr int sent_png_level = 2;
 
 /// The text in UTF-8, whatever character set its part declares.
 std::string decode_text(std::string bytes, const std::string& content_type)
@@ -68,6 +74,17 @@ void read_file_part(
     if (type.starts_with("video/") || type.starts_with("audio/")) hide_origin(*bytes);
     files.push_back({part.name, *part.file_name, std::move(type),
         std::make_shared<const std::string>(std::move(*bytes))});
+}
+
+/// What the page draws on photos comes uncompressed: browsers take up to half a minute to compress it.
+void compress_drawing(FormFilePart& file)
+{
+    const std::string& bytes = *file.bytes;
+    if (bytes.size() < worth_compressing || image_media_type(bytes) != "image/png") return;
+    const ImageSize size = read_image_size(bytes);
+    if (bytes.size() < std::uint64_t(size.width) * size.height * 4) return;
+    const PictureSlot slot({bytes});
+    file.bytes = std::make_shared<const std::string>(encode_png(decode_image_limited(bytes), sent_png_level));
 }
 
 std::uint64_t read_quantity(const GenerationTextFields& texts)
@@ -131,6 +148,7 @@ GenerationOrder check_generation_order(
         if (get_json_str(order.canvas_job, "modelId") != order.model_id)
             throw ApiError(400, "模型与画布任务不匹配");
     }
+    std::ranges::for_each(form.files, compress_drawing);
     order.files.form_files = std::move(form.files);
     collect_references(state, order);
     return order;

@@ -456,4 +456,25 @@ TEST(Generate, SendsAndStoresReferencesInTheirOrder)
     }
 }
 
+TEST(Generate, CompressesWhatThePageHasDrawn)
+{
+    Studio studio;
+    Image drawn(700, 500, 0x336699FF);
+    *drawn.at(600, 400) = 0;
+    const std::string plain = encode_png(drawn, 0);
+    studio.services.answer(picture_answer(picture));
+    body(studio.generate({{"clientRequestId", "r1"}},
+             {{"referenceFiles", plain, "a.png", "image/png"}, {"canvasNodeMask", plain, "m.png", "image/png"}}),
+        200);
+    for (const Json& part : studio.services.requests().back()["parts"]) {
+        if (!part.contains("fileName")) continue;
+        const std::string sent = base64_decode(get_json_str(part, "base64")).value();
+        EXPECT_LT(sent.size(), plain.size() / 100) << part["name"];
+        EXPECT_TRUE(std::ranges::equal(decode_image_limited(sent).bytes(), drawn.bytes())) << part["name"];
+    }
+    const Json input = studio.journal("r1")["inputAssets"][0];
+    const auto stored = std::filesystem::file_size(studio.server->data_root() / get_json_str(input, "filePath"));
+    EXPECT_LT(stored, plain.size() / 100);
+}
+
 }

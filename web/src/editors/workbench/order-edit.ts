@@ -14,7 +14,6 @@ import type { Size } from '../../model/geometry/box'
 import { newId } from '../../model/new-id'
 import { characterCount } from '../../model/text'
 import type { Id } from '../../model/types'
-import { findSelected } from '../../runs/draw'
 import { pngFile } from '../../runs/picture-files'
 import { workOnPicture } from '../../runs/picture-work'
 
@@ -48,9 +47,9 @@ export async function newTask(
 /** Stores the selection as a picture. Tells what is selected, in parts of the picture's sides. */
 async function storeSelection(editor: Editor, draft: EditDraft) {
   const { width, height, selection, annotations } = draft
-  const mask = await workOnPicture('drawSelection', [{ width, height }, selection, annotations])
-  const { assetId } = await uploadFile(editor, pngFile(mask, 'selection.png'))
-  return { assetId, selected: await findSelected(mask) }
+  const drawn = await workOnPicture('drawSelection', [{ width, height }, selection, annotations])
+  const { assetId } = await uploadFile(editor, pngFile(drawn.mask, 'selection.png'))
+  return { assetId, selected: drawn.selected }
 }
 
 /** The order for what was drawn. Its result is shown first, or goes to a card of its own. */

@@ -56,29 +56,37 @@ export async function drawMarks(
     context.fillStyle = '#fff'
     context.fillText(String(index), x, y)
   }
-  return toPng(context)
+  return toPlainPng(context)
 }
 
-/** A selection as a black-and-white picture. Throws when nothing is selected. */
+/**
+ * A selection as a black-and-white picture, and the box around it as `findSelected` gives it. Throws when nothing is
+ * selected.
+ */
 export async function drawSelection(
   size: Size,
   selection: ImageSelection,
   marks: readonly Point[] = [],
-): Promise<Blob> {
-  return pixelsToPng(greyPixels(selectionMask(size, selection, marks)), size)
+): Promise<{ mask: Blob; selected: Box }> {
+  const mask = selectionMask(size, selection, marks)
+  return { mask: await pixelsToPng(greyPixels(mask), size), selected: boxOf(mask) }
 }
 
 /** The box around all that a stored mask selects, in parts of the picture's sides. To the pixel: strokes may be thin. */
 export async function findSelected(mask: Blob): Promise<Box> {
   const picture = await decode(mask, '蒙版无法读取')
   const size = { width: picture.width, height: picture.height }
-  const box = selectedBox(readMask(readPixels(picture, size), size, 'red'))
+  return boxOf(readMask(readPixels(picture, size), size, 'red'))
+}
+
+function boxOf(mask: Mask): Box {
+  const box = selectedBox(mask)
   if (!box) throw new Error('蒙版中没有选区')
   return {
-    x: box.x / size.width,
-    y: box.y / size.height,
-    width: box.width / size.width,
-    height: box.height / size.height,
+    x: box.x / mask.width,
+    y: box.y / mask.height,
+    width: box.width / mask.width,
+    height: box.height / mask.height,
   }
 }
 
@@ -95,7 +103,7 @@ export async function previewFeather(
 
 /** A part of a picture of that size, or of its mask. */
 export async function cutPart(picture: Blob, size: Size, part: Box): Promise<Blob> {
-  return toPng(drawPart(await decode(picture), size, part))
+  return toPlainPng(drawPart(await decode(picture), size, part))
 }
 
 /** A mask as a black-and-white picture of another size. */
@@ -119,7 +127,7 @@ export async function drawVeil(source: Blob, mask: Blob, size: Size): Promise<Bl
   fill(context, await decode(source))
   const veil = await createImageBitmap(new ImageData(red, size.width, size.height))
   fill(context, veil)
-  return toPng(context)
+  return toPlainPng(context)
 }
 
 /**
@@ -228,7 +236,7 @@ export async function drawOutpaintFrame(
   mask.fillStyle = '#fff'
   mask.fillRect(kept.x, kept.y, kept.width, kept.height)
   return {
-    image: await toPng(context),
+    image: toPlainPng(context),
     mask: await toPng(mask),
     aspectRatio: `${frame.width}:${frame.height}`,
     instruction: outpaintInstruction(frame),

@@ -46,8 +46,8 @@ export async function toPng({ canvas }: Context): Promise<Blob> {
 const rowsAtOnce = 256
 
 /**
- * The same for a picture that goes to the canvas, whose server writes each one anew: it compresses a photo in a moment,
- * and browsers take half a minute.
+ * The same for photos on their way to the canvas or into an order. The server compresses them in a moment, and browsers
+ * take half a minute.
  */
 export function toPlainPng(context: Context): Blob {
   const { width, height } = context.canvas
