@@ -2,10 +2,16 @@
 
 #include "base/error.h"
 #include "base/number.h"
+#include "base/text.h"
 #include "canvas/handlers.h"
 #include "canvas/thumbnail.h"
 #include "canvas/video_poster.h"
 #include "http/ranges.h"
+#include "image/decode.h"
+#include "image/draw.h"
+#include "image/encode.h"
+#include "image/picture_slot.h"
+#include "image/resample.h"
 #include "media/audio_edit.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
@@ -13,6 +19,7 @@
 #include "records/work_files.h"
 #include "store/app_data.h"
 #include "store/digests.h"
+#include "store/files.h"
 
 namespace {
 
@@ -41,6 +48,31 @@ std::uint32_t thumbnail_size(const http::Request& request)
     return std::uint32_t(std::clamp<std::uint64_t>(asked.value_or(512), 32, 2048));
 }
 
+/// The part of a picture that an order shows: "left,top,width,height" in pixels, and the width and height of
+/// the photo. A mask that is stored in another size is scaled to it first.
+std::string cut_part(const StoredFile& file, std::string_view asked)
+{
+    std::vector<std::uint32_t> numbers;
+    for (const std::string_view number : split(asked, ','))
+        numbers.push_back(parse_u32_text(number).value_or(0));
+    numbers.resize(6);
+    const std::uint32_t left = numbers[0], top = numbers[1], width = numbers[2], height = numbers[3];
+    const ImageSize photo{numbers[4], numbers[5]};
+    const auto fits = [](std::uint64_t start, std::uint32_t length, std::uint32_t side) {
+        return length > 0 && start + length <= side;
+    };
+    if (!fits(left, width, photo.width) || !fits(top, height, photo.height)
+        || std::uint64_t(photo.width) * photo.height > large_pixel_cap)
+        throw ApiError(400, "裁切范围无效");
+
+    const std::string bytes = read_file(file.path);
+    const PictureSlot slot({bytes});
+    Image image = decode_image_limited(bytes);
+    if (image.width() != photo.width || image.height() != photo.height)
+        image = resample(image, photo.width, photo.height, Filter::area);
+    return encode_png(crop(image, left, top, width, height), sent_png_level);
+}
+
 http::Content read_content(AppState& state, const StoredFile& file, const http::Request& request)
 {
     const bool is_video = file.mime_type.starts_with("video/");
@@ -53,6 +85,10 @@ http::Content read_content(AppState& state, const StoredFile& file, const http::
         return {thumbnail.webp, "image/webp", quote(thumbnail.digest)};
     }
     const std::string digest = state.shared<DigestTable>().digest(file.path);
+    if (const auto part = request.query("part")) {
+        return {std::make_shared<const std::string>(cut_part(file, *part)), "image/png",
+            quote(digest + "-" + *part)};
+    }
     if (is_video) prepare_video_poster(state, file.path);
     http::Content content{whole_file(file.path), file.mime_type, quote(digest)};
     if (file.mime_type.starts_with("text/") || file.mime_type == "application/pdf")

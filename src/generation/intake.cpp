@@ -18,8 +18,6 @@ namespace {
 
 constexpr std::uint64_t max_text_bytes = 128 * 1024;
 constexpr std::size_t worth_compressing = 1 << 20;
-/// Makes files as small as those of browsers: they travel to the service.
-constexpr int sent_png_level = 2;
 
 /// The text in UTF-8, whatever character set its part declares.
 std::string decode_text(std::string bytes, const std::string& content_type)

@@ -10,6 +10,8 @@
 /// Levels of compression for PNG. Stored pictures take the fast one: more effort makes them a little
 /// smaller and takes many times as long.
 inline constexpr int fast_png_level = 1;
+/// For orders: as small as the files of browsers.
+inline constexpr int sent_png_level = 2;
 inline constexpr int smallest_png_level = 9;
 
 /// 8-bit RGBA PNG without metadata. Large pictures are compressed in strips, side by side.

@@ -228,6 +228,38 @@ TEST_F(CanvasFiles, ThumbnailsFitTheAskedSquare)
     EXPECT_EQ(read(get(broken, "?thumb=1")), refusal(422, "缩略图无法读取"));
 }
 
+TEST_F(CanvasFiles, PartsOfPicturesAreCutToThePixel)
+{
+    Image picture(40, 30, 0x336699FF);
+    *picture.at(12, 7) = 1;
+    *picture.at(39, 29) = 2;
+    const std::string id = upload("a.png", "image/png", encode_png(picture)).body["asset"]["id"];
+    const Image part = decode_image_limited(bytes(get(id, "?part=12,7,28,23,40,30")));
+    EXPECT_EQ(std::pair(part.width(), part.height()), std::pair(28u, 23u));
+    EXPECT_EQ(std::pair(*part.at(0, 0), *part.at(27, 22)), std::pair(std::uint8_t(1), std::uint8_t(2)));
+    for (const char* box : {"12,7,29,23,40,30", "0,0,0,5,40,30", "0,0,5,5", "a,0,5,5,40,b",
+             "4294967295,0,2,2,40,30", "0,0,5,5,4294967295,4294967295"})
+        EXPECT_EQ(get(id, std::string("?part=") + box).status, 400) << box;
+}
+
+/// The place that is asked for is one of the photo.
+TEST_F(CanvasFiles, PartsOfMasksInAnotherSizeLieWhereTheyDoInThePhoto)
+{
+    Image mask(40, 30, 0x000000FF);
+    for (std::uint32_t y = 10; y < 20; ++y) {
+        for (std::uint32_t x = 20; x < 30; ++x) std::fill_n(mask.at(x, y), 3, std::uint8_t(255));
+    }
+    const std::string id = upload("m.png", "image/png", encode_png(mask)).body["asset"]["id"];
+    const Image part = decode_image_limited(bytes(get(id, "?part=70,30,60,40,160,120")));
+    EXPECT_EQ(std::pair(part.width(), part.height()), std::pair(60u, 40u));
+    // The selection begins at 80, 40 of the photo.
+    EXPECT_EQ(*part.at(5, 20), 0);
+    EXPECT_EQ(*part.at(20, 5), 0);
+    EXPECT_EQ(*part.at(15, 15), 255);
+    EXPECT_EQ(*part.at(45, 35), 255);
+    EXPECT_EQ(*part.at(55, 20), 0);
+}
+
 /// Else all photos of a shoot are decoded anew after each start.
 TEST_F(CanvasFiles, LargePicturesKeepASmallCopyOnDisk)
 {

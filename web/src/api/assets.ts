@@ -1,14 +1,22 @@
 import { mediaUrl } from '../host/media-url'
+import type { Size } from '../model/geometry/box'
 import type { ImportedFile } from '../model/graph/imports'
 import { idFor } from '../model/new-id'
-import type { Id } from '../model/types'
+import type { Box, Id } from '../model/types'
 import { patient, refusalOf, requestJson } from './request'
+
+/** What lies in a box of a photo, or of its mask, in pixels of the photo. */
+export interface PicturePart {
+  box: Box
+  photo: Size
+}
 
 const pathOf = (canvasId: Id) => `/api/ai-canvases/${encodeURIComponent(canvasId)}/assets`
 
 /**
  * The address of a canvas file, ready for a media element; with `width` a thumbnail of that width, with `cover` the
- * poster of a film, which is refused while the media tools are missing.
+ * poster of a film, which is refused while the media tools are missing, with `part` only that: the window's engine
+ * takes seconds to cut it out of a photo.
  */
 export function canvasAssetUrl(
   canvasId: Id,
@@ -17,7 +25,8 @@ export function canvasAssetUrl(
     review = false,
     width,
     cover = false,
-  }: { review?: boolean; width?: number; cover?: boolean } = {},
+    part,
+  }: { review?: boolean; width?: number; cover?: boolean; part?: PicturePart } = {},
 ): string {
   const query = new URLSearchParams()
   if (review) query.set('review', '1')
@@ -25,6 +34,10 @@ export function canvasAssetUrl(
   if (width || cover) query.set('thumb', '1')
   if (width) query.set('w', String(width))
   if (cover) query.set('cover', '1')
+  if (part) {
+    const { box, photo } = part
+    query.set('part', [box.x, box.y, box.width, box.height, photo.width, photo.height].join())
+  }
   const path = `${pathOf(canvasId)}/${encodeURIComponent(assetId)}`
   return mediaUrl(query.size ? `${path}?${query}` : path)
 }

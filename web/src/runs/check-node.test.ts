@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { ModelEntry } from '../model/models/catalog'
 import { localEditData } from '../model/nodes/local-edit'
 import { graphOf, node } from '../model/sample-graph'
-import type { DataflowNode } from '../model/types'
+import type { Box, DataflowNode } from '../model/types'
 import { checkNodeRunnable } from './check-node'
 import { buildGenerationForm, type FormMedia } from './generation-form'
 
@@ -143,19 +143,31 @@ describe('form', () => {
   const workOnPicture = (async (task: string) =>
     new Blob([task], { type: 'image/png' })) as unknown as FormMedia['workOnPicture']
 
-  async function formOf(graph: ReturnType<typeof image>, model: ModelEntry, type = 'video/webm') {
+  const asked: string[] = []
+
+  async function formOf(
+    graph: ReturnType<typeof image>,
+    model: ModelEntry,
+    type = 'video/webm',
+    part?: Box,
+  ) {
+    asked.length = 0
     const media: FormMedia = {
       workOnPicture,
       measure: async () => ({ width: 40, height: 30 }),
       findSelected: async () => ({ x: 0.1, y: 0.2, width: 0.3, height: 0.5 }),
-      request: async () => new Response('x', { headers: { 'content-type': type } }),
-      assetUrl: (id: string) => `/${id}`,
+      async request(address) {
+        asked.push(`${address}`)
+        return new Response('x', { headers: { 'content-type': type } })
+      },
+      assetUrl: (id, options) => `/${id}${options?.part ? '?part' : ''}`,
       buildOutpaintFrame: async () => {
         const image = new Blob()
         return { image, mask: image, aspectRatio: '1:1' as const, instruction: '扩展' }
       },
     }
-    const form = await buildGenerationForm(media, graph, graph.nodes[0], model, { requestId: 'id' })
+    const order = { requestId: 'id', part }
+    const form = await buildGenerationForm(media, graph, graph.nodes[0], model, order)
     return [...form].map(([name, value]) => [
       name,
       value instanceof File ? `${value.name} ${value.type}` : value,
@@ -203,6 +215,14 @@ describe('form', () => {
     expect(Object.fromEntries(fields).prompt).toMatch(new RegExp(`${words}.*`))
     const sent = fields.filter(([name]) => /referenceFiles|canvasNodeMask/.test(name))
     expect(sent.map(([, file]) => file)).toEqual(files.map(name => `${name} image/png`))
+  })
+
+  test('shows the same part of a photo and its mask, and all of a reference', async () => {
+    const part = { x: 5, y: 5, width: 20, height: 10 }
+    const graph = masked({ referenceAssetIds: ['own'] })
+    const fields = await formOf(graph, gpt, 'image/png', part)
+    expect(asked).toEqual(['/p?part', '/m?part', '/own'])
+    expect(fields).toContainEqual(['aspectRatio', '20:10'])
   })
 
   test('for layers needs no prompt', async () => {

@@ -1,3 +1,4 @@
+import type { PicturePart } from '../api/assets'
 import type { Margins } from '../model/edits/expand-layout'
 import { givenRegion } from '../model/flow/local-edits'
 import { orderedCount } from '../model/flow/ordered-count'
@@ -16,7 +17,7 @@ import { pictureFile, pngFile, readFile } from './picture-files'
 /** Where the form gets its pictures and films from. */
 export interface FormMedia extends MaskTools {
   request: typeof fetch
-  assetUrl(assetId: Id): string
+  assetUrl(assetId: Id, options?: { part?: PicturePart }): string
   buildOutpaintFrame: typeof buildOutpaintFrame
 }
 
@@ -43,8 +44,8 @@ export async function buildGenerationForm(
   for (const [name, value] of textFields(graph, node, model, requestId)) {
     if (value !== undefined) form.append(name, value)
   }
-  const read = (assetId: Id, failure: string) =>
-    readFile(media.request, media.assetUrl(assetId), failure, signal)
+  const read = (assetId: Id, failure: string, shown?: PicturePart) =>
+    readFile(media.request, media.assetUrl(assetId, { part: shown }), failure, signal)
 
   if (isVideoKind(node.kind)) {
     const hasModes = takesVideoModes(model)
@@ -81,30 +82,28 @@ export async function buildGenerationForm(
     await appendImages(form, read, images.slice(1))
     return form
   }
-  const files = await readImages(read, images)
   const { mask, source, prompt } = inputs
   if (mask && source) {
     const size = await media.measure(media.assetUrl(source))
-    if (!size) throw new Error('接入图像无法读取，请重新关联')
+    if (!size) throw new Error(unreadable)
     const shown = part ?? size
-    const show = async (file: Blob) =>
-      part ? media.workOnPicture('cutPart', [file, size, part], signal) : file
+    const place = part && { box: part, photo: size }
     form.set('aspectRatio', `${shown.width}:${shown.height}`)
     const selected = {
       model,
       way: selectionWay(model, imageOptionsOf(node).editMode),
-      source: { file: pictureFile(await show(files[0]), source), size: shown },
-      mask: await show(await read(mask, '蒙版无法读取')),
+      source: { file: pictureFile(await read(source, unreadable, place), source), size: shown },
+      mask: await read(mask, '蒙版无法读取', place),
       prompt,
     }
     const order = await selectionOrder(media, selected, signal)
     form.set('prompt', order.prompt)
-    files[0] = order.picture
-    for (const file of files) form.append('referenceFiles', file)
+    form.append('referenceFiles', order.picture)
+    await appendImages(form, read, inputs.images)
     if (order.mask) form.append('canvasNodeMask', order.mask)
     return form
   }
-  for (const file of files) form.append('referenceFiles', file)
+  await appendImages(form, read, images)
   return form
 }
 
@@ -138,10 +137,10 @@ function textFields(
 
 type Read = (assetId: Id, failure: string) => Promise<Blob>
 
+const unreadable = '接入图像无法读取，请重新关联'
+
 const readImages = (read: Read, assetIds: readonly Id[]): Promise<File[]> =>
-  Promise.all(
-    assetIds.map(async id => pictureFile(await read(id, '接入图像无法读取，请重新关联'), id)),
-  )
+  Promise.all(assetIds.map(async id => pictureFile(await read(id, unreadable), id)))
 
 async function appendImages(form: FormData, read: Read, assetIds: readonly Id[]): Promise<void> {
   for (const file of await readImages(read, assetIds)) form.append('referenceFiles', file)

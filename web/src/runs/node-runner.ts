@@ -1,5 +1,5 @@
 import { withAdvice } from '../api/advice'
-import { canvasAssetUrl } from '../api/assets'
+import { canvasAssetUrl, type PicturePart } from '../api/assets'
 import type { GenerationAnswer } from '../api/generations'
 import { speak } from '../api/media'
 import { rest } from '../api/rest'
@@ -131,7 +131,9 @@ export function createNodeRunner(options: Options): NodeRunner {
 
   async function generate(canvasId: Id, node: DataflowNode, order: PaidOrder): Promise<void> {
     const { signal } = order
-    const tools = { request, assetUrl: (id: Id) => canvasAssetUrl(canvasId, id), ...pixels }
+    const assetUrl = (id: Id, options?: { part?: PicturePart }) =>
+      canvasAssetUrl(canvasId, id, options)
+    const tools = { request, assetUrl, ...pixels }
     const graph = graphNow()
     const { models, modelDefaults } = catalog.state.getState()
     const kind = mediaOfKind(node.kind)

@@ -73,17 +73,14 @@ test('an answer for a part of a picture comes back to its place', async () => {
     const mask = await halves(40, 20, '#000', '#fff')
     const edited = await halves(20, 20, 'rgb(0, 0, 250)')
     const erased = await work('composeErase', [source, edited, mask, size, 0, part])
-    return [
-      ...(await read(await work('cutPart', [source, size, part]), [4, 0], [5, 9])),
-      ...(await read(erased, [19, 10], [20, 4], [20, 5], [24, 14], [25, 14])),
-    ]
+    return read(erased, [19, 10], [20, 4], [20, 5], [24, 14], [25, 14])
   })
   const [red, green, blue] = [
     [200, 0, 0, 255],
     [0, 200, 0, 255],
     [0, 0, 250, 255],
   ]
-  expect(answer).toEqual(['10×10', red, green, '40×20', red, green, blue, blue, green])
+  expect(answer).toEqual(['40×20', red, green, blue, blue, green])
 })
 
 test('selections go out in the form that a model takes', async () => {

@@ -1,3 +1,4 @@
+import type { PicturePart } from '../../api/assets'
 import {
   annotateOrder,
   cutoutPrompt,
@@ -18,7 +19,7 @@ import type { workOnPicture } from '../picture-work'
 
 export interface EditTools {
   request: typeof fetch
-  assetUrl(assetId: Id): string
+  assetUrl(assetId: Id, options?: { part?: PicturePart }): string
   pixels: {
     workOnPicture: typeof workOnPicture
     buildOutpaintFrame: typeof buildOutpaintFrame
@@ -74,10 +75,9 @@ async function localEditForm(
     ? eraseOrder(shown, capabilityProfile(task.model).nativeMask)
     : annotateOrder(shown, task.model.pictures?.most)
   const unreadable = isErase ? '无法读取原图' : '原图无法读取'
-  const read = async (assetId: Id, failure: string) => {
-    const file = await readFile(request, assetUrl(assetId), failure, signal)
-    return task.part ? workOnPicture('cutPart', [file, task, task.part], signal) : file
-  }
+  const part = task.part && { box: task.part, photo: { width: task.width, height: task.height } }
+  const read = (assetId: Id, failure: string) =>
+    readFile(request, assetUrl(assetId, { part }), failure, signal)
   const [source, mask] = await Promise.all([
     read(task.assetId, unreadable),
     isErase ? read(task.maskAssetId, '蒙版无法读取') : undefined,

@@ -69,7 +69,7 @@ export function createPictureEdits(options: Options): PictureEdits {
   const now = () => session.state.getState()
   const tools = (canvasId: Id): EditTools => ({
     request,
-    assetUrl: assetId => canvasAssetUrl(canvasId, assetId),
+    assetUrl: (assetId, options) => canvasAssetUrl(canvasId, assetId, options),
     pixels,
   })
 

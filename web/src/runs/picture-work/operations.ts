@@ -101,11 +101,6 @@ export async function previewFeather(
   return createImageBitmap(new ImageData(pixels, size.width, size.height))
 }
 
-/** A part of a picture of that size, or of its mask. */
-export async function cutPart(picture: Blob, size: Size, part: Box): Promise<Blob> {
-  return toPlainPng(drawPart(await decode(picture), size, part))
-}
-
 /** A mask as a black-and-white picture of another size. */
 export async function exportMask(mask: Mask, size: Size): Promise<Blob> {
   return pixelsToPng(greyPixels(resizeMask(mask, size)), size)
