@@ -149,6 +149,15 @@ test('an edit is stored, ordered once and joined with its source', async () => {
   expect(canvas.result()).toMatchObject({ assetId: id(8), status: 'ready' })
 })
 
+test('undo stops at an edit, and leaves the photo that was added before it', async () => {
+  const { edits, session } = await openCanvas(graphOf([]))
+  await session.edit(() => graphOf([photo]))
+  await edits.start(source, task)
+  await rest()
+  session.undo()
+  expect(session.state.getState().graph.nodes).toHaveLength(2)
+})
+
 test('an order that is being put together would be lost with the page, one that was placed is not', async () => {
   const canvas = await openCanvas(graphOf([photo]), pending, pending)
   await canvas.edits.start(source, task)

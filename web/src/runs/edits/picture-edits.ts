@@ -116,8 +116,9 @@ export function createPictureEdits(options: Options): PictureEdits {
     // Nothing runs between the two lines, and what goes wrong here is for the caller.
     const before = now().graph
     const changed = change(before)
-    const storing = session.edit(() => changed, { record: false })
     const isNewCard = !indexOf(before).nodes.has(nodeId)
+    // A step of its own: undo ends there, and takes back nothing older.
+    const storing = session.edit(() => changed, { record: isNewCard })
     const withdraw = (graph: Dataflow) =>
       isNewCard ? removeItems(graph, [nodeId]) : forgetEdit(graph, nodeId)
 
