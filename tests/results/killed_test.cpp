@@ -30,6 +30,7 @@ void kill_after(Studio& studio, std::chrono::milliseconds delay, const std::stri
     std::this_thread::sleep_for(delay);
     ::kill(studio.server->process().id(), SIGKILL);
     lost.get();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200)); // the service still reads what came last
     const std::size_t orders = count_orders(studio) - orders_before;
     studio.restart();
 
