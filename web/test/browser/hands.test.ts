@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { type EditTask, nothingSelected, taskModel } from '../../src/model/edits/tasks'
 import { newId } from '../../src/model/new-id'
@@ -98,6 +98,9 @@ test('what was pressed leaves the keys to the stage', async () => {
 })
 
 test('who chooses something while writing goes on writing', async () => {
+  /** No hand presses a key before the field has the focus again. */
+  const writesOn = (field: Locator) =>
+    expect.poll(() => field.evaluate(it => it === document.activeElement)).toBe(true)
   await open(
     card('image-display', 'p', 200, { assetId: 'a', assetIds: ['a'] }),
     card('ai-image-openai', 'n', 600, { prompt: '' }),
@@ -107,14 +110,17 @@ test('who chooses something while writing goes on writing', async () => {
   await wish.fill('把这张图变成夜晚晚')
   await page.getByRole('combobox', { name: '对话模式' }).click()
   await page.getByRole('option', { name: /只讨论/ }).click()
+  await writesOn(wish)
   await page.keyboard.press('Backspace')
   await page.getByRole('button', { name: /^移除引用/ }).click()
+  await writesOn(wish)
   await page.keyboard.press('Backspace')
   await expect.poll(() => wish.inputValue()).toBe('把这张图变成夜')
 
   const prompt = page.locator('.card textarea')
   await prompt.fill('山上的雪雪')
   await page.getByRole('button', { name: '参数与高级设置' }).click()
+  await writesOn(prompt)
   await page.keyboard.press('Backspace')
   await expect.poll(() => prompt.inputValue()).toBe('山上的雪')
   expect(await page.locator('.card').count()).toBe(2)
