@@ -132,6 +132,7 @@ describe('templates', () => {
         node('alone', 'ai-image-seedream', { assetId: '客户', assetIds: ['客户'] }),
         node('wired', 'ai-image-seedream', { assetIds: ['sent'] }),
         node('film', 'ai-video-minimax'),
+        node('clip', 'video-display', { assetIds: ['clip'], frameAssetId: '客户' }),
         node('part', 'image-local-edit', {
           cropAssetId: '客户的脸',
           assetId: '客户',
@@ -140,15 +141,18 @@ describe('templates', () => {
         node('mask', 'mask-editor', { selections: [{ ...selection, sourceAssetId: '客户' }] }),
       ],
       [
-        ['ai.output', 'out.images'],
+        link('ai.output', 'out.images', { pinnedImageAssetId: '客户' }),
         ['wired.output', 'film.image'],
         ['out.output', 'part.source'],
         ['out.output', 'mask.source'],
       ],
     )
     const catalog = { models: [], modelDefaults: {} } as unknown as ModelCatalogView
-    const shared = forSharing(templateFromSelection(cards) as CanvasTemplate, catalog).nodes
-    expect(JSON.stringify(shared)).not.toContain('客户')
+    const { nodes: shared, links } = forSharing(
+      templateFromSelection(cards) as CanvasTemplate,
+      catalog,
+    )
+    expect(JSON.stringify([shared, links])).not.toContain('客户')
     expect(shared.slice(0, 4).map(({ assetIds }) => assetIds)).toEqual([
       ['kept'],
       ['kept'],

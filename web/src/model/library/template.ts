@@ -98,13 +98,15 @@ function seenAssets(template: CanvasTemplate): ReadonlySet<unknown> {
 
 /** Cards still name pictures that were deleted from the canvas, or exchanged for others. */
 function withoutUnseen(node: DataflowNode, seen: ReadonlySet<unknown>): DataflowNode {
-  const { assetId, assetIds, cropAssetId, selections, imageLayerStack, data, ...rest } = node
+  const { assetId, assetIds, frameAssetId, cropAssetId, ...others } = node
+  const { selections, imageLayerStack, data, ...rest } = others
   const isSeen = (id: unknown) => seen.has(id)
   const files = assetIds?.filter(isSeen) ?? []
   return {
     ...rest,
     ...(isSeen(assetId) ? { assetId } : files.length > 0 && { assetId: files[0] }),
     ...(files.length > 0 && { assetIds: files }),
+    ...(isSeen(frameAssetId) && { frameAssetId }),
     ...(isSeen(dataText(node, 'localEditSourceAssetId')) && { cropAssetId }),
     ...(selections && { selections: selections.filter(one => isSeen(one.sourceAssetId)) }),
     ...(isSeen(imageLayerStack?.sourceAssetId) && { imageLayerStack }),
@@ -125,7 +127,7 @@ export function forSharing(template: CanvasTemplate, catalog: ModelCatalogView):
   const { models, modelDefaults } = catalog
   const seen = seenAssets(template)
   const nodes = template.nodes.map(one => {
-    const { messages, imageVersions, imageCrops, expandedAssetIds, ...card } = one
+    const { messages, imageVersions, imageCrops, expandedAssetIds, thumbnailAssetId, ...card } = one
     const node = withoutUnseen(card, seen)
     const media = mediaOfKind(node.kind)
     const { model } = nodeModel(node, models, media && modelDefaults[media])
@@ -133,7 +135,10 @@ export function forSharing(template: CanvasTemplate, catalog: ModelCatalogView):
     const modelId = node.kind === 'ai-tts' && serviceModelId(catalog, 'speech', node.modelId)
     return modelId ? { ...node, modelId } : node
   })
-  return { ...template, nodes }
+  const links = template.links.map(({ pinnedImageAssetId, ...link }) =>
+    seen.has(pinnedImageAssetId) ? { ...link, pinnedImageAssetId } : link,
+  )
+  return { ...template, nodes, links }
 }
 
 /** The picture or film that a node shows, if it shows one. */
