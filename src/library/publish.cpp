@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <functional>
+#include <optional>
 #include <set>
 
 #include "base/ids.h"
@@ -18,6 +20,8 @@ namespace {
 
 /// Copies an asset of the canvas into the library and returns its name there.
 using CopyAsset = std::function<std::string(std::string_view asset_id)>;
+/// The same for what an edit keeps of a sound; nothing when that is all of it.
+using CopySoundPart = std::function<std::optional<std::string>(std::string_view asset_id, const Json& edit)>;
 
 /// "image" for "image/png".
 std::string media_kind(std::string_view file_name)
@@ -45,8 +49,23 @@ void check_is_one_group(const Json& graph)
     if (ids.size() < 2 || ids != members) throw bad_request_error("请选择一个已有分组再分享");
 }
 
-void fill_template(
-    AppState& state, Item& item, const Json& body, const LibraryContext& library, const CopyAsset& copy_asset)
+/// What was cut off a sound stays behind: its card names a file of what it plays, and no edit any more.
+void name_sound_part(Json& node, const CopySoundPart& copy_part, std::map<std::string, std::string>& names)
+{
+    const Json edit = get_json_member(node, "audioEdit");
+    const Json& segments = get_json_array(edit, "segments");
+    if (segments.empty()) return;
+    const std::string& sound = get_json_str(segments[0], "sourceAssetId");
+    const auto part = copy_part(sound, edit);
+    if (!part) return;
+    names[*part] = *part;
+    if (get_json_str(node, "assetId") == sound) node["assetId"] = *part;
+    if (node.contains("assetIds")) std::ranges::replace(node["assetIds"], Json(sound), Json(*part));
+    node.erase("audioEdit");
+}
+
+void fill_template(AppState& state, Item& item, const Json& body, const LibraryContext& library,
+    const CopyAsset& copy_asset, const CopySoundPart& copy_sound_part)
 {
     Json graph = sanitize_template_graph(get_json_member(body, "graph"));
     name_template_models(*load_effective_api_settings(state), graph);
@@ -62,8 +81,10 @@ void fill_template(
     item.node_count = graph["nodes"].size();
 
     std::map<std::string, std::string> names;
+    for (Json& node : graph["nodes"]) name_sound_part(node, copy_sound_part, names);
     for (const std::string& asset_id : collect_template_asset_refs(graph)) {
-        const std::string& name = names[asset_id] = copy_asset(asset_id);
+        std::string& name = names[asset_id];
+        if (name.empty()) name = copy_asset(asset_id);
         if (!item.cover && media_kind(name) != "audio") item.cover = name;
     }
     rewrite_template_asset_refs(graph, names);
@@ -94,14 +115,17 @@ http::Response publish_shared_item(AppState& state, const http::Request& request
     } else {
         const std::string user = ensure_local_user(state);
         const SharedJson canvas = load_owned_canvas(state, get_json_str(body, "canvasId"), user).value;
+        const auto cancelled = [&] { return request.client_gone(); };
         const CopyAsset copy_asset = [&](std::string_view asset_id) {
-            return copy_canvas_asset_to_library(
-                state, *canvas, asset_id, library, [&] { return request.client_gone(); });
+            return copy_canvas_asset_to_library(state, *canvas, asset_id, library, cancelled);
+        };
+        const CopySoundPart copy_sound_part = [&](std::string_view asset_id, const Json& edit) {
+            return copy_sound_part_to_library(state, *canvas, asset_id, edit, library, cancelled);
         };
         if (kind == "media")
             fill_media(item, body, copy_asset);
         else if (kind == "template")
-            fill_template(state, item, body, library, copy_asset);
+            fill_template(state, item, body, library, copy_asset, copy_sound_part);
         else
             throw damaged_resource();
     }

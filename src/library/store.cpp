@@ -9,6 +9,7 @@
 #include "image/thumbnail.h"
 #include "library/failures.h"
 #include "library/template.h"
+#include "media/audio_edit.h"
 #include "media/poster.h"
 #include "media/recording.h"
 #include "records/canvas_assets.h"
@@ -132,6 +133,19 @@ std::string copy_canvas_asset_to_library(AppState& state, const Json& canvas, st
     }
     if (webp.empty()) return name;
     library.reach([=](const SharedFolder& folder) { folder.below("thumbs").write(thumbnail, webp); });
+    return name;
+}
+
+std::optional<std::string> copy_sound_part_to_library(AppState& state, const Json& canvas,
+    std::string_view asset_id, const Json& edit, const LibraryContext& library,
+    const std::function<bool()>& cancelled)
+{
+    auto part = with_shown_errors(
+        [&] { return cut_sound(state, canvas, asset_id, edit, longest_asset, cancelled); });
+    if (!part) return std::nullopt;
+    const auto bytes = std::make_shared<const std::string>(std::move(part->bytes));
+    const std::string name = make_asset_name(*bytes, extension_for_mime(part->mime_type).value());
+    library.reach([=](const SharedFolder& folder) { store_asset(folder, name, *bytes); });
     return name;
 }
 

@@ -28,6 +28,12 @@ std::string store_template_graph(const LibraryContext& library, const Json& grap
 std::string copy_canvas_asset_to_library(AppState& state, const Json& canvas, std::string_view asset_id,
     const LibraryContext& library, const std::function<bool()>& cancelled);
 
+/// Stores what an edit keeps of a sound (media/audio_edit.h) and returns its name; nothing when that is all
+/// of it. Throws ApiError.
+std::optional<std::string> copy_sound_part_to_library(AppState& state, const Json& canvas,
+    std::string_view asset_id, const Json& edit, const LibraryContext& library,
+    const std::function<bool()>& cancelled);
+
 /// A media file, unchanged since it was stored. Throws ApiError: 404, and 400 for a changed one; else
 /// InternalError.
 std::string read_library_asset(const SharedFolder& library, std::string_view name);

@@ -25,6 +25,10 @@ namespace fs = std::filesystem;
 constexpr std::size_t wav_header_bytes = 44;
 constexpr std::size_t max_states = 3; // of one sound; each can have 512 MB
 constexpr std::size_t missing_frames_allowed = 4; // and one where each segment begins
+constexpr double edited_bytes_per_second = edited_frames_per_second * edited_frame_bytes;
+constexpr double part_bit_rate = 192'000;
+constexpr double longest_missing_part = 0.001; // players don't agree on where a sound ends
+constexpr std::chrono::hours longest_cut(1);
 
 const Json& require_edit(const Json& canvas, const AudioEditRequest& request)
 {
@@ -35,6 +39,25 @@ const Json& require_edit(const Json& canvas, const AudioEditRequest& request)
         throw InternalError("音频编辑版本已变化，请重试");
     }
     return *sound.audio_edit;
+}
+
+EditAssetFile find_sound(AppState& state, const Json& canvas, std::string_view asset_id)
+{
+    EditAssetFile sound = find_edit_asset(state, canvas, asset_id);
+    if (!require_str_field(sound.record, "mimeType").starts_with("audio/")) {
+        throw InternalError("原音频无法读取");
+    }
+    return sound;
+}
+
+/// What makes a file of an edit, but for its codec and name.
+std::vector<std::string> edit_arguments(const fs::path& input, const std::string& graph)
+{
+    std::vector<std::string> arguments = ffmpeg_base_args();
+    arguments.insert(arguments.end(),
+        {"-i", input, "-filter_complex", graph, "-map", "[out]", "-vn", "-ar",
+            std::to_string(edited_frames_per_second), "-ac", "2"});
+    return arguments;
 }
 
 /// True when there is more than a header.
@@ -103,10 +126,10 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
 {
     const Json& edit = require_edit(canvas, request);
     const double seconds = validate_audio_edit(edit, request.asset_id);
-    const EditAssetFile source = find_edit_asset(state, canvas, request.asset_id);
-    if (!require_str_field(source.record, "mimeType").starts_with("audio/")) {
-        throw InternalError("原音频无法读取");
+    if (seconds * edited_bytes_per_second > max_media_bytes) {
+        throw InternalError("输出音频超过 512 MB，请缩短保留区间");
     }
+    const EditAssetFile source = find_sound(state, canvas, request.asset_id);
     const std::string digest = state.shared<DigestTable>().digest(source.path);
     RenderedAudio audio;
     const std::string graph = build_audio_edit_graph(edit);
@@ -119,11 +142,9 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
     const MediaWorkDir work = create_media_work_dir(state);
     const fs::path input = work.copy_source(source, "无法准备音频");
     const fs::path output = work / "edited.wav";
-    std::vector<std::string> arguments = ffmpeg_base_args();
-    arguments.insert(arguments.end(),
-        {"-i", input, "-filter_complex", graph, "-map", "[out]", "-vn", "-ar",
-            std::to_string(edited_frames_per_second), "-ac", "2", "-c:a", "pcm_s16le", "-fs",
-            std::to_string(max_media_bytes), "-y", output});
+    std::vector<std::string> arguments = edit_arguments(input, graph);
+    arguments.insert(
+        arguments.end(), {"-c:a", "pcm_s16le", "-fs", std::to_string(max_media_bytes), "-y", output});
     run_ffmpeg(tool, arguments, cancelled);
     const auto size = describe_failure("无法读取音频输出", [&] { return finish_output(output); });
     const std::size_t missing = missing_frames_allowed + edit["segments"].size();
@@ -134,6 +155,30 @@ RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const Audio
     }
     keep(state, canvas, request.asset_id, output, audio);
     return audio;
+}
+
+std::optional<SoundPart> cut_sound(AppState& state, const Json& canvas, std::string_view asset_id,
+    const Json& edit, std::uint64_t max_bytes, const std::function<bool()>& cancelled)
+{
+    const double seconds = validate_audio_edit(edit, asset_id);
+    if (seconds + longest_missing_part > edit["sourceDuration"].get<double>()) return std::nullopt;
+    const EditAssetFile source = find_sound(state, canvas, asset_id);
+    const double bytes_per_second = 0.9 * double(max_bytes) / seconds; // the file adds some of its own
+    const bool is_wav = source.path.extension() == ".wav" && edited_bytes_per_second < bytes_per_second;
+    const double bit_rate = std::min(part_bit_rate, 8 * bytes_per_second);
+
+    const fs::path tool = ensure_media_tools(state);
+    const MediaWorkDir work = create_media_work_dir(state);
+    const fs::path output = work / (is_wav ? "part.wav" : "part.m4a");
+    std::vector<std::string> arguments
+        = edit_arguments(work.copy_source(source, "无法准备音频"), build_audio_edit_graph(edit));
+    // Titles of chapters tell of what was cut off.
+    arguments.insert(arguments.end(),
+        {"-map_metadata", "-1", "-map_chapters", "-1", "-c:a", is_wav ? "pcm_s16le" : "aac", "-b:a",
+            std::to_string(int(bit_rate)), "-y", output});
+    run_ffmpeg(tool, arguments, cancelled, longest_cut);
+    return SoundPart{describe_failure("无法读取音频输出", [&] { return read_file(output); }),
+        is_wav ? "audio/wav" : "audio/mp4"};
 }
 
 std::string compress_audio(AppState& state, const fs::path& sound, const std::function<bool()>& cancelled)

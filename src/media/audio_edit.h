@@ -1,9 +1,11 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "base/json.h"
 #include "store/state.h"
@@ -24,6 +26,18 @@ struct RenderedAudio {
 /// it any more. Throws InternalError, and ApiError when it is cancelled.
 RenderedAudio render_audio_edit(AppState& state, const Json& canvas, const AudioEditRequest& edit,
     const std::function<bool()>& cancelled = {});
+
+/// What an edit keeps of a sound, as a file that plays as the card does.
+struct SoundPart {
+    std::string bytes;
+    std::string_view mime_type;
+};
+
+/// Without what was cut off; nothing when that is nothing. A WAV file stays one if `max_bytes` allow, all
+/// else becomes AAC: compressed sounds can't be cut exactly where the card begins. Throws as
+/// render_audio_edit.
+std::optional<SoundPart> cut_sound(AppState& state, const Json& canvas, std::string_view asset_id,
+    const Json& edit, std::uint64_t max_bytes, const std::function<bool()>& cancelled);
 
 /// A small copy of a sound for whoever writes down what is said, AAC in an MP4 file: 25 MB hold 50 minutes.
 /// Throws as render_audio_edit.

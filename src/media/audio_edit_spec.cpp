@@ -9,7 +9,6 @@
 
 #include "base/error.h"
 #include "base/number.h"
-#include "media/ffmpeg.h"
 
 namespace {
 
@@ -132,9 +131,6 @@ double validate_audio_edit(const Json& edit, std::string_view asset_id)
         total += segment.out_point - segment.in_point;
     }
     if (total < shortest_output) throw InternalError("保留区间过短，至少需要 0.01 秒");
-    if (total * edited_frames_per_second * edited_frame_bytes > max_media_bytes) {
-        throw InternalError("输出音频超过 512 MB，请缩短保留区间");
-    }
     return total;
 }
 

@@ -3,6 +3,7 @@
 #include "base/hash.h"
 #include "image/decode.h"
 #include "library_api.h"
+#include "support/media.h"
 
 namespace {
 
@@ -149,6 +150,57 @@ TEST_F(LibraryApi, ATemplateCarriesItsMedia)
     Json large = graph; // within the limit of a request, until its media get their longer names
     large["nodes"][0]["assetIds"] = Json::array_t(130'000, pictures[0]["id"]);
     EXPECT_EQ(publish({{"graph", large}}), refusal(400, "模板过大，请减少选中节点"));
+}
+
+/// Each second of the sound is louder than the one before, and the second one was cut out.
+TEST_F(LibraryApi, WhatWasCutOffASoundStaysBehind)
+{
+    const std::string tone = "0.1*(1+floor(t))*cos(200*PI*t)";
+    const auto make_tone = [&](const char* name) {
+        return support::make_media("-f lavfi -i \"aevalsrc=" + tone + "|" + tone + ":s=44100:d=3\"", name);
+    };
+    const auto publish = [&](const Json& sound, const Json& ranges) {
+        Json edit{{"version", 1}, {"sourceDuration", 3}};
+        for (const Json& range : ranges) {
+            edit["segments"].push_back({{"sourceAssetId", sound["id"]}, {"inPoint", range[0]},
+                {"outPoint", range[1]}, {"gain", 0.5}, {"fadeIn", 0}, {"fadeOut", 0}});
+        }
+        const Json node{{"id", "a"}, {"kind", "audio-display"}, {"assetId", sound["id"]},
+            {"assetIds", {sound["id"]}}, {"audioEdit", edit}};
+        return anna.send("POST", "publish",
+            {{"kind", "template"}, {"canvasId", anna.canvas["id"]}, {"title", "a"},
+                {"graph", {{"nodes", {node}}}}});
+    };
+    const auto take_over = [&](const Answer& published) {
+        return ben
+            .send("POST", "import", {{"id", published.body["item"]["id"]}, {"canvasId", ben.canvas["id"]}})
+            .body["graph"]["nodes"][0];
+    };
+    const Json cut{{0, 1}, {2, 3}};
+    const Json wav = anna.put_asset(make_tone("a.wav"), "audio/wav");
+    {
+        const support::NoMediaTools none(anna.state);
+        EXPECT_EQ(publish(wav, cut).status, 503);
+        EXPECT_EQ(count_files("items"), 0u);
+        EXPECT_EQ(take_over(publish(wav, {{0, 3}}))["audioEdit"]["segments"][0]["gain"], 0.5);
+    }
+    support::install_media_tools(anna.state);
+    for (const Json& sound : {wav, anna.put_asset(make_tone("a.mp3"), "audio/mpeg")}) {
+        const std::size_t before = count_files("assets");
+        const Json node = take_over(publish(sound, cut));
+        EXPECT_EQ(count_files("assets"), before + 2); // the part and the graph
+        EXPECT_FALSE(node.contains("audioEdit"));
+        EXPECT_EQ(node["assetIds"], Json{node["assetId"]});
+        const Json file
+            = load_canvas_asset(ben.state, get_json_str(ben.canvas, "id"), get_json_str(node, "assetId"));
+        EXPECT_EQ(file["mimeType"], sound == wav ? "audio/wav" : "audio/mp4");
+        std::vector<int> levels;
+        for (const int level : support::levels_of(
+                 support::make_media("-i '" + canvas_asset_path(ben.state, file).string() + "'", "a.wav"))) {
+            levels.push_back((level + 819) / 1638);
+        }
+        EXPECT_EQ(levels, (std::vector{1, 3})) << sound;
+    }
 }
 
 TEST_F(LibraryApi, TwoFirstPublishesShareOneIdentity)

@@ -38,7 +38,6 @@ TEST(AudioEdit, HasTheRevisionOfThePage)
 TEST(AudioEdit, IsCheckedBeforeItIsMade)
 {
     const char *bad = "音频片段参数无效", *none = "音频片段无效", *duration = "音频时长无效";
-    const auto long_edit = [](double length) { return edit({changed({{"outPoint", length}})}, 80'000); };
     Json newer = edit({segment}), decimal = edit({segment});
     newer["version"] = 2;
     decimal["version"] = 1.0;
@@ -69,8 +68,6 @@ TEST(AudioEdit, IsCheckedBeforeItIsMade)
         {edit({changed({{"fadeOutEnd", 4}})}), bad},
         {edit({changed({{"fadeOutEnd", 11}})}), bad},
         {edit({changed({{"outPoint", 0.009}})}), "保留区间过短，至少需要 0.01 秒"},
-        {long_edit(3043), ""},
-        {long_edit(3044), "输出音频超过 512 MB，请缩短保留区间"},
     };
     for (const auto& [value, error] : cases) {
         EXPECT_EQ(error_of([&] { validate_audio_edit(value, "x"); }), error) << value;

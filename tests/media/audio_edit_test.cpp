@@ -146,6 +146,8 @@ TEST_F(RenderAudioEdit, RefusalsKeepNothing)
     EXPECT_EQ(refusal(edited, sound, "0"), changed);
     const Json long_edit = with_edit(sound, {segment(sound, 2, 5)}, 5);
     EXPECT_EQ(refusal(long_edit, sound), "400  原音频不足以生成所选片段，请重新打开编辑器");
+    EXPECT_EQ(refusal(with_edit(sound, {segment(sound, 0, 3044)}, 3044), sound),
+        "400  输出音频超过 512 MB，请缩短保留区间");
     const Json picture = put_sound("png", "image/png"), broken = put_sound("mp3", "audio/mpeg"),
                missing{{"id", new_uuid()}};
     EXPECT_EQ(refusal(with_edit(picture, {segment(picture, 0, 1)}), picture), "400  原音频无法读取");

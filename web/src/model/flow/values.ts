@@ -101,7 +101,7 @@ export function mainLinks(index: GraphIndex, node: DataflowNode): DataflowLink[]
 }
 
 /** A copy without its links keeps the mark, but has nothing to follow and shows its own content. */
-function followsInput(graph: Dataflow, node: DataflowNode): boolean {
+export function followsInput(graph: Dataflow, node: DataflowNode): boolean {
   return node.data?.followInput === true && mainLinks(indexOf(graph), node).length > 0
 }
 

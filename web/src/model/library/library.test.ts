@@ -5,7 +5,7 @@ import type { ModelCatalogView } from '../models/catalog'
 import type { NodeDataKey } from '../nodes/node-data'
 import { runStateKeys } from '../nodes/run-state'
 import { graphOf, link, node, nodeOf } from '../sample-graph'
-import type { Dataflow } from '../types'
+import type { AudioEdit, Dataflow } from '../types'
 import { batchOutcome } from './batch'
 import type { SharedItem } from './items'
 import {
@@ -159,6 +159,37 @@ describe('templates', () => {
       undefined,
       ['sent'],
     ])
+  })
+
+  test('a sound that is only played cut is named by the card that cuts it, and by no other', () => {
+    const keeps = (outPoint: number): AudioEdit => {
+      const part = { sourceAssetId: 'take', inPoint: 0, outPoint, gain: 1, fadeIn: 0, fadeOut: 0 }
+      return { version: 1, sourceDuration: 9, segments: [part] }
+    }
+    const take = { assetId: 'take', assetIds: ['take'] }
+    const cards = graphOf(
+      [
+        node('speech', 'ai-tts', take),
+        node('cut', 'audio-display', { ...take, audioEdit: keeps(2) }),
+        node('next', 'audio-display', { ...take, ...follows, audioEdit: keeps(5) }),
+      ],
+      [
+        ['speech.audio', 'cut.audio'],
+        ['cut.output', 'next.audio'],
+      ],
+    )
+    const catalog = { models: [], modelDefaults: {}, assistantModels: {} }
+    const share = (graph: Dataflow) =>
+      forSharing(templateFromSelection(graph) as CanvasTemplate, catalog as never)
+    const named = ({ nodes }: CanvasTemplate) =>
+      nodes.map(({ assetIds, audioEdit }) => [assetIds, audioEdit?.segments[0].outPoint])
+    expect(named(share(cards))).toEqual([
+      [undefined, undefined],
+      [['take'], 2],
+      [undefined, undefined],
+    ])
+    const whole = { ...cards, nodes: [...cards.nodes, node('whole', 'audio-display', take)] }
+    expect(named(share(whole))[0]).toEqual([['take'], undefined])
   })
 
   test('a template lands with its middle at the point, under new ids', () => {

@@ -1,6 +1,14 @@
 import { indexOf } from '../flow/graph-index'
 import { selectedGroups } from '../flow/selection'
-import { activeIndexIn, linkValue, mainLinks, shownAssets } from '../flow/values'
+import {
+  activeIndexIn,
+  followsInput,
+  linkValue,
+  mainLinks,
+  ownAssets,
+  portValue,
+  shownAssets,
+} from '../flow/values'
 import { boundsOf } from '../geometry/box'
 import { clearPlace } from '../geometry/free-spot'
 import { contentBoxes, type Measures } from '../geometry/items'
@@ -13,7 +21,7 @@ import { mediaOfKind, modelSeries } from '../models/series'
 import { serviceModelId } from '../models/services'
 import { isDisplayKind } from '../nodes/kinds'
 import { dataText, withData } from '../nodes/node-data'
-import type { Dataflow, DataflowNode, Id, Point, WireStyle } from '../types'
+import type { AudioEdit, Dataflow, DataflowNode, Id, Point, WireStyle } from '../types'
 
 /** A part of a canvas, or all of it, that can be published and put into other canvases. */
 export interface CanvasTemplate extends CopiedPart {
@@ -82,16 +90,31 @@ export function insertTemplate(
   return pastePart(graph, template, shiftWithin(items, shift), newId)
 }
 
-/** What a card shows or is given. Results are shown by other cards than the one that has made them. */
+const soundOf = (edit?: AudioEdit): Id | undefined => edit?.segments[0]?.sourceAssetId
+
+/** What a card keeps of a sound of its own. */
+function ownEdit(template: CanvasTemplate, node: DataflowNode): AudioEdit | undefined {
+  const isOwn = ownAssets(node).some(id => id === soundOf(node.audioEdit))
+  return isOwn && !followsInput(template, node) ? node.audioEdit : undefined
+}
+
+/**
+ * What a card shows or is given. Results are shown by other cards than the one that has made them; sounds that are only
+ * played cut belong to the card that cuts them.
+ */
 function seenAssets(template: CanvasTemplate): ReadonlySet<unknown> {
   const makes = ({ kind }: DataflowNode) => mediaOfKind(kind) !== undefined || kind === 'ai-tts'
-  const cards = template.nodes.filter(node => !makes(node))
+  const shownWhole = (node: DataflowNode) => {
+    const edits = [portValue(template, node.id, 'output').audioEdit, ownEdit(template, node)]
+    const cut = edits.map(soundOf)
+    return shownAssets(template, node).filter(id => !cut.includes(id))
+  }
   const wires = template.links.filter(({ to }) => {
     const card = indexOf(template).nodes.get(to.nodeId)
     return card && !isDisplayKind(card.kind)
   })
   return new Set([
-    ...cards.flatMap(node => shownAssets(template, node)),
+    ...template.nodes.filter(node => !makes(node)).flatMap(shownWhole),
     ...wires.flatMap(link => linkValue(template, link).assetIds),
   ])
 }
@@ -128,7 +151,9 @@ export function forSharing(template: CanvasTemplate, catalog: ModelCatalogView):
   const seen = seenAssets(template)
   const nodes = template.nodes.map(one => {
     const { messages, imageVersions, imageCrops, expandedAssetIds, thumbnailAssetId, ...card } = one
-    const node = withoutUnseen(card, seen)
+    const audioEdit = ownEdit(template, one)
+    const own = audioEdit ? new Set([...seen, soundOf(audioEdit)]) : seen
+    const node = withoutUnseen({ ...card, audioEdit }, own)
     const media = mediaOfKind(node.kind)
     const { model } = nodeModel(node, models, media && modelDefaults[media])
     if (model) return withData(node, { modelSeries: modelSeries(model) }, { modelId: model.id })
