@@ -81,8 +81,9 @@ export async function uploadMade(
   return (await uploadAsset(request, canvasId, file, undefined, idFor(...parts))).assetId
 }
 
-/** Resolves once the server can give a file, which it may have to make first. Throws its refusal. */
-export async function askForFile(request: typeof fetch, address: string): Promise<void> {
+/** The type of a file, once the server can give it: it may have to make it first. Throws its refusal. */
+export async function askForFile(request: typeof fetch, address: string): Promise<string> {
   const answer = await patient(request)(address, { headers: { range: 'bytes=0-0' } })
   if (!answer.ok) throw await refusalOf(answer, '下载失败')
+  return answer.headers.get('content-type') ?? ''
 }

@@ -1,7 +1,7 @@
 import { exportFile, type Shell } from './shell'
 import { decodePart, parseUrl } from './url'
 
-/** The shell would find rarer ones, and none for a title with a dot in it. */
+/** The shell would find rarer ones, and neither it nor a browser any for a title with a dot in it. */
 const usualEndings: Readonly<Record<string, string>> = {
   'audio/mpeg': '.mp3',
   'audio/wav': '.wav',
@@ -26,8 +26,8 @@ export function saveExportLinks(shell: Shell, onMediaRequired: () => void): void
       const file = anchor && exportedFile(anchor.href, anchor.getAttribute('download'))
       if (!file) return
       event.preventDefault()
-      withEnding(file)
-        .then(named => exportFile(shell, named))
+      named(file)
+        .then(complete => exportFile(shell, complete))
         .catch((error: Error) => {
           if (error.message.includes('MEDIA_TOOLS_REQUIRED')) onMediaRequired()
           else window.alert(`导出失败：${error.message}`)
@@ -42,12 +42,17 @@ interface ExportedFile {
   filename: string
 }
 
-/** With the usual ending of its type, when the name has none. */
-async function withEnding(file: ExportedFile): Promise<ExportedFile> {
-  if (/\.[a-z]\w{1,4}$/i.test(file.filename)) return file
+const hasEnding = (name: string) => /\.[a-z]\w{1,4}$/i.test(name)
+
+/** A name with the usual ending of its type, when it has none. */
+export const withEnding = (name: string, type = '') =>
+  hasEnding(name) ? name : name + (usualEndings[type] ?? '')
+
+async function named(file: ExportedFile): Promise<ExportedFile> {
+  if (hasEnding(file.filename)) return file
   const answer = await fetch(file.url, { method: 'HEAD' }).catch(() => undefined)
-  const ending = usualEndings[answer?.headers.get('content-type') ?? ''] ?? ''
-  return { ...file, filename: file.filename + ending }
+  const type = answer?.headers.get('content-type') ?? undefined
+  return { ...file, filename: withEnding(file.filename, type) }
 }
 
 /** What the shell saves for a link, or null when the link leads to no file of the program's API. */

@@ -3,6 +3,7 @@ import { type MouseEvent, useRef } from 'react'
 import { askForFile } from '../api/assets'
 import { messageOf } from '../api/request'
 import { useEditor } from '../canvas/editor'
+import { withEnding } from '../host/export-links'
 import { Icon } from '../ui/Icon'
 
 interface Props {
@@ -33,7 +34,8 @@ export function DownloadLink({ address, name = '' }: Props) {
       notify('正在准备下载…')
     }, longWait)
     try {
-      await askForFile(request, address)
+      const type = await askForFile(request, address)
+      if (name) link.download = withEnding(name, type)
       if (isTold) notify('')
       state.current = 'follows'
       link.click()

@@ -168,6 +168,25 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
   expect(page.problems).toEqual([])
 })
 
+test('the file of an edited picture is named after the first one, and has an ending', async () => {
+  const [x, y] = [200, 100]
+  const edit = (id: string, title: string, editSourceId?: string): DataflowNode => ({
+    ...newNode('image-display', id, { x, y: y + 5000 * Number(id) }),
+    ...{ title, assetId: 'a', assetIds: ['a'], data: { editSourceId, followInput: false } },
+  })
+  // Each was made from the other, as cards may tell whose wires were changed.
+  const last = edit('0', '擦除结果', '1')
+  played.graph = {
+    nodes: [last, edit('1', '去背景结果', '2'), edit('2', '茶罐/蓝 1.2.jpg', '1')],
+    links: [],
+  }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  await page.locator('.face').first().click()
+  const saved = page.waitForEvent('download')
+  await page.getByRole('link', { name: '下载文件' }).click()
+  expect((await saved).suggestedFilename()).toBe('茶罐 蓝 1.2-擦除结果.png')
+})
+
 test('a sound is cut without touching its file, and is downloaded as it was edited', async () => {
   played.files.set('tone', { body: tone(), contentType: 'audio/wav' })
   await open('audio-display', { assetId: 'tone', assetIds: ['tone'], title: '旁白' })

@@ -2,6 +2,7 @@ import { Ellipsis } from 'lucide-react'
 import { useEditor } from '../../canvas/editor'
 import { type GraphIndex, indexOf } from '../../model/flow/graph-index'
 import { dataText } from '../../model/nodes/node-data'
+import { cutText } from '../../model/text'
 import type { Box, DataflowNode } from '../../model/types'
 import { Button, IconButton } from '../../ui/Button'
 import { Menu } from '../../ui/Menu'
@@ -27,10 +28,19 @@ const plainName = ({ title }: DataflowNode) =>
     .replace(/[<>:"/\\|?*]+/g, ' ')
     .trim() || '未命名素材'
 
-/** All cut-outs have the same title: their files are found again by what they were made from. */
+/** In characters: file names end after 255 bytes, and a Chinese character has three. */
+const longestSource = 60
+
+/** All cut-outs have the same title: their files are found again by what they were first made from. */
 function fileName(node: DataflowNode, { nodes }: GraphIndex): string {
-  const source = nodes.get(dataText(node, 'editSourceId'))
-  return source ? `${plainName(source)}-${plainName(node)}` : plainName(node)
+  const chain = new Set([node])
+  for (const card of chain) {
+    const source = nodes.get(dataText(card, 'editSourceId'))
+    if (source) chain.add(source)
+  }
+  const [first, ...edits] = [...chain].reverse()
+  const name = plainName(node)
+  return edits.length > 0 ? `${cutText(plainName(first), longestSource)}-${name}` : name
 }
 
 /** What can be done with a picture; `words.ts` lists it. */
