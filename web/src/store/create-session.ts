@@ -20,6 +20,8 @@ interface Options {
 
 const undoSteps = 30
 const viewRest = 500
+const paidCardsStay =
+  '已提交生成的卡片不会随撤销消失，不需要时请选中后删除。再次撤销将退回更早的操作。'
 const empty: Dataflow = { nodes: [], links: [] }
 
 /** Stands for a session, and keeps nothing of it alive. */
@@ -143,17 +145,17 @@ export function createCanvasSession({
     lastTyping = undefined
     const { graph, [to]: others } = get()
     const steps = [...get()[from]]
+    const options = { keepsOrders: from === 'past' }
     for (let step = steps.pop(); step; step = steps.pop()) {
-      const changed = withChange(graph, { before: step.after, after: step.before })
-      if (changed === graph) {
-        if (!stillHasCardsOf(graph, step)) continue
-        // The step before may be far out of sight: it waits for a press of its own.
-        set({ [from]: steps, status: '已提交生成的卡片不会随撤销消失；不需要时请选中后删除' })
+      const changed = withChange(graph, { before: step.after, after: step.before }, options)
+      const status = stillHasCardsOf(changed, step) ? paidCardsStay : ''
+      if (changed !== graph) {
+        const after = followInputs(changed)
+        show(after, { [from]: steps, [to]: [...others, { before: graph, after }], status })
         return
       }
-      const after = followInputs(changed)
-      show(after, { [from]: steps, [to]: [...others, { before: graph, after }] })
-      return
+      // The step before may be far out of sight: it waits for a press of its own.
+      if (status) return set({ [from]: steps, status })
     }
     set({ [from]: steps })
   }

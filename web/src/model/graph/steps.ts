@@ -17,9 +17,16 @@ export interface Step {
   after: Dataflow
 }
 
-/** The canvas of now after the change from `before` to `after`, whatever else has changed since. */
-export function withChange(now: Dataflow, { before, after }: Step): Dataflow {
-  const staying = stayingNodes(now, before, after)
+/**
+ * The canvas of now after the change from `before` to `after`, whatever else has changed since. With `keepsOrders` no order
+ * under way goes, not even one with which a step began: only a deletion that is made once more may take it.
+ */
+export function withChange(
+  now: Dataflow,
+  { before, after }: Step,
+  { keepsOrders = false } = {},
+): Dataflow {
+  const staying = stayingNodes(now, { before, after }, keepsOrders)
   const merged = mergeList(now.nodes, before.nodes, after.nodes, {
     merge: mergeNode,
     stays: ({ id }) => staying.has(id),
@@ -48,14 +55,14 @@ export function withChange(now: Dataflow, { before, after }: Step): Dataflow {
  * The cards that stay although the change takes them away: paid work goes only when the user deletes it, and an order under
  * way needs what it is made of.
  */
-function stayingNodes(now: Dataflow, before: Dataflow, after: Dataflow): Set<Id> {
+function stayingNodes(now: Dataflow, { before, after }: Step, keepsOrders: boolean): Set<Id> {
   const [old, wanted] = [before, after].map(graph => indexOf(graph).nodes)
   const staying = new Set<Id>()
   const leaving = new Map<Id, DataflowNode>()
   for (const node of now.nodes) {
     const was = old.get(node.id)
     if (!was || wanted.has(node.id)) continue
-    if (hasWorkedSince(node, was)) staying.add(node.id)
+    if (hasWorkedSince(node, was) || (keepsOrders && hasRequest(node))) staying.add(node.id)
     else leaving.set(node.id, node)
   }
   // Grows by the orders that only stay because another one is made of them.

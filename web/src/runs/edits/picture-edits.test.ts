@@ -149,13 +149,18 @@ test('an edit is stored, ordered once and joined with its source', async () => {
   expect(canvas.result()).toMatchObject({ assetId: id(8), status: 'ready' })
 })
 
-test('undo stops at an edit, and leaves the photo that was added before it', async () => {
-  const { edits, session } = await openCanvas(graphOf([]))
-  await session.edit(() => graphOf([photo]))
-  await edits.start(source, task)
-  await rest()
-  session.undo()
-  expect(session.state.getState().graph.nodes).toHaveLength(2)
+test('undo stops at an edit, under way or done, and leaves the photo that was added before it', async () => {
+  for (const wait of [0, 20_000]) {
+    const { edits, session, result } = await openCanvas(graphOf([]), pending)
+    await session.edit(() => graphOf([photo]))
+    await edits.start(source, task)
+    await vi.advanceTimersByTimeAsync(wait)
+    session.undo()
+    expect(session.state.getState().graph.nodes).toHaveLength(2)
+    expect(session.state.getState().status).toContain('不会随撤销消失')
+    await rest()
+    expect(result()).toMatchObject({ assetId: id(8), status: 'ready' })
+  }
 })
 
 test('an order that is being put together would be lost with the page, one that was placed is not', async () => {
@@ -230,6 +235,8 @@ test.each<[string, string, object, object]>([
   await rest()
   expect(canvas.result().status).toBe('error')
   expect(busyState(canvas.result(), false)).toBe(state)
+  canvas.session.undo()
+  expect(canvas.results(), 'after an undo').toHaveLength(state === 'no' ? 0 : 1)
 })
 
 test('without its task in the canvas nothing is ordered', async () => {
