@@ -155,7 +155,10 @@ export function createCanvasSession({
         return
       }
       // The step before may be far out of sight: it waits for a press of its own.
-      if (status) return set({ [from]: steps, status })
+      if (status) {
+        set({ [from]: steps, status })
+        return
+      }
     }
     set({ [from]: steps })
   }

@@ -267,6 +267,29 @@ test('the selected picture goes along when the words speak of it, else only its 
   expect(turns[1].workflow).toMatchObject({ selectedNodeIds: [], namedNodeIds: [photos[2].id] })
 })
 
+test('the last words of a long plan stay in sight when it is done, and so does the canvas', async () => {
+  const lines = Array.from(
+    { length: 12 },
+    (_, at) => `${at + 1}. 小狐狸走过清晨的竹林，晨雾里露出茶亭。`,
+  )
+  const notes = { id: 'text', kind: 'text-display', title: '分镜', prompt: '清晨' }
+  replies = [{ reply: [...lines, '', '回复“继续”，我再接着写。'].join('\n'), nodes: [notes] }]
+  await page.setViewportSize({ width: 1100, height: 700 })
+  await open()
+  await say('写十二个镜头')
+  await page.getByText('画布已更新。').waitFor()
+  const panel = await page.locator('.assistant').boundingBox()
+  expect(panel?.height).toBeLessThan(350)
+  const inSight = (text: string) =>
+    page.getByText(text).evaluate(element => {
+      const { x, y, width, height } = element.getBoundingClientRect()
+      return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    })
+  expect([await inSight('回复“继续”'), await inSight('画布已更新。')]).toEqual([true, true])
+  await button('收起回复').click()
+  await button('展开').click()
+})
+
 test('each wish goes on from the last result, and from the plan that still waits', async () => {
   const photo = picture(1)
   const from = { nodeId: photo.id, portId: 'output' }

@@ -26,7 +26,7 @@ export function Latest() {
   if (!isNew && !hasStatus) return null
   const isBrief = approval !== null && approval.messageId === last?.id && isCompact(approval)
   return (
-    <div className="latest">
+    <div className={classes('latest', said && 'is-done')}>
       {isNew && (
         <div className={classes('latest-answer', isFolded && 'is-folded')}>
           {!isBrief && (
