@@ -51,3 +51,31 @@ test.each([
     else expect(check).not.toThrow()
   },
 )
+
+test('a film may be made of a picture into which an earlier card still has to bring its region', () => {
+  const region = {
+    localEditSourceAssetId: 'whole',
+    localEditSourceWidth: 100,
+    localEditSourceHeight: 100,
+    localEditCropX: 10,
+    localEditCropY: 20,
+    localEditCropWidth: 30,
+    localEditCropHeight: 40,
+  }
+  const graph = graphOf(
+    [
+      node('photo', 'image-display', { assetId: 'whole' }),
+      node('region', 'image-local-edit', { cropAssetId: 'part', data: region }),
+      painter('a'),
+      clip('frame'),
+    ],
+    [
+      ['photo.output', 'region.source'],
+      ['region.crop', 'a.source'],
+      ['a.images', 'region.edited'],
+      ['region.output', 'last.image'],
+    ],
+  )
+  expect(() => checkRunsAhead(graph, ['a', 'last'], known)).not.toThrow()
+  expect(() => checkRunsAhead(graph, ['last'], known)).toThrow('还没有内容')
+})

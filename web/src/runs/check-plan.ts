@@ -1,4 +1,5 @@
 import { indexOf } from '../model/flow/graph-index'
+import { localEditWork } from '../model/flow/local-edits'
 import { orderedCount } from '../model/flow/ordered-count'
 import { runPrompt } from '../model/flow/run-inputs'
 import { inputAssets } from '../model/flow/values'
@@ -10,6 +11,7 @@ import { newId } from '../model/new-id'
 import { characterCount } from '../model/text'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { checkNodeRunnable, checkSpeech, isOutpaint } from './check-node'
+import { placeComposite } from './stitches'
 
 /** What the server takes as a prompt, in characters. Selections and margins bring words of their own. */
 function checkLength(graph: Dataflow, node: DataflowNode): void {
@@ -24,7 +26,12 @@ function checkLength(graph: Dataflow, node: DataflowNode): void {
 function withResults(graph: Dataflow, node: DataflowNode): Dataflow {
   const assetIds = Array.from({ length: orderedCount(graph, node) }, newId)
   const made = { assetIds, modelLabel: '', prompt: runPrompt(graph, node) }
-  return finishRun(graph, node.id, made, { nodeId: newId(), linkId: newId() })
+  const finished = finishRun(graph, node.id, made, { nodeId: newId(), linkId: newId() })
+  // The next order waits until an edited region is back in its picture.
+  return finished.nodes.reduce((now, item) => {
+    const { stitch } = localEditWork(now, item)
+    return stitch ? placeComposite(now, item.id, stitch, newId()) : now
+  }, finished)
 }
 
 /**

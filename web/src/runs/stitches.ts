@@ -109,7 +109,8 @@ export function createStitches({ session, work, request, isEditable }: Options):
   }
 }
 
-function placeComposite(graph: Dataflow, nodeId: Id, made: Stitch, assetId: Id): Dataflow {
+/** The graph once an edited region is back in its picture. */
+export function placeComposite(graph: Dataflow, nodeId: Id, made: Stitch, assetId: Id): Dataflow {
   const stitched = localEditData({
     stitchedSourceAssetId: made.sourceId,
     stitchedEditedAssetId: made.editedId,
