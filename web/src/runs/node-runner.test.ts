@@ -606,12 +606,18 @@ test('a local-edit node puts a result back where its region was when it was orde
     [
       generator(),
       node('p', 'image-display', { assetId: 'whole' }),
-      node('e', 'image-local-edit', { cropAssetId: 'crop', data: framed(10) }),
+      node('e', 'image-local-edit', {
+        assetId: 'older',
+        cropAssetId: 'crop',
+        data: { ...framed(10), localEditStitchedSourceAssetId: 'whole' },
+      }),
+      { ...generator(), id: 'whole-picture' },
     ],
     [
       ['p.output', 'e.source'],
       ['e.crop', 'n.source'],
       ['n.images', 'e.edited'],
+      ['e.output', 'whole-picture.source'],
     ],
   )
   const canvas = await openCanvas(graph, { '/api/generate': pending })
@@ -635,6 +641,11 @@ test('a local-edit node puts a result back where its region was when it was orde
   expect(canvas.sent('/api/generate')).toHaveLength(1)
   expect(canvas.session.hasUnsavedChanges(), 'leaving would lose the order').toBe(true)
   expect(await runToEnd(next)).toEqual({ ok: true })
+  expect(canvas.sent('/api/generate')).toHaveLength(2)
+  expect(
+    await canvas.runner.run('whole-picture'),
+    'nothing is paid for a picture without its region',
+  ).toMatchObject({ ok: false, error: expect.stringContaining('还没有拼贴到原图') })
   expect(canvas.sent('/api/generate')).toHaveLength(2)
 
   const other = updateNode(now, 'p', item => ({ ...item, assetId: 'another' }))

@@ -20,6 +20,7 @@ import { nodeModel } from '../model/models/choices'
 import { mediaOfKind, modelSeries } from '../model/models/series'
 import { nodeResolution } from '../model/models/traits'
 import { newId } from '../model/new-id'
+import { defaultTitle } from '../model/nodes/kinds'
 import { withPlacedResults } from '../model/nodes/local-edit'
 import { dataText } from '../model/nodes/node-data'
 import type { DataflowNode, Id } from '../model/types'
@@ -91,6 +92,18 @@ export function createNodeRunner(options: Options): NodeRunner {
   const isStitching = () => {
     const graph = graphNow()
     return graph.nodes.some(node => work.isWaiting(node.id) && localEditWork(graph, node).stitch)
+  }
+
+  /** Throws when a picture for an order lacks its edited region because putting it there has failed. */
+  function checkRegions(nodeId: Id): void {
+    const graph = graphNow()
+    const { nodes } = indexOf(graph)
+    for (const { from, to } of graph.links) {
+      const source = to.nodeId === nodeId && from.portId === 'output' && nodes.get(from.nodeId)
+      if (!source || !localEditWork(graph, source).stitch) continue
+      const name = source.title || defaultTitle(source.kind)
+      throw new Error(`“${name}”的结果还没有拼贴到原图，请先在该卡片上重新拼贴`)
+    }
   }
 
   /** Stores the request of a node, a new one with what is `noted` of it, before anything is sent. */
@@ -220,6 +233,7 @@ export function createNodeRunner(options: Options): NodeRunner {
             await order.keep(rest(100, order.signal))
             order.signal.throwIfAborted()
           }
+          if (!order.isSent) checkRegions(nodeId)
           const present = nodeNow(nodeId)
           await (present.kind === 'ai-tts' ? speakText : generate)(canvasId, present, order)
         },
