@@ -83,7 +83,7 @@ test.each<[string, string | object, string[]]>([
   [
     'a node without a name',
     { run: ['n'], nodes: [{ id: 'n', kind: 'ai-tts', prompt: '早' }] },
-    ['设置 1 个节点', '生成 · 任务 1\n早'],
+    ['设置 1 个节点', '生成 · 任务 1 · 音色“温暖闺蜜”\n早'],
   ],
   ['words alone', {}, []],
 ])('the steps of %s', (_, answer, labels) => {

@@ -70,6 +70,8 @@ function originLabel(graph: Dataflow, { id }: DataflowNode): string {
   return names.length > 0 ? `参考“${cutText(unique(names).join('、'), 40)}”` : ''
 }
 
+const voiceLabel = (node: DataflowNode): string => `音色“${voiceName(node)}”`
+
 /** One line for what is made, and below it the request. */
 function runLabel(
   graph: Dataflow,
@@ -86,6 +88,7 @@ function runLabel(
     isImageKind(node.kind) && countLabel(graph, node),
     aspect !== 'auto' && aspect,
     model && nodeResolution(node, model),
+    node.kind === 'ai-tts' && voiceLabel(node),
     originLabel(graph, node),
   ]
   const request = cutText(prompt, 72) === prompt ? prompt : `${cutText(prompt, 71)}…`
@@ -146,7 +149,7 @@ function quoteRun(
   offered: OfferedModels,
 ): CostQuote['runs'][number] {
   const media = mediaOfKind(node.kind)
-  if (!media) return { label: `语音合成 · 音色“${voiceName(node)}”`, cost: null }
+  if (!media) return { label: `语音合成 · ${voiceLabel(node)}`, cost: null }
   const model = modelOf(node, offered)
   const resolution = model ? nodeResolution(node, model) : ''
   const name = model?.label ?? (media === 'image' ? '图像生成' : '视频生成')
