@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { chooseReferences } from '../model/assistant/references'
+import { updateNode } from '../model/graph/edit'
+import { graphOf, node } from '../model/sample-graph'
+import { checkReferences } from './references'
+
+test('a question can be answered while its pictures are there, whatever else has arrived', () => {
+  const picture = (id: string) => node(id, 'image-display', { assetIds: [`${id}1`, `${id}2`] })
+  const asked = graphOf([...'abcdefgh'].map(picture))
+  const options = { review: false, isExplicit: false }
+  const { references } = chooseReferences(asked, [], '左边的图更亮，还是右边的图？', options)
+  const check = (graph: typeof asked) => () => checkReferences(graph, references)
+  expect(references.assetIds).toHaveLength(8)
+  expect(check(graphOf([...asked.nodes, picture('new')]))).not.toThrow()
+  const another = updateNode(asked, 'a', item => ({ ...item, activeIndex: 1 }))
+  expect(check(another)).toThrow('引用图片已变化')
+  expect(check(graphOf(asked.nodes.slice(1)))).toThrow('引用图片已变化')
+})
