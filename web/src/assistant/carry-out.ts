@@ -10,7 +10,7 @@ import { graphKey } from '../model/assistant/graph-key'
 import { type PlanStep, runStepId } from '../model/assistant/plan'
 import { runSequence } from '../model/assistant/run-sequence'
 import { indexOf } from '../model/flow/graph-index'
-import { inputAssets } from '../model/flow/values'
+import { inputAssets, unique } from '../model/flow/values'
 import { findFreeSpot } from '../model/geometry/free-spot'
 import { toGraph } from '../model/geometry/view'
 import type { ModelDefaults } from '../model/models/catalog'
@@ -192,9 +192,10 @@ export async function carryOut(
     const isRunning = ({ status }: PlanStep) => status === 'running'
     if (isOpen) mark('stopped', isRunning)
     else mark('failed', isRunning, cutText(messageOf(error, ''), longestReason))
-    // The next wish goes on from what was made until then, not from older results.
-    if (finished.length > 0) {
-      const { references, nodeIds } = closing(graphNow(), { run: finished, created: [] }, [])
+    // The next wish goes on from what was made until then, or still comes, not from older results.
+    const made = unique([...finished, ...(isOpen && ordered ? [ordered.id] : [])])
+    if (made.length > 0) {
+      const { references, nodeIds } = closing(graphNow(), { run: made, created: [] }, [])
       const note = (message: AssistantMessage) => ({ ...message, references, nodeIds })
       editor.edit(graph => changeMessage(graph, messageId, note), { record: false })
     }

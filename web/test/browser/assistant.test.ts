@@ -379,7 +379,15 @@ test('stopping keeps the request of the node that was ordered', async () => {
   await expect.poll(() => played.graph.nodes[0].status).toBe('queued')
   expect(played.graph.nodes[0].data?.requestId).toBeTruthy()
   await expect.poll(() => stored()[1].plan?.steps.at(-1)?.status).toBe('stopped')
-  await page.getByRole('button', { name: '查询已有任务' }).waitFor()
+  // What comes later is what the next wish goes on from.
+  generation = { state: 'completed', generation: { id: 'g' } }
+  await page.getByRole('button', { name: '查询已有任务' }).click()
+  const arrived = () =>
+    played.graph.nodes.find(({ kind, assetId }) => kind === 'image-display' && assetId)
+  await expect.poll(arrived).toBeTruthy()
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(2)
+  expect(turns[1].workflow?.resultNodeIds).toEqual([arrived()?.id])
 })
 
 test('a reply that breaks the contract changes nothing, and can be asked for again', async () => {

@@ -83,7 +83,9 @@ function Results({ message }: { message: AssistantMessage }) {
   const { editor } = assistant
   const { id, nodeIds = [], references } = message
   const { pictures, media } = useGraph(editor.session, graph => madeOf(graph, message))
-  if (nodeIds.length === 0) return null
+  // A plan that was stopped may have brought nothing yet.
+  const hasNone = message.plan && pictures.length + media.length === 0
+  if (nodeIds.length === 0 || hasNone) return null
 
   const focus = (ids: readonly Id[]) => {
     const { nodes } = indexOf(editor.session.state.getState().graph)

@@ -1,5 +1,5 @@
 import { indexOf } from '../flow/graph-index'
-import { unique } from '../flow/values'
+import { shownAssets, unique } from '../flow/values'
 import { CanvasLimits } from '../limits'
 import { cutText } from '../text'
 import type {
@@ -7,6 +7,7 @@ import type {
   AssistantQuestion,
   AssistantReferences,
   Dataflow,
+  DataflowNode,
   Id,
   NodeKind,
 } from '../types'
@@ -92,15 +93,18 @@ export function lastResults(graph: Dataflow, selectedIds: readonly Id[]): LastRe
     const node = nodes.get(id)
     return node !== undefined && imageOutputs(node).length > 0
   }
+  // What was stopped may still come.
+  const isThere = (id: Id) =>
+    hasPictures(id) && shownAssets(graph, nodes.get(id) as DataflowNode).length > 0
   const made = messages.findLast(
-    ({ nodeIds, references }) => nodeIds && references?.selectedNodeIds?.some(hasPictures),
+    ({ nodeIds, references }) => nodeIds && references?.selectedNodeIds?.some(isThere),
   )
   const { selectedNodeIds = [], namedNodeIds = [] } =
     questionBefore(messages, made?.id ?? '')?.references ?? {}
   const before = [...selectedNodeIds, ...namedNodeIds]
   const results = made?.references?.selectedNodeIds ?? []
   return {
-    nodeIds: results.filter(id => hasPictures(id) && !selectedIds.includes(id)),
+    nodeIds: results.filter(id => isThere(id) && !selectedIds.includes(id)),
     isPast: selectedIds.some(id => hasPictures(id) && !before.includes(id)),
   }
 }
