@@ -115,7 +115,7 @@ export function createNodeRunner(options: Options): NodeRunner {
     const begun = { requestId: order.requestId || newId(), now: Date.now(), ...noted }
     const storing = session.edit(
       graph => beginRun(graph, nodeId, begun, resultIds(graph, begun.requestId), measures?.()),
-      { record: false },
+      { record: false, ...(noted && { ranId: nodeId }) },
     )
     order.requestId = dataText(nodeNow(nodeId), 'requestId')
     if (!(await storing)) throw new Error('节点尚未保存，已停止提交')

@@ -4,7 +4,7 @@ import { messageOf } from '../api/request'
 import { emptyBoard } from '../model/board/board'
 import { convertCanvasToDataflow } from '../model/document/convert'
 import { followInputs } from '../model/graph/links'
-import { type Step, stillHasCardsOf, withChange } from '../model/graph/steps'
+import { leavesCards, type Step, withChange } from '../model/graph/steps'
 import { reuseEqual } from '../model/reuse'
 import type { CanvasDocument, Dataflow, Id } from '../model/types'
 import { SavedCopy } from './saved-copy'
@@ -139,6 +139,18 @@ export function createCanvasSession({
     return { past: [...before, joined], future: keepsRedo ? future : [] }
   }
 
+  /** The steps with a stop for undo, as what was done before a run may lie far from its card. */
+  function withStop(ranId: Id = ''): Partial<CanvasSessionState> {
+    const { past, graph } = get()
+    const last = past.at(-1)
+    if (!ranId || !last || last.ranId) return {}
+    const [before, after] = [last.before, last.after].map(({ nodes }) =>
+      nodes.find(({ id }) => id === ranId),
+    )
+    if (before !== after) return {}
+    return { past: [...past.slice(1 - undoSteps), { before: graph, after: graph, ranId }] }
+  }
+
   /** Takes the last step back that still shows, and makes that a step of the other kind. Paid cards stay, with a word. */
   function takeBack(from: 'past' | 'future', to: 'past' | 'future'): void {
     if (!mayEdit()) return
@@ -148,7 +160,7 @@ export function createCanvasSession({
     const options = { keepsOrders: from === 'past' }
     for (let step = steps.pop(); step; step = steps.pop()) {
       const changed = withChange(graph, { before: step.after, after: step.before }, options)
-      const status = stillHasCardsOf(changed, step) ? paidCardsStay : ''
+      const status = leavesCards(changed, step) ? paidCardsStay : ''
       if (changed !== graph) {
         const after = followInputs(changed)
         show(after, { [from]: steps, [to]: [...others, { before: graph, after }], status })
@@ -216,10 +228,11 @@ export function createCanvasSession({
       const changed = change(graph)
       if (changed !== graph) {
         const after = followInputs(changed)
-        return show(
-          after,
-          options.record === false ? {} : withStep({ before: graph, after }, options),
-        )
+        const stacks =
+          options.record === false
+            ? withStop(options.ranId)
+            : withStep({ before: graph, after }, options)
+        return show(after, stacks)
       }
       const asOf = edits
       await holder.chain

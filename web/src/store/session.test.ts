@@ -313,6 +313,27 @@ test('undo stops at paid cards before it takes back older work', async () => {
   expect([noteIds(get().graph), get().graph.nodes.length]).toEqual(['', 1])
 })
 
+test.each([
+  ['stops at a run', 'other', 'ready', 'a'],
+  ['goes past a run that was refused', 'other', 'error', ''],
+  ['takes back at once what was done to the card that ran', 'n', 'ready', 'a'],
+] as const)('undo %s', async (_, changedId, status, left) => {
+  const maker = { kind: 'ai-image-openai', x: 0, y: 0, width: 240, height: 148 }
+  const nodes = ['n', 'other'].map(id => ({ ...maker, id }) as DataflowNode)
+  const { session, get } = await opened()
+  session.edit(graph => ({ ...graph, nodes }))
+  session.edit(note('a'))
+  const change = (id: string, fields: Partial<DataflowNode>) => (graph: Dataflow) => ({
+    ...graph,
+    nodes: graph.nodes.map(node => (node.id === id ? { ...node, ...fields } : node)),
+  })
+  if (changedId === 'n') session.edit(change('n', { x: 9 }))
+  session.edit(change('n', { status }), { record: false, ranId: 'n' })
+  session.undo()
+  expect([noteIds(get().graph), get().graph.nodes[0].x]).toEqual([left, 0])
+  expect(get().status.length > 0).toBe(changedId === 'other' && status === 'ready')
+})
+
 test('words typed in one visit of a field are one step, whatever comes in between', async () => {
   const { session, get } = await opened()
   session.edit(note('a'))

@@ -44,6 +44,8 @@ export interface EditOptions {
   typing?: symbol
   /** For what arrives some time after it was wanted, such as files: what was undone meanwhile can still be redone. */
   keepsRedo?: boolean
+  /** The card that orders something now. Undo stops there when the step before is about other cards. */
+  ranId?: Id
 }
 
 /**

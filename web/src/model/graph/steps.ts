@@ -15,6 +15,8 @@ import { usedAssetIds } from './versions'
 export interface Step {
   before: Dataflow
   after: Dataflow
+  /** Nothing was changed but this card run. */
+  ranId?: Id
 }
 
 /**
@@ -78,9 +80,11 @@ function stayingNodes(now: Dataflow, { before, after }: Step, keepsOrders: boole
   return staying
 }
 
-/** Whether cards that a step has added are still there. */
-export function stillHasCardsOf(now: Dataflow, { before, after }: Step): boolean {
+/** Whether something stays of a step although it was taken back: cards with paid work, or their sources. */
+export function leavesCards(now: Dataflow, { before, after, ranId = '' }: Step): boolean {
   const [old, present] = [before, now].map(graph => indexOf(graph).nodes)
+  const ran = present.get(ranId)
+  if (ran) return ran.status !== 'error' || hasRequest(ran)
   return after.nodes.some(({ id }) => !old.has(id) && present.has(id))
 }
 
