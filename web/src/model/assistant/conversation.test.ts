@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { updateNode } from '../graph/edit'
+import { markStale, updateNode } from '../graph/edit'
 import { deliverResults } from '../graph/results'
 import { beginRun } from '../graph/runs'
 import { newNode } from '../nodes/kinds'
-import { localEditData, withPlacedResults } from '../nodes/local-edit'
+import { type LocalEditState, localEditData, withPlacedResults } from '../nodes/local-edit'
 import { withData } from '../nodes/node-data'
 import { graphOf, node } from '../sample-graph'
 import type { AssistantMessage, Dataflow, DataflowNode } from '../types'
@@ -171,6 +171,21 @@ test('a plan outlives what arrives at cards that it has nothing to do with', () 
   const withPicture = updateNode(base, 'source', item => ({ ...item, assetId: '3' }))
   expect(isSame(withPicture)).toBe(false)
   expect(isSame(updateNode(base, 'other', item => ({ ...item, prompt: '湖' })))).toBe(false)
+})
+
+test('a plan with a region outlives that it is put into its picture, and no other choice of it', () => {
+  const base = graphOf(
+    [node('region', 'image-local-edit'), node('film', 'ai-video-minimax', { status: 'ready' })],
+    [['region.output', 'film.image']],
+  )
+  const planned = new Set(['region', 'film'])
+  const change = (state: Partial<LocalEditState>, fields: Partial<DataflowNode> = {}) => {
+    const changed = updateNode(base, 'region', item => withData(item, localEditData(state), fields))
+    return graphKey(markStale(changed, 'region', 'output'), planned)
+  }
+  const before = graphKey(base, planned)
+  expect(change({ stitchedEditedAssetId: '2' }, { assetId: '3', status: 'ready' })).toBe(before)
+  expect(change({ variantIndex: 1 })).not.toBe(before)
 })
 
 test('a search finds questions with their answers, the newest first', () => {

@@ -1,7 +1,7 @@
 import { indexOf } from '../flow/graph-index'
 import { isAiKind, isDisplayKind } from '../nodes/kinds'
 import { dataText, withData } from '../nodes/node-data'
-import { runStateKeys } from '../nodes/run-state'
+import { runStateKeys, unfinishedStatus } from '../nodes/run-state'
 import type { AssistantReferences, Dataflow, DataflowNode, Id } from '../types'
 import type { WorkflowReply } from './reply'
 
@@ -69,9 +69,10 @@ const writtenByRuns: ReadonlySet<string> = new Set([
   'layerGroupId',
 ])
 
-/** What decides what a plan does with a node. */
-function withoutPlace({ x, y, width, height, messages, ...rest }: DataflowNode): object {
-  return rest
+/** What decides what a plan does with a node. That it works with something newer by now is told by what feeds it. */
+function withoutPlace(node: DataflowNode): object {
+  const { x, y, width, height, messages, status = '', ...rest } = node
+  return { ...rest, status: unfinishedStatus.has(status) ? status : undefined }
 }
 
 /** A node as the user has made it, without what runs write into it by themselves, such as the model that was the default. */
@@ -110,10 +111,12 @@ export function graphKey(graph: Dataflow, nodeIds: ReadonlySet<Id>): string {
   const { notes, wireStyle = 'bezier' } = graph
   const results = resultCards(graph).map(({ id }) => id)
   const left = new Set(results.filter(id => !nodeIds.has(id)))
+  // An order waits for the region that is being put into its picture.
+  const isWhole = ({ id, kind }: DataflowNode) => nodeIds.has(id) && kind !== 'image-local-edit'
   const nodes = graph.nodes
     .filter(({ id }) => !left.has(id))
     .map(withoutAutomaticLabels)
-    .map(node => (nodeIds.has(node.id) ? withoutPlace(node) : withoutResults(node)))
+    .map(node => (isWhole(node) ? withoutPlace(node) : withoutResults(node)))
   const links = graph.links.filter(({ from, to }) => !left.has(from.nodeId) && !left.has(to.nodeId))
   // Layers come as a group of their own.
   const groups = graph.groups?.filter(({ memberIds }) => !memberIds.every(id => left.has(id)))

@@ -19,7 +19,7 @@ export const runStateKeys = [
   'transcriptOrder',
 ] as const
 
-const unfinishedStatus = new Set(['running', 'queued', 'error'])
+export const unfinishedStatus = new Set(['running', 'queued', 'error'])
 
 /**
  * Whether a card still waits for an edit. Finished ones keep the job that they came from; one without a picture has lost
