@@ -195,8 +195,15 @@ export async function carryOut(
     // The next wish goes on from what was made until then, or still comes, not from older results.
     const made = unique([...finished, ...(isOpen && ordered ? [ordered.id] : [])])
     if (made.length > 0) {
-      const { references, nodeIds } = closing(graphNow(), { run: made, created: [] }, [])
-      const note = (message: AssistantMessage) => ({ ...message, references, nodeIds })
+      const endWith = (run: Id[]) => closing(graphNow(), { run, created: [] }, [])
+      const { references, nodeIds } = endWith(made)
+      // A card that was run once more still holds the older pictures.
+      const assetIds = endWith(finished).references?.assetIds
+      const note = (message: AssistantMessage) => ({
+        ...message,
+        references: { ...references, assetIds },
+        nodeIds,
+      })
       editor.edit(graph => changeMessage(graph, messageId, note), { record: false })
     }
     throw signal.aborted && hasOrdered ? new NodeStopped() : error
