@@ -15,7 +15,7 @@ import { usedAssetIds } from './versions'
 export interface Step {
   before: Dataflow
   after: Dataflow
-  /** Nothing was changed but this card run. */
+  /** A stop without a change: this card has ordered something. */
   ranId?: Id
 }
 
