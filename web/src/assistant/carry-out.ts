@@ -18,6 +18,7 @@ import { nodeTitle } from '../model/models/choices'
 import { newId } from '../model/new-id'
 import { cutText } from '../model/text'
 import type { AssistantMessage, Dataflow, Id, Point } from '../model/types'
+import { checkRunsAhead } from '../runs/check-plan'
 import { takesKeys } from '../ui/keys'
 import { markedPicture } from './marking'
 import { say } from './say'
@@ -114,6 +115,7 @@ export async function carryOut(
     let applied: AppliedWorkflow | undefined
     const isStored = await editor.edit(graph => {
       applied = applyWorkflow(graph, cropped, options)
+      checkRunsAhead(applied.graph, applied.run, catalog.state.getState())
       return applied.graph
     })
     if (!isStored || !applied) throw new Error('工作流尚未保存，已停止执行')

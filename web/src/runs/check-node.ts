@@ -16,6 +16,7 @@ import { serviceModelId } from '../model/models/services'
 import { takesVideoModes } from '../model/models/traits'
 import { isImageKind } from '../model/nodes/kinds'
 import { dataText } from '../model/nodes/node-data'
+import { characterCount } from '../model/text'
 import type { Dataflow, DataflowNode, Id } from '../model/types'
 
 export const videoModeOf = (node: DataflowNode): string =>
@@ -59,7 +60,9 @@ export function checkSpeech(graph: Dataflow, node: DataflowNode, known: ModelCat
     throw new Error(known.assistantModels.speech?.refusal ?? '请在“模型与服务”中启用语音模型')
   }
   checkWires(graph, node)
-  if (!runPrompt(graph, node)) throw new Error('请填写提示词或接入文本')
+  const length = characterCount(runPrompt(graph, node))
+  if (length === 0) throw new Error('请填写提示词或接入文本')
+  if (length > 7000) throw new Error(`朗读文本最多 7000 字，现有 ${length} 字`)
   return modelId
 }
 

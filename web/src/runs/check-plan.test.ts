@@ -42,6 +42,7 @@ test.each([
     '最多接入 3 张图像，当前为 4 张',
     plan(painter('last'), ['x.outputs last.reference'], { data: { quantity: 4 } }),
   ],
+  ['请输入 4～7000 字的有效提示词', plan(clip('frames', '旋转一圈'.repeat(1751)), [])],
   ['请在“模型与服务”中启用语音模型', plan(speech, [])],
 ])(
   'what a later card would refuse is told before the pictures for it are paid: %s',
@@ -78,4 +79,44 @@ test('a film may be made of a picture into which an earlier card still has to br
   )
   expect(() => checkRunsAhead(graph, ['a', 'last'], known)).not.toThrow()
   expect(() => checkRunsAhead(graph, ['last'], known)).toThrow('还没有内容')
+})
+
+test('a text that is too long to be spoken is told before, too', () => {
+  const service = { modelIds: ['voice'], models: [] }
+  const talking = {
+    ...known,
+    assistantModels: { speech: service },
+    modelDefaults: { speech: 'voice' },
+  }
+  const check = (length: number) => () =>
+    checkRunsAhead(plan({ ...speech, prompt: '字'.repeat(length) }, []), ['a', 'last'], talking)
+  expect(check(7000)).not.toThrow()
+  expect(check(7001)).toThrow('朗读文本最多 7000 字，现有 7001 字')
+})
+
+test.each([
+  ['gpt-image-2', '去掉', false],
+  ['gpt-image-2', '去掉猫 ', false],
+  ['gpt-image-2', '去掉猫咪', true],
+  // A model without masks is told in words where it may paint.
+  ['painter', '去掉', true],
+])('%s may be told “%s” for a selection: %s', (modelId, prompt, isEnough) => {
+  const selection = { id: 's', assetId: 'mask', sourceAssetId: 'p' }
+  const nodes = [
+    node('photo', 'image-display', { assetIds: ['p'] }),
+    node('m', 'mask-editor', { selections: [selection], publishedSelectionId: 's' } as object),
+    node('words', 'text-display', { prompt }),
+    painter('edit', { modelId }),
+  ]
+  const graph = graphOf(nodes, [
+    ['photo.output', 'm.source'],
+    ['photo.output', 'edit.source'],
+    ['m.mask', 'edit.mask'],
+    ['words.output', 'edit.prompt'],
+  ])
+  const openai = { providerProtocol: 'openai-v1-images-generations', series: 'openai' }
+  const offered = { ...known, models: [...models, { id: 'gpt-image-2', ...openai }] }
+  const check = () => checkRunsAhead(graph, ['edit'], offered)
+  if (isEnough) expect(check).not.toThrow()
+  else expect(check).toThrow('请输入 4～7000 字')
 })

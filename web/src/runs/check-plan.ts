@@ -3,8 +3,9 @@ import { localEditWork } from '../model/flow/local-edits'
 import { orderedCount } from '../model/flow/ordered-count'
 import { runPrompt } from '../model/flow/run-inputs'
 import { inputAssets } from '../model/flow/values'
-import { finishRun } from '../model/graph/runs'
-import type { ModelCatalogView } from '../model/models/catalog'
+import { beginRun, finishRun } from '../model/graph/runs'
+import { capabilityProfile, imageOptionsOf, selectionWay } from '../model/models/capabilities'
+import type { ModelCatalogView, ModelEntry } from '../model/models/catalog'
 import { nodeModel } from '../model/models/choices'
 import { mediaOfKind } from '../model/models/series'
 import { newId } from '../model/new-id'
@@ -13,20 +14,28 @@ import type { Dataflow, DataflowNode, Id } from '../model/types'
 import { checkNodeRunnable, checkSpeech, isOutpaint } from './check-node'
 import { placeComposite } from './stitches'
 
-/** What the server takes as a prompt, in characters. Selections and margins bring words of their own. */
-function checkLength(graph: Dataflow, node: DataflowNode): void {
-  const length = characterCount(runPrompt(graph, node))
-  const isCompleted = isOutpaint(node) || inputAssets(graph, node.id, 'mask').length > 0
-  if (length > 7000 || (length > 0 && length < 4 && !isCompleted)) {
+/** Whether the order says in words where a picture may change, before what the card says. */
+function bringsWords(graph: Dataflow, node: DataflowNode, model: ModelEntry): boolean {
+  if (isOutpaint(node)) return !capabilityProfile(model).nativeMask
+  const hasSelection = inputAssets(graph, node.id, 'mask').length > 0
+  return hasSelection && selectionWay(model, imageOptionsOf(node).editMode) !== 'mask'
+}
+
+/** What the server takes as a prompt, in characters. */
+function checkLength(graph: Dataflow, node: DataflowNode, model: ModelEntry): void {
+  const length = characterCount(runPrompt(graph, node).trim())
+  if (length > 7000 || (length > 0 && length < 4 && !bringsWords(graph, node, model))) {
     throw new Error('请输入 4～7000 字的有效提示词')
   }
 }
 
 /** The graph once a node has made all that it orders; nothing is behind the ids of its results. */
 function withResults(graph: Dataflow, node: DataflowNode): Dataflow {
+  const ids = { nodeId: newId(), linkId: newId() }
   const assetIds = Array.from({ length: orderedCount(graph, node) }, newId)
   const made = { assetIds, modelLabel: '', prompt: runPrompt(graph, node) }
-  const finished = finishRun(graph, node.id, made, { nodeId: newId(), linkId: newId() })
+  const begun = beginRun(graph, node.id, { requestId: newId(), now: 0 }, ids)
+  const finished = finishRun(begun, node.id, made, ids)
   // The next order waits until an edited region is back in its picture.
   return finished.nodes.reduce((now, item) => {
     const { stitch } = localEditWork(now, item)
@@ -47,7 +56,7 @@ export function checkRunsAhead(graph: Dataflow, run: readonly Id[], known: Model
     if (media) {
       const { model } = nodeModel(node, known.models, known.modelDefaults[media])
       checkNodeRunnable(now, node, model)
-      checkLength(now, node)
+      checkLength(now, node, model)
     } else checkSpeech(now, node, known)
     now = withResults(now, node)
   }

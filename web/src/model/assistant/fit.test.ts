@@ -39,15 +39,19 @@ test('a new card gets a model that takes the pictures wired to it, unless the us
   const editor = { id: 'editor', series: 'qwen', pictures: { least: 1, most: 3 } }
   const painter = { id: 'painter', series: 'flux', pictures: { least: 0, most: 0 } }
   const all = { models: [editor, painter, ...models], modelDefaults: offered.modelDefaults }
+  const stack = node('stack', 'image-display', { assetIds: ['a', 'b', 'c', 'd'] })
   const modelFor = (modelId: string, from?: string, chosenId?: string) => {
-    const links = from ? [wire(`${from}.output`, 'n.reference')] : []
+    const links = from ? [wire(from, 'n.reference')] : []
     const reply = parse({ nodes: [{ id: 'n', kind: 'ai-image-openai', modelId }], links })
-    return fitReply(reply, graphOf([old]), all, [chosenId]).nodes[0]
+    return fitReply(reply, graphOf([old, stack]), all, [chosenId]).nodes[0]
   }
   expect(modelFor('editor')).toMatchObject({ modelId: 'gpt', kind: 'ai-image-openai' })
-  expect(modelFor('editor', 'old').modelId).toBe('editor')
-  expect(modelFor('painter', 'old').modelId).toBe('gpt')
+  expect(modelFor('editor', 'old.output').modelId).toBe('editor')
+  expect(modelFor('painter', 'old.output').modelId).toBe('gpt')
   expect(modelFor('painter').modelId).toBe('painter')
+  // All pictures of a card go along, or the one that it shows.
+  expect(modelFor('editor', 'stack.outputs').modelId).toBe('gpt')
+  expect(modelFor('editor', 'stack.output').modelId).toBe('editor')
   expect(modelFor('editor', undefined, 'editor').modelId).toBe('editor')
 })
 

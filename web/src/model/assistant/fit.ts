@@ -1,5 +1,7 @@
 import { indexOf } from '../flow/graph-index'
-import type { ModelEntry } from '../models/catalog'
+import { portValue } from '../flow/values'
+import { maxInputImages } from '../models/capabilities'
+import { type ModelEntry, mediaKindOf } from '../models/catalog'
 import { mediaOfKind } from '../models/series'
 import { nextSmaller } from '../models/traits'
 import { isImageKind, isVideoKind } from '../nodes/kinds'
@@ -95,9 +97,15 @@ export function fitReply(
   const fitted = reply.nodes.map(entry => {
     const isPicture = ({ to }: WorkflowLink) =>
       to.nodeId === entry.id && pictureInputs.includes(to.portId)
-    const count = reply.links.filter(isPicture).length
-    const fits = ({ id, pictures }: ModelEntry) =>
-      chosenIds.includes(id) || !pictures || (count >= pictures.least && count <= pictures.most)
+    // References may be all that a card shows.
+    const brought = ({ from, to }: WorkflowLink) =>
+      (to.portId === 'reference' && portValue(graph, from.nodeId, from.portId).assetIds.length) || 1
+    const count = reply.links.filter(isPicture).reduce((sum, link) => sum + brought(link), 0)
+    const fits = (model: ModelEntry) => {
+      const { least = 0, most = 2 } = model.pictures ?? {}
+      const limit = mediaKindOf(model) === 'image' ? maxInputImages(model) : most
+      return chosenIds.includes(model.id) || (count >= least && count <= limit)
+    }
     return fitNode(entry, present.get(entry.id), offered, fits)
   })
   const nodes = fitted.map(({ entry }) => entry)
