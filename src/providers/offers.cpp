@@ -48,6 +48,7 @@ void fit_picture_offer(Json& entry, const UpstreamRoute& route)
     Json shapes = list_shapes(family);
     if (!shapes.is_null()) entry["shapes"] = std::move(shapes);
     entry["pictures"] = {{"least", family.least_pictures}, {"most", family.most_pictures}};
+    if (!family.edits_at_4k) entry["editsAt4K"] = false;
 }
 
 }

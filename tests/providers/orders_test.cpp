@@ -308,10 +308,12 @@ TEST_F(PhotoOrders, OfEditsAtARelayDoSo)
 TEST_F(PhotoOrders, TakeAPictureAsReference)
 {
     const std::string stored = put_on_canvas({600, 400});
+    const Json offered = parse_json(server->get("/api/ai-canvases/dataflow-models").body)["models"];
     for (const Family& family : families) {
         if (family.pictures == Family::none) continue;
         for (const std::string& resolution : family.resolutions) {
-            if (resolution == "4K") continue; // not every model makes it from pictures
+            const Json& edits_at_4k = get_json_member(*find_by_id(offered, family.model), "editsAt4K");
+            if (resolution == "4K" && edits_at_4k == false) continue;
             SCOPED_TRACE(family.model + (" " + resolution));
             order({{"modelId", family.model}, {"aspectRatio", "auto"}, {"resolution", resolution},
                 {"referenceFiles", stored, "source.png", "image/png"}});

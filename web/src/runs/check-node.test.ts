@@ -16,6 +16,7 @@ const seedream: ModelEntry = {
   providerProtocol: 'volcengine-seedream-image',
   maxReferenceImages: 2,
 }
+const wan: ModelEntry = { id: 'wan', resolutions: ['2K', '4K'], editsAt4K: false }
 const h3: ModelEntry = {
   id: 'h3',
   mediaKind: 'video',
@@ -78,6 +79,8 @@ test.each([
   ],
   ['请先连接一张原图', gpt, image({ data: { operation: 'outpaint' } })],
   ['当前模型不支持扩图', { id: 'flux' }, image({ data: { operation: 'outpaint' } }, { source: 1 })],
+  ['修改图片时不支持 4K', wan, image({ data: { resolution: '4K' } }, { reference: 1 })],
+  [undefined, wan, image({ data: { resolution: '4K' } })],
   [undefined, gpt, masked({ data: { quantity: 3 } })],
   ['视频输入方式无效，请重新选择', h3, video({ data: { videoInputMode: 'x' } })],
   ['请切换到“多模态参考”模式后接入参考图像或参考视频', h3, video({}, { 'reference-images': 1 })],

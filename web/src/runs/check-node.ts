@@ -13,7 +13,7 @@ import {
 } from '../model/models/capabilities'
 import type { ModelCatalogView, ModelEntry } from '../model/models/catalog'
 import { serviceModelId } from '../model/models/services'
-import { takesVideoModes } from '../model/models/traits'
+import { nodeResolution, takesVideoModes } from '../model/models/traits'
 import { isImageKind } from '../model/nodes/kinds'
 import { dataText } from '../model/nodes/node-data'
 import { characterCount } from '../model/text'
@@ -79,6 +79,9 @@ function imageRefusal(
     return limit === 0
       ? '当前模型不接受参考图，请移除图像或换用其他模型'
       : `当前模型最多接入 ${limit} 张图像，当前为 ${referenceCount} 张`
+  }
+  if (referenceCount > 0 && model.editsAt4K === false && nodeResolution(node, model) === '4K') {
+    return '当前模型修改图片时不支持 4K，请选择较低的清晰度'
   }
   if (isOutpaint(node)) {
     if (hasSelection || options.operation) return '扩图不能同时使用独立选区或图层拆分'

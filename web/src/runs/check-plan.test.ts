@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { prepareRuns } from '../model/assistant/apply-runs'
 import type { ModelCatalogView, ModelEntry } from '../model/models/catalog'
+import { newId } from '../model/new-id'
 import { graphOf, node } from '../model/sample-graph'
 import type { DataflowNode } from '../model/types'
 import { checkRunsAhead } from './check-plan'
@@ -77,7 +79,8 @@ test('a film may be made of a picture into which an earlier card still has to br
       ['region.output', 'last.image'],
     ],
   )
-  expect(() => checkRunsAhead(graph, ['a', 'last'], known)).not.toThrow()
+  const prepared = prepareRuns(graph, ['a', 'last'], newId)
+  expect(() => checkRunsAhead(prepared, ['a', 'last'], known)).not.toThrow()
   expect(() => checkRunsAhead(graph, ['last'], known)).toThrow('还没有内容')
 })
 

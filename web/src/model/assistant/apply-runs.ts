@@ -17,7 +17,8 @@ function aiOutputsBefore(graph: Dataflow, nodeId: Id): PortRef[] {
     for (const { from, to } of graph.links) {
       if (to.nodeId !== id) continue
       const source = index.nodes.get(from.nodeId)
-      if (!source) continue
+      // A node that edits a region gives it back to the card from which it came.
+      if (!source || source.id === nodeId) continue
       if (isAiKind(source.kind)) found.push(from)
       else if (!waiting.includes(from.nodeId)) waiting.push(from.nodeId)
     }

@@ -3,7 +3,7 @@ import { portValue } from '../flow/values'
 import { maxInputImages } from '../models/capabilities'
 import { type ModelEntry, mediaKindOf } from '../models/catalog'
 import { mediaOfKind } from '../models/series'
-import { nextSmaller } from '../models/traits'
+import { isSpecialEditModel, nextSmaller } from '../models/traits'
 import { isImageKind, isVideoKind } from '../nodes/kinds'
 import type { Dataflow, DataflowNode, Id, NodeKind } from '../types'
 import {
@@ -48,14 +48,19 @@ function meantResolution(model: ModelEntry, wanted: string): string | undefined 
 
 type Fits = (model: ModelEntry) => boolean
 
-/** A model for a new card in place of one that does not take what is wired to it: the default, else the first one. */
+/**
+ * A model for a new card in place of one that does not take what is wired to it: the default, else the first one that is not
+ * for a single kind of edit.
+ */
 function otherModel(
   { models, modelDefaults }: OfferedModels,
   kind: NodeKind,
   fits: Fits,
 ): OfferedModel | undefined {
   const media = mediaOfKind(kind)
-  const fitting = media ? offeredModels(models, media).filter(({ model }) => fits(model)) : []
+  const fitting = media
+    ? offeredModels(models, media).filter(({ model }) => fits(model) && !isSpecialEditModel(model))
+    : []
   return fitting.find(({ model }) => media && model.id === modelDefaults[media]) ?? fitting[0]
 }
 
