@@ -225,6 +225,25 @@ test('a canvas that was changed meanwhile refuses the plan and stays as it is', 
   expect([orders, kinds()]).toEqual([0, ['text-display']])
 })
 
+test('a plan whose last step was lost while it waited pays for none of its steps', async () => {
+  const spoken = { id: 'voice', kind: 'ai-tts', prompt: '从前有一只小猫。' }
+  replies = [{ reply: '好的。', nodes: [...drawing.nodes, spoken], run: ['cat', 'voice'] }]
+  let assistantModels: object = { ...models.assistantModels, speech: service('speech') }
+  await page.route('**/dataflow-models', route =>
+    route.fulfill({ json: { ...models, assistantModels } }),
+  )
+  await open()
+  await say('画一只猫，再读一段故事')
+  await button('执行计划').waitFor()
+  assistantModels = models.assistantModels
+  const loaded = page.waitForResponse('**/dataflow-models')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await (await loaded).finished()
+  await button('执行计划').click()
+  await page.getByText('请在“模型与服务”中启用语音模型').first().waitFor()
+  expect([orders, kinds()]).toEqual([0, []])
+})
+
 test('marked places are edited without a call that plans', async () => {
   const photo = picture(1)
   const body = readFileSync(join(import.meta.dirname, '../pictures/vase2.jpg'))
