@@ -24,6 +24,7 @@ bool is_offered(const Json& model, const char* media)
 {
     // It needs margins, which only the canvas's own expansion gives.
     if (find_provider_protocol(get_json_str(model, "providerProtocol")).adds_margins) return false;
+    if (model.contains("refusal")) return false;
     const Json& capabilities = get_json_array(model, "capabilities");
     return get_json_member(model, "enabled") != false && get_json_member(model, "canvasFeatured") != false
         && (capabilities.empty() || is_json_value_in_list(media, capabilities));

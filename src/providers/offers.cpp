@@ -1,5 +1,7 @@
 #include "providers/offers.h"
 
+#include <algorithm>
+
 #include "base/error.h"
 #include "models/entries.h"
 #include "models/prices.h"
@@ -70,11 +72,13 @@ Json find_picture_price(const UpstreamRoute& route, std::string_view resolution)
 void fit_offer(Json& entry, const EffectiveSettings& settings)
 {
     try {
-        const UpstreamRoute route = resolve_upstream_routes(settings, get_json_str(entry, "id")).front();
+        const auto routes = resolve_upstream_routes(settings, get_json_str(entry, "id"));
+        const UpstreamRoute& route = routes.front();
         if (get_json_str(entry, "mediaKind") != "video") return fit_picture_offer(entry, route);
         const auto [least, most, references] = count_film_pictures(route);
         entry["pictures"] = {{"least", least}, {"most", most}, {"references", references}};
         entry["shapes"] = name_shapes(list_film_shapes(route));
+        if (std::ranges::all_of(routes, find_film_refusal)) entry["refusal"] = find_film_refusal(route);
         if (const char* const mode = find_last_frame_mode(route)) entry["lastFrameMode"] = mode;
     } catch (const InternalError&) {
         // An order will say why the model cannot be reached.

@@ -64,6 +64,13 @@ std::optional<http::Answer> ask_for_no_task(const UpstreamRoute& route, std::str
     }
 }
 
+const char* find_film_refusal(const UpstreamRoute& route)
+{
+    const Maker* const maker = find_maker(route.base);
+    if (!maker || maker->films == route.protocol) return nullptr;
+    return "程序不能直接向该服务商订购这个视频模型，此次未发送收费请求；请通过中转站使用";
+}
+
 PictureCount count_film_pictures(const UpstreamRoute& route)
 {
     const OrderForm form = find_way(route).form;
@@ -114,10 +121,7 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
     const Json& options = get_json_object(journal, "nativeOptions");
     const OrderWay way = find_way(route);
 
-    const Maker* const maker = find_maker(route.base);
-    if (maker && maker->films != route.protocol) {
-        throw Unavailable("程序不能直接向该服务商订购这个视频模型，此次未发送收费请求；请通过中转站使用");
-    }
+    if (const char* const refusal = find_film_refusal(route)) throw Unavailable(refusal);
 
     const VideoOrder order{.route = route,
         .files = files,

@@ -19,6 +19,10 @@ struct PictureCount {
     std::uint64_t references = 0;
 };
 
+/// Why no film can be ordered there, whatever the order says: its maker sells them in a form that the program
+/// doesn't know. Null everywhere else.
+const char* find_film_refusal(const UpstreamRoute& route);
+
 /// What the film's maker gets by that way, within the model's settings.
 PictureCount count_film_pictures(const UpstreamRoute& route);
 

@@ -38,4 +38,19 @@ TEST(PicturePrices, OnCardsAreThoseThatCount)
     }
 }
 
+TEST(OfferedFilms, SayWhereTheirMakerTakesNoOrderOfOurs)
+{
+    const std::string film = "doubao-seedance-2-0", protocol = "seedance2-openai-video-stream";
+    Json settings = make_model_settings("https://ark.cn-beijing.volces.com/api/v3", {{film, protocol}});
+    const auto offer
+        = [&] { return list_offered_models(EffectiveSettings(Json{{"apiSettingsV2", settings}}))[0]; };
+    EXPECT_TRUE(offer().contains("refusal"));
+    // A backup takes what the first one can't.
+    Json relay = settings["connections"][0];
+    relay.update({{"id", "relay"}, {"baseUrl", "https://relay.test"}});
+    settings["connections"].push_back(relay);
+    settings["routes"][film].push_back({{"connectionId", "relay"}});
+    EXPECT_FALSE(offer().contains("refusal"));
+}
+
 }

@@ -77,6 +77,7 @@ test.each([
     gpt,
     image({ data: { operation: 'outpaint', imageOperation: 'layers' } }, { source: 1 }),
   ],
+  ['请通过中转站使用', { ...gpt, refusal: '请通过中转站使用' }, image()],
   ['请先连接一张原图', gpt, image({ data: { operation: 'outpaint' } })],
   ['当前模型不支持扩图', { id: 'flux' }, image({ data: { operation: 'outpaint' } }, { source: 1 })],
   ['修改图片时不支持 4K', wan, image({ data: { resolution: '4K' } }, { reference: 1 })],

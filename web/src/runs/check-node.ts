@@ -42,6 +42,7 @@ export function checkNodeRunnable(
   model?: ModelEntry,
 ): asserts model is ModelEntry {
   if (!model) throw new Error('请在“模型与服务”中启用该系列模型并绑定 API')
+  if (model.refusal) throw new Error(model.refusal)
   checkWires(graph, node)
   const isImage = isImageKind(node.kind)
   // The gathering itself refuses inputs that contradict each other.

@@ -109,7 +109,8 @@ export function fitReply(
     const fits = (model: ModelEntry) => {
       const { least = 0, most = 2 } = model.pictures ?? {}
       const limit = mediaKindOf(model) === 'image' ? maxInputImages(model) : most
-      return chosenIds.includes(model.id) || (count >= least && count <= limit)
+      const isTaken = !model.refusal && count >= least && count <= limit
+      return chosenIds.includes(model.id) || isTaken
     }
     return fitNode(entry, present.get(entry.id), offered, fits)
   })
