@@ -6,6 +6,7 @@
 #include "models/entries.h"
 #include "models/prices.h"
 #include "providers/families.h"
+#include "providers/protocols.h"
 #include "providers/video.h"
 
 namespace {
@@ -44,6 +45,8 @@ Json list_shapes(const ModelFamily& family)
 
 void fit_picture_offer(Json& entry, const UpstreamRoute& route)
 {
+    // Cards have no margins for it, which only the canvas's own expansion gives.
+    if (find_provider_protocol(route.protocol).adds_margins) entry["refusal"] = "请使用画布扩图操作";
     const ModelFamily& family = find_model_family(route);
     if (family.protocols.empty()) return;
     fit_resolutions(entry, route, family);

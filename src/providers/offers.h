@@ -11,7 +11,7 @@
 ///   "pictures"     {"least", "most"}: how many an order takes; missing where nobody knows. Of films also
 ///                  "references": from so many on they may be no frames (PictureCount)
 ///   "editsAt4K"    false where 4K is for words alone; mostly missing
-///   "refusal"      why none of its connections takes an order; mostly missing
+///   "refusal"      why no order of a card is taken; mostly missing
 ///   "lastFrameMode"    the dearer mode in which films with a last frame are made; mostly missing
 void fit_offer(Json& entry, const EffectiveSettings& settings);
 

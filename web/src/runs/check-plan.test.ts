@@ -9,6 +9,7 @@ import { checkRunsAhead } from './check-plan'
 const film = { series: 'video-other', mediaKind: 'video' as const }
 const models: ModelEntry[] = [
   { id: 'painter', series: 'openai', pictures: { least: 0, most: 3 } },
+  { id: 'wanx', series: 'other', providerProtocol: 'dashscope-image-edit' },
   { id: 'words', ...film, pictures: { least: 0, most: 0 } },
   { id: 'frame', ...film, pictures: { least: 0, most: 1 } },
   { id: 'frames', ...film, pictures: { least: 0, most: 2 } },
@@ -45,6 +46,7 @@ test.each([
     plan(painter('last'), ['x.outputs last.reference'], { data: { quantity: 4 } }),
   ],
   ['请输入 4～7000 字的有效提示词', plan(clip('frames', '旋转一圈'.repeat(1751)), [])],
+  ['4～800 字', plan(painter('last', { modelId: 'wanx', prompt: '字'.repeat(801) }), [])],
   ['请在“模型与服务”中启用语音模型', plan(speech, [])],
 ])(
   'what a later card would refuse is told before the pictures for it are paid: %s',

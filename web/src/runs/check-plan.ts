@@ -21,11 +21,12 @@ function bringsWords(graph: Dataflow, node: DataflowNode, model: ModelEntry): bo
   return hasSelection && selectionWay(model, imageOptionsOf(node).editMode) !== 'mask'
 }
 
-/** What the server takes as a prompt, in characters. */
+/** What the server takes as a prompt, in characters. Wanx takes less for an edit. */
 function checkLength(graph: Dataflow, node: DataflowNode, model: ModelEntry): void {
   const length = characterCount(runPrompt(graph, node).trim())
-  if (length > 7000 || (length > 0 && length < 4 && !bringsWords(graph, node, model))) {
-    throw new Error('请输入 4～7000 字的有效提示词')
+  const most = model.providerProtocol?.startsWith('dashscope-image-') ? 800 : 7000
+  if (length > most || (length > 0 && length < 4 && !bringsWords(graph, node, model))) {
+    throw new Error(`请输入 4～${most} 字的有效提示词`)
   }
 }
 

@@ -21,7 +21,7 @@ export interface ModelEntry {
    * fewer are its first and its last frame, as the first two always are without that number.
    */
   pictures?: { least: number; most: number; references?: number }
-  /** Why no order of it would be taken. */
+  /** Why no order of a card would be taken. */
   refusal?: string
   /** False for a model that makes 4K from words alone. */
   editsAt4K?: boolean
