@@ -112,6 +112,7 @@ std::shared_ptr<const EffectiveSettings> load_effective_api_settings(AppState& s
 ResolvedModelRoute resolve_connection_route(const Json& connection, const Json& model, const Json& route)
 {
     const std::string protocol = get_trimmed_str(route, "protocol");
+    const bool is_perhaps_in_chat = protocol.empty() && has_path_of_few(model);
     return {
         .connection_id = get_json_str(connection, "id"),
         .base_url = get_json_str(connection, "baseUrl"),
@@ -123,7 +124,8 @@ ResolvedModelRoute resolve_connection_route(const Json& connection, const Json& 
         },
         .upstream_model_id = upstream_model_id(route, model),
         .protocol = protocol.empty() ? get_json_str(model, "protocol") : protocol,
-        .has_path_of_model = protocol.empty() && !has_path_of_few(model),
+        .has_path_of_model = protocol.empty() && !is_perhaps_in_chat,
+        .is_perhaps_in_chat = is_perhaps_in_chat,
         .resolutions = get_json_member(route, "resolutions"),
         .image_prices_yuan = get_json_member(route, "imagePricesYuan"),
         .max_image_bytes = get_json_member(connection, "maxImageBytes"),

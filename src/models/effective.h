@@ -54,6 +54,7 @@ struct ResolvedModelRoute {
     std::string upstream_model_id;
     std::string protocol; // empty when neither route nor model names one
     bool has_path_of_model = true; // its "upstreamPath": not where the route names another protocol
+    bool is_perhaps_in_chat = false; // a film whose path in the catalog holds at few relays
     Json resolutions; // those of the route, as stored; null when it leaves them to the model
     Json image_prices_yuan; // those of the route, as stored; null when it has none
     Json max_image_bytes; // the connection's limit, as stored; null when it has none

@@ -28,6 +28,7 @@ UpstreamRoute build_upstream_route(
     route.extra["maxReferenceImageBytes"] = resolved.max_image_bytes;
     route.extra["routeImagePricesYuan"] = resolved.image_prices_yuan;
     route.extra["routeResolutions"] = resolved.resolutions;
+    route.extra["isPerhapsInChat"] = resolved.is_perhaps_in_chat;
     // Models know the paths of relays.
     if (!resolved.has_path_of_model || maker) route.extra["upstreamPath"] = nullptr;
     return route;

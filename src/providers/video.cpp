@@ -37,9 +37,12 @@ OrderWay find_way(const UpstreamRoute& route)
 bool has_film_tasks(const UpstreamRoute& route)
 {
     const auto answer = ask_for_no_task(route, join_api_url(route.base, "/v1/videos/0"));
-    if (!answer || is_web_page(answer->headers)) return false;
-    return contains_any(ascii_lower(answer->body), {"task", "任务"})
-        || (answer->status == 200 && contains_any(answer->body, {"\"status\""}));
+    if (answer && is_web_page(answer->headers)) return false;
+    // Models from a relay's list have always gone there, and a missing path says so free of charge.
+    if (!get_json_flag(route.extra, "isPerhapsInChat")) return true;
+    return answer
+        && (contains_any(ascii_lower(answer->body), {"task", "任务"})
+            || (answer->status == 200 && contains_any(answer->body, {"\"status\""})));
 }
 
 Json parse_value(const std::string& text)

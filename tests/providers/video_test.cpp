@@ -141,24 +141,40 @@ TEST(Videos, AreOrderedInTheFormOfTheRoute)
     }
 }
 
-TEST(Videos, OfSeedanceAreOrderedInAChatWhereNoTasksAreSold)
+/// Models of the catalog have always been ordered in a chat, those from a relay's list as tasks.
+TEST(Videos, OfSeedanceAreOrderedWhereTheRelaySellsThem)
 {
+    struct Case {
+        Json about_tasks;
+        const char* catalog;
+        const char* list;
+    };
+    const char* const chat = "/v1/chat/completions";
+    const char* const tasks = "/v1/videos";
+    const Case answers[] = {
+        {{{"status", 404}, {"json", {{"error", {{"message", "Invalid URL"}}}}}}, chat, tasks},
+        {{{"text", "<html>"}, {"headers", {{"content-type", "text/html"}}}}, chat, chat},
+        {{{"status", 400}, {"json", {{"code", "task_not_exist"}}}}, tasks, tasks},
+        {{{"status", 404}, {"json", {{"error", {{"message", "Video with id '0' not found."}}}}}}, chat,
+            tasks},
+        {{{"breaksOff", true}, {"times", 2}}, chat, tasks},
+    };
     support::AiServices services;
     TestState state;
-    const UpstreamRoute route = make_route(
-        services.origin(), {{"protocol", "seedance2-openai-video-stream"}, {"mediaKind", "video"}});
-    const Json answers[] = {{{"status", 404}, {"json", {{"error", {{"message", "Invalid URL"}}}}}},
-        {{"text", "<html>"}, {"headers", {{"content-type", "text/html"}}}},
-        {{"breaksOff", true}, {"times", 2}}};
-    for (const Json& answer : answers) {
-        Json about_tasks = answer;
-        about_tasks["path"] = "/v1/videos/0";
-        services.answer(about_tasks);
-        services.answer({{"path", "/v1/chat/completions"}, {"json", {{"id", "x"}}}});
-        submit_generation_upstream({}, state, route, {{"prompt", "海浪"}});
-        EXPECT_EQ(services.orders().size(), 1u) << answer;
-        EXPECT_EQ(services.last_order()["target"], "/v1/chat/completions") << answer;
-        services.forget();
+    for (const Case& a : answers) {
+        for (const bool is_of_catalog : {true, false}) {
+            const UpstreamRoute route = make_route(services.origin(),
+                {{"protocol", "seedance2-openai-video-stream"}, {"mediaKind", "video"},
+                    {"isPerhapsInChat", is_of_catalog}});
+            Json about_tasks = a.about_tasks;
+            about_tasks["path"] = "/v1/videos/0";
+            services.answer(about_tasks);
+            services.answer({{"json", {{"id", "x"}}}});
+            submit_generation_upstream({}, state, route, {{"prompt", "海浪"}});
+            EXPECT_EQ(services.orders().size(), 1u) << a.about_tasks;
+            EXPECT_EQ(services.last_order()["target"], is_of_catalog ? a.catalog : a.list) << a.about_tasks;
+            services.forget();
+        }
     }
 }
 
