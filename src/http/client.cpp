@@ -346,6 +346,8 @@ private:
     {
         answer_->status = status;
         head_arrived_ = true;
+        if (moved_ >= 0)
+            answer_->silence = std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - moved_at_);
         redirects_ = call_.follow_redirects && !call_.paid
             && !std::holds_alternative<StreamedBody>(call_.body) && answer_->headers.get("location")
             && (status == 301 || status == 302 || status == 303 || status == 307 || status == 308);

@@ -65,6 +65,7 @@ struct Answer {
     Headers headers;
     std::string body;
     std::string url; // after redirects
+    std::chrono::seconds silence{0}; // before its first byte; known where the call has a limit for it
 };
 
 /// A call without a complete answer.

@@ -18,6 +18,7 @@ constexpr std::size_t max_shown_characters = 500;
 constexpr std::chrono::hours longest_order{24};
 constexpr std::chrono::minutes longest_silence{10};
 constexpr std::chrono::seconds longest_silent_question{60};
+constexpr std::chrono::seconds longest_look_for_path{10};
 
 /// "/v1", "/v1beta" or "/api/v3" at the beginning of a path; empty without.
 std::string_view leading_version(std::string_view path)
@@ -175,11 +176,14 @@ http::Answer ask(http::Call question)
     const bool is_content = is_content_refusal(reply);
     if (is_content) message += "内容未通过审核：";
     const std::string* const text = find_failure_text(reply);
+    // Some tunnels say so when they have lost the service, which may have taken the order.
+    const bool is_lost = status == 404 && !text && answer.silence > longest_look_for_path;
     const char* const wordless = status == 413 ? "服务不接受这么大的文件"
-        : status == 404                        ? "服务没有这个接口，请核对接口地址"
+        : status == 404 && !is_lost            ? "服务没有这个接口，请核对接口地址"
                                                : "服务暂不可用";
     message += text ? show_upstream_text(*text, route) : wordless;
-    if (!is_free_failure(status, reply)) throw UnclearFailure(502, message, error_code::upstream_uncertain);
+    if (is_lost || !is_free_failure(status, reply))
+        throw UnclearFailure(502, message, error_code::upstream_uncertain);
     if (is_content) throw ContentRefusal(400, message, error_code::upstream_rejected);
     if (status == 413) throw TooLarge(400, message, error_code::upstream_rejected);
     if (is_missing_path(status, reply)) throw MissingPath(message);

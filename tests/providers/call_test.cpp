@@ -251,6 +251,22 @@ TEST(UpstreamCall, OnlyHostedServicesReportCharges)
         "402 UPSTREAM_REJECTED AI 接口 HTTP 402：服务暂不可用");
 }
 
+/// A tunnel says "404" with a page of its own, too, when it has lost the service behind it.
+TEST(UpstreamCall, ThatLosesItsServiceMayHaveBeenTaken)
+{
+    const UpstreamRoute route = make_route("");
+    const auto judge = [&](std::string body, int seconds) {
+        return refusal_of([&] {
+            read_upstream_response(
+                {.status = 404, .body = body, .silence = std::chrono::seconds(seconds)}, route);
+        });
+    };
+    EXPECT_EQ(judge("<html>", 0), "400 UPSTREAM_REJECTED AI 接口 HTTP 404：服务没有这个接口，请核对接口地址");
+    EXPECT_EQ(judge("<html>", 40), "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 404：服务暂不可用");
+    EXPECT_EQ(
+        judge(R"({"error":"no such model"})", 40), "400 UPSTREAM_REJECTED AI 接口 HTTP 404：no such model");
+}
+
 TEST(UpstreamCall, OrdersNeverTravelOnAUsedConnection)
 {
     support::ImpatientServer server;
