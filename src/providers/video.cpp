@@ -137,7 +137,8 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
         .images = files.references};
     if (way.form == OrderForm::minimax) return send_minimax_video(order);
     if (way.form == OrderForm::chat) return send_video_chat(order);
-    if (route.protocol != seedance_protocol) return send_videos_api(order);
+    const bool has_own_path = !get_json_str(route.extra, "upstreamPath").empty();
+    if (route.protocol != seedance_protocol || has_own_path) return send_videos_api(order);
 
     VideoOrder chat = order;
     chat.url = join_api_url(route.base, "/v1/chat/completions");
