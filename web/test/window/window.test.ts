@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -332,4 +332,27 @@ test('a stroke that is taken back leaves nothing on the picture', async () => {
   view.press('ctrl+z')
   await view.find('button:disabled', '撤销选区')
   expect(looksLike(await start(), before)).toBe(true)
+})
+
+test('a dialog may stay open for long', async () => {
+  // WebKit forgets after ten idle seconds what an answer needs. Long answers show it each time.
+  const file = join(view.program.dataRoot, '../storage.json')
+  const settings = JSON.parse(readFileSync(file, 'utf8'))
+  writeFileSync(file, JSON.stringify({ ...settings, note: 'x'.repeat(5_000_000) }))
+  const ask = (action: string, value: unknown) =>
+    view.run(
+      async (name, choice) => {
+        const command = { action: name, value: choice }
+        const kept = await window.lumetraShell?.invoke('desktop_command', command)
+        return JSON.stringify(kept).length
+      },
+      action,
+      value,
+    )
+  const folder = ask('chooseDirectory', 'export')
+  await wait(12_000)
+  view.press('Escape')
+  expect(await folder).toBeGreaterThan(5_000_000)
+  for (let i = 0; i < 20; i += 1)
+    expect(await ask('setExportPrompt', true)).toBeGreaterThan(5_000_000)
 })
