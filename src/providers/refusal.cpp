@@ -157,6 +157,7 @@ bool is_missing_path(int status, const Json& reply)
 {
     const std::string& code = get_json_str(reply, "code");
     if (code == "invalid_api_platform") return true; // new-api, of films
+    if (status == 405) return true; // of servers that look for a file there
     // A maker's own 404, say for an unknown model, has other words.
     const std::string* const text = find_failure_text(reply);
     if (code == "fail_to_fetch_task" && text && text->starts_with('{')) {

@@ -188,11 +188,13 @@ TEST(Videos, OfSeedanceAreOrderedInAChatWhereOnlyOtherFilmsAreTasks)
     TestState state;
     const UpstreamRoute route = make_route(
         services.origin(), {{"protocol", "seedance2-openai-video-stream"}, {"mediaKind", "video"}});
-    const Json refusals[] = {{{"code", "invalid_api_platform"}, {"message", "invalid api platform: 1"}},
-        {{"code", "fail_to_fetch_task"}, {"message", R"({"detail":"Not Found"})"}}};
-    for (const Json& refusal : refusals) {
+    const std::pair<int, Json> refusals[]
+        = {{400, {{"code", "invalid_api_platform"}, {"message", "invalid api platform: 1"}}},
+            {404, {{"code", "fail_to_fetch_task"}, {"message", R"({"detail":"Not Found"})"}}},
+            {405, {{"detail", "Method Not Allowed"}}}};
+    for (const auto& [status, refusal] : refusals) {
         services.answer({{"path", "/v1/videos/0"}, {"status", 400}, {"json", {{"code", "task_not_exist"}}}});
-        services.answer({{"path", "/v1/videos"}, {"status", 404}, {"json", refusal}});
+        services.answer({{"path", "/v1/videos"}, {"status", status}, {"json", refusal}});
         services.answer({{"path", "/v1/chat/completions"}, {"json", {{"id", "x"}}}});
         submit_generation_upstream({}, state, route, {{"prompt", "海浪"}});
         EXPECT_EQ(services.last_order()["target"], "/v1/chat/completions") << refusal;
