@@ -136,6 +136,6 @@ Json read_api_settings_v2(const Json& document)
     if (!is_api_settings_v2(stored)) return build_api_settings_from_legacy(document);
     Json settings = stored;
     repair_api_settings(settings);
-    join_doubled_routes(settings["routes"]);
+    join_doubled_routes(settings["routes"], settings["models"]);
     return settings;
 }

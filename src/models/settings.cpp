@@ -140,6 +140,23 @@ void sort_builtin_image_models(Json& models)
     for (std::size_t i = 0; i < entries.size(); ++i) models[entries[i].index] = std::move(moved[i]);
 }
 
+/// Null where none of the routes leads over the connection.
+Json* find_route_over(Json& routes, const std::string& connection_id)
+{
+    const auto route = std::ranges::find(routes, connection_id,
+        [](const Json& other) -> const std::string& { return get_json_str(other, "connectionId"); });
+    return route == routes.end() ? nullptr : &*route;
+}
+
+void add_missing_prices(Json& route, const Json& other)
+{
+    for (const auto& [resolution, price] : get_json_object(other, "imagePricesYuan").items()) {
+        Json& prices = route["imagePricesYuan"];
+        if (!prices.is_object()) prices = Json::object();
+        if (get_json_member(prices, resolution).is_null()) prices[resolution] = price;
+    }
+}
+
 }
 
 bool is_api_settings_v2(const Json& settings)
@@ -259,9 +276,8 @@ bool is_retired_tool_model_id(std::string_view id)
 
 void add_model_route(Json& routes, Json route)
 {
-    const auto known = std::ranges::find(routes, get_json_str(route, "connectionId"),
-        [](const Json& other) -> const std::string& { return get_json_str(other, "connectionId"); });
-    if (known == routes.end()) {
+    Json* const known = find_route_over(routes, get_json_str(route, "connectionId"));
+    if (!known) {
         routes.push_back(std::move(route));
         return;
     }
@@ -272,19 +288,26 @@ void add_model_route(Json& routes, Json route)
         const std::string told = get_trimmed_str(route, field);
         if (get_trimmed_str(*known, field).empty() && !told.empty()) (*known)[field] = told;
     }
-    for (const auto& [resolution, price] : get_json_object(route, "imagePricesYuan").items()) {
-        Json& prices = (*known)["imagePricesYuan"];
-        if (!prices.is_object()) prices = Json::object();
-        if (get_json_member(prices, resolution).is_null()) prices[resolution] = price;
-    }
+    add_missing_prices(*known, route);
 }
 
-void join_doubled_routes(Json& routes_by_model)
+void join_doubled_routes(Json& routes_by_model, const Json& models)
 {
     if (!routes_by_model.is_object()) return;
-    for (Json& routes : routes_by_model) {
+    for (auto& [id, routes] : routes_by_model.get_ref<Json::object_t&>()) {
         if (!routes.is_array()) continue;
-        for (Json& route : std::exchange(routes, Json::array())) add_model_route(routes, std::move(route));
+        for (Json& route : std::exchange(routes, Json::array())) {
+            Json* const known = find_route_over(routes, get_json_str(route, "connectionId"));
+            if (!known) {
+                routes.push_back(std::move(route));
+                continue;
+            }
+            const Json* const model = find_by_id(models, id);
+            const std::string own_name = model ? get_trimmed_str(*model, "upstreamModelId", id) : id;
+            const auto name_of
+                = [&](const Json& way) { return get_trimmed_str(way, "upstreamModelId", own_name); };
+            if (equal_ignoring_ascii_case(name_of(*known), name_of(route))) add_missing_prices(*known, route);
+        }
     }
 }
 

@@ -42,8 +42,9 @@ bool is_retired_tool_model_id(std::string_view id);
 void add_model_route(Json& routes, Json route);
 
 /// Earlier imports have bound some connections twice to a model. They count as one, in the "routes" of
-/// settings that are read or changed; those that are stored stay as they are.
-void join_doubled_routes(Json& routes_by_model);
+/// settings that are read or changed; those that are stored stay as they are. Orders go on as by the first
+/// one, which gets the prices that it lacks from a second one for the same model.
+void join_doubled_routes(Json& routes_by_model, const Json& models);
 
 /// The name without "（副本）" and "(副本)", wherever they stand. A name that is nothing else stays.
 std::string strip_copy_suffix(std::string_view name);

@@ -190,7 +190,7 @@ http::Response batch_set_prices(AppState& state, const http::Request& request)
     const SharedJson document = load_app_data(lock);
     Json settings = get_json_member(*document, "apiSettingsV2");
     if (!is_api_settings_v2(settings)) throw make_stale_settings_error();
-    join_doubled_routes(settings["routes"]);
+    join_doubled_routes(settings["routes"], settings["models"]);
 
     std::set<std::pair<std::string, std::string>> seen;
     for (const Json& update : updates) {

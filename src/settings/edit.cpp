@@ -10,7 +10,7 @@ http::Response edit_model_settings(AppState& state, const SettingsEdit& edit)
     const DataLock lock(state);
     const SharedJson document = load_model_settings(lock);
     Json settings = get_json_member(*document, "apiSettingsV2");
-    join_doubled_routes(settings["routes"]);
+    join_doubled_routes(settings["routes"], settings["models"]);
     Json members = edit(lock, settings);
     return answer_edit(lock, *save_model_settings(lock, *document, std::move(settings)), std::move(members));
 }

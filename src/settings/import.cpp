@@ -178,12 +178,13 @@ std::size_t count_missing_keys(const Json& settings, const std::set<std::string>
 
 http::Response import_api_settings(AppState& state, const http::Request& request)
 {
-    const SettingsTransfer file = parse_settings_transfer_file(request.json());
+    SettingsTransfer file = parse_settings_transfer_file(request.json());
+    join_doubled_routes(file.routes, file.models); // as earlier versions have written them
 
     const DataLock lock(state);
     const SharedJson document = load_model_settings(lock);
     Json settings = get_json_member(*document, "apiSettingsV2");
-    join_doubled_routes(settings["routes"]);
+    join_doubled_routes(settings["routes"], settings["models"]);
     const MergedConnections connections = merge_connections(settings, file.connections);
     const auto unlike = merge_models(settings, file.models);
     for (const auto& [model_id, imported] : file.routes.items()) {

@@ -60,7 +60,7 @@ Json build_admin_settings_view(const Json& settings, const std::set<std::string>
         connection["boundModelCount"] = counts[id];
     }
     Json routes = get_json_member(settings, "routes");
-    join_doubled_routes(routes);
+    join_doubled_routes(routes, get_json_member(settings, "models"));
     return {
         {"version", 2},
         {"connections", std::move(connections)},

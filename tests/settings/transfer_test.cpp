@@ -195,13 +195,21 @@ TEST_F(Transfer, BindsAConnectionOnceToAModel)
     send("POST", path, file({connection()}, {}, {{"m", {other}}}));
     EXPECT_EQ(settings()["routes"]["m"], Json::array({told})) << "the price of another model is none of ours";
 
-    // As earlier versions have stored it.
-    put_routes({{{"connectionId", "c"}}, told});
-    EXPECT_EQ(settings()["routes"]["m"].size(), 2u) << "reading changes nothing";
-    EXPECT_EQ(send("GET", "admin/v2/settings")["routes"]["m"], Json::array({told}));
+    // As earlier versions have stored it: orders go on under the name that they have had.
+    const Json same{{"connectionId", "c"}, {"upstreamModelId", "M"}, {"protocol", "openai-v1-chat-image"},
+        {"imagePricesYuan", {{"1K", 0.2}}}};
+    put_routes({{{"connectionId", "c"}}, told, same});
+    EXPECT_EQ(settings()["routes"]["m"].size(), 3u) << "reading changes nothing";
+    const Json one = Json::array({{{"connectionId", "c"}, {"imagePricesYuan", {{"1K", 0.2}}}}});
+    EXPECT_EQ(send("GET", "admin/v2/settings")["routes"]["m"], one);
     send("POST", "admin/v2/models/batch-prices",
         {{"updates", {{{"modelId", "m"}, {"connectionId", "c"}, {"imagePricesYuan", {{"1K", 0.3}}}}}}});
     EXPECT_EQ(settings()["routes"]["m"][0]["imagePricesYuan"], Json({{"1K", 0.3}}));
+
+    // And so have their files.
+    put_routes(Json::array());
+    send("POST", path, file({connection()}, {}, {{"m", {{{"connectionId", "c"}}, told, same}}}));
+    EXPECT_EQ(settings()["routes"]["m"], one);
 }
 
 TEST_F(Transfer, GivesOlderFilmsAProtocolForFilms)
