@@ -31,6 +31,16 @@ bool is_saved(const Json& output)
     return get_json_member(output, "savedAsset").is_object() && !get_json_flag(output, "cutoutRejected");
 }
 
+/// Under what is fully transparent most cut-outs hold their old ground. Whatever drops transparency would
+/// show it, and it makes files six times as large.
+void whiten_hidden(Image& picture)
+{
+    const auto bytes = picture.bytes();
+    for (std::size_t i = 0; i < bytes.size(); i += 4) {
+        if (bytes[i + 3] == 0) std::fill_n(&bytes[i], 3, 255);
+    }
+}
+
 /// Turns the fetched results of one journal into files.
 class ResultFiles {
 public:
@@ -137,6 +147,7 @@ private:
                 journal_["errors"].push_back(error.full_text());
                 return;
             }
+            whiten_hidden(picture);
             result = {.png = encode_png(picture), .size = {picture.width(), picture.height()}};
         }
         finish_edit(state_, journal_, stored_path("uploads", index, "png"), result);

@@ -237,7 +237,6 @@ void cut_out_subject(Image& photo, const Image& mask, double scale)
                     opaque = mixture.opaque * mixture.trust + opaque * (1 - mixture.trust);
                 }
                 pixel[3] = to_byte(pixel[3] * opaque);
-                if (pixel[3] == 0) std::fill_n(pixel, 3, 255);
             }
         }
     });

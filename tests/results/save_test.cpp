@@ -155,6 +155,19 @@ TEST_F(Saving, RejectsFalseCutoutsAndKeepsTheOthers)
     EXPECT_EQ(journal["errors"], Json::array({reason}));
 }
 
+TEST_F(Saving, HidesNothingUnderTransparency)
+{
+    Image cutout(4, 4, 0x33669900);
+    std::copy_n("\x11\x22\x33\x01", 4, cutout.at(2, 2));
+    Json journal = state.make_journal("r", {{"nativeOptions", {{"imageOperation", "remove-bg"}}}});
+    state.add_result(journal, 0, encode_png(cutout));
+    const Json work = save(journal);
+    const Image stored
+        = decode_image_limited(read_asset_file(state, get_json_str(work["assets"][0], "filePath")));
+    EXPECT_EQ(std::string(stored.at(0, 0), stored.at(0, 0) + 4), std::string("\xFF\xFF\xFF\0", 4));
+    EXPECT_EQ(std::string(stored.at(2, 2), stored.at(2, 2) + 4), "\x11\x22\x33\x01");
+}
+
 TEST_F(Saving, AStoredResultThatIsNoPictureIsFetchedAgain)
 {
     Json journal = state.make_journal("r", {{"quantity", 2}});
