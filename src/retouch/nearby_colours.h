@@ -52,10 +52,10 @@ struct CellGrid {
     const Value& at(int x, int y) const { return values[std::size_t(y) * width + x]; }
 
     template <class Work>
-    void for_neighbours(int x, int y, const Work& work) const
+    void for_neighbours(int x, int y, const Work& work, int reach = 1) const
     {
-        for (int j = std::max(y - 1, 0); j <= std::min(y + 1, height - 1); ++j) {
-            for (int i = std::max(x - 1, 0); i <= std::min(x + 1, width - 1); ++i) work(i, j);
+        for (int j = std::max(y - reach, 0); j <= std::min(y + reach, height - 1); ++j) {
+            for (int i = std::max(x - reach, 0); i <= std::min(x + reach, width - 1); ++i) work(i, j);
         }
     }
 };

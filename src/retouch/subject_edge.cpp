@@ -90,9 +90,7 @@ struct Mixture {
     double trust = 0; // 0 where the colours tell nothing
 };
 
-/// `masked` is how much of the pixel the mask gives to the subject.
-Mixture unmix(
-    const std::uint8_t* pixel, const CellColour& subject, const CellColour& ground, double masked = 0)
+Mixture unmix(const std::uint8_t* pixel, const CellColour& subject, const CellColour& ground)
 {
     const double to_subject[]
         = {subject.red - ground.red, subject.green - ground.green, subject.blue - ground.blue};
@@ -108,10 +106,7 @@ Mixture unmix(
     const double share = along / squared;
     const double uneven_subject = subject.spread() / distance, uneven_ground = ground.spread() / distance;
     const double beside = std::sqrt(std::max(0.0, length - along * share)) / distance;
-    // What lies far beyond the ground's colour is a shadow on it, or another part of the subject, such as a
-    // black wire beside a white tag.
-    const double beyond = -share * fade(masked, 0.5, 1);
-    const double doubt = std::max({uneven_subject, uneven_ground, beside, beyond});
+    const double doubt = std::max({uneven_subject, uneven_ground, beside});
     return {share, fade(share, uneven_ground + grain, 1 - uneven_subject - grain),
         fade(distance, least_distance, 2 * least_distance)
             * (1 - fade(doubt, 0.75 * max_uneven, max_uneven))};
@@ -136,7 +131,8 @@ class Scene {
 public:
     Scene(const Image& photo, const Image& mask, int cell)
         : cell(cell)
-        , sure(drop_borders(find_sides(mask, {}, cell)))
+        , marked(find_sides(mask, {}, cell))
+        , sure(drop_borders(marked))
         , cells_(read_cells(photo, cell))
         , subject_(find_colours(cells_, sure, Side::subject))
         , ground_(find_colours(cells_, sure, Side::ground))
@@ -146,19 +142,43 @@ public:
     }
 
     const int cell;
-    const CellGrid<Side> sure;
+    const CellGrid<Side> marked, sure;
 
-    /// Gives a pixel the subject's colour, and what is known of it.
+    /// Gives a pixel the subject's colour, and what is known of it. `masked` is how much of it the mask gives
+    /// to the subject.
     Mixture look_at(std::uint8_t* pixel, int x, int y, double masked = 0) const
     {
         if (!can_tell_ || look_up(alike_, x, y, cell).red > max_alike) return {};
         const CellColour subject = look_up(subject_, x, y, cell), ground = look_up(ground_, x, y, cell);
-        const Mixture mixture = unmix(pixel, subject, ground, masked);
+        Mixture mixture = unmix(pixel, subject, ground);
+        if (masked > 0.5 && mixture.share < 0) {
+            // A shadow, or another part of the subject, such as a black wire beside a white tag.
+            const double beyond = -mixture.share - 2 * find_shade(x / cell, y / cell, subject, ground);
+            mixture.trust *= 1 - fade(beyond * fade(masked, 0.5, 1), 0.75 * max_uneven, max_uneven);
+        }
         if (mixture.trust > 0) clean(pixel, mixture, subject, ground);
         return mixture;
     }
 
 private:
+    static double share_of(const CellColour& own, const CellColour& subject, const CellColour& ground)
+    {
+        const std::uint8_t pixel[] = {to_byte(own.red), to_byte(own.green), to_byte(own.blue)};
+        return unmix(pixel, subject, ground).share;
+    }
+
+    /// How far the ground beside a cell lies beyond its own colour: shadows go on there.
+    double find_shade(int x, int y, const CellColour& subject, const CellColour& ground) const
+    {
+        double most = 0;
+        const auto look = [&](int i, int j) {
+            if (marked.at(i, j) == Side::ground)
+                most = std::max(most, -share_of(cells_.at(i, j), subject, ground));
+        };
+        marked.for_neighbours(x, y, look, 2);
+        return most;
+    }
+
     /// How much nearby has the colours of the other side, such as light stripes before a light wall. In
     /// `red`.
     CellGrid<CellColour> find_alike() const
@@ -167,8 +187,7 @@ private:
         for (std::size_t i = 0; can_tell_ && i < alike.values.size(); ++i) {
             const CellColour& own = cells_.values[i];
             if (sure.values[i] == Side::unsure || own.weight == 0) continue;
-            const std::uint8_t pixel[] = {to_byte(own.red), to_byte(own.green), to_byte(own.blue)};
-            const double share = unmix(pixel, subject_.values[i], ground_.values[i]).share;
+            const double share = share_of(own, subject_.values[i], ground_.values[i]);
             alike.values[i] = {float((share > 0.5) != (sure.values[i] == Side::subject)), 0, 0, 0, 1};
         }
         return look_around(std::move(alike));

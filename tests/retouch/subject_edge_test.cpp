@@ -84,16 +84,18 @@ TEST(SubjectEdge, KeepsThinPartsBesideALighterOne)
 
 TEST(SubjectEdge, LeavesTheShadowBesideALightThing)
 {
-    Image photo(side, side, 0x969696FF), mask(side / scale, side / scale, 0x000000FF);
-    for (std::uint32_t y = 0; y < side; ++y) {
-        for (std::uint32_t x = 80; x < side; ++x)
-            std::fill_n(photo.at(x, y), 3, x < 240 ? 240 : to_byte(150 - 80 * std::exp((240.0 - x) / 6)));
-        for (std::uint32_t x = 80; x < 240; ++x) std::fill_n(mask.at(x / scale, y / scale), 3, 255);
-        std::fill_n(mask.at(240 / scale, y / scale), 3, 128); // models draw soft edges
+    for (const int drawn : {128, 220}) { // models draw soft edges, and take some of the shadow for the thing
+        Image photo(side, side, 0x969696FF), mask(side / scale, side / scale, 0x000000FF);
+        for (std::uint32_t y = 0; y < side; ++y) {
+            for (std::uint32_t x = 80; x < side; ++x)
+                std::fill_n(photo.at(x, y), 3, x < 240 ? 240 : to_byte(150 - 80 * std::exp((240.0 - x) / 6)));
+            for (std::uint32_t x = 80; x < 240; ++x) std::fill_n(mask.at(x / scale, y / scale), 3, 255);
+            std::fill_n(mask.at(240 / scale, y / scale), 3, drawn);
+        }
+        cut_out_subject(photo, resample(mask, side, side, Filter::triangle), scale);
+        EXPECT_EQ(photo.at(238, 240)[3], 255) << drawn;
+        EXPECT_LT(photo.at(242, 240)[3], 20) << drawn;
     }
-    cut_out_subject(photo, resample(mask, side, side, Filter::triangle), scale);
-    EXPECT_EQ(photo.at(238, 240)[3], 255);
-    EXPECT_LT(photo.at(242, 240)[3], 20);
 }
 
 TEST(SubjectEdge, TearsNoHolesWhereTheSubjectHasTheColourOfTheGround)
