@@ -4,8 +4,8 @@ import type { Mask } from './mask'
 const cellSide = 6
 /** In levels. A smaller difference isn't seen, a larger one always. */
 const [unseen, seen] = [4, 12]
-/** Light differs by less from one cell to the next; where it is more, something else was painted. */
-const calm = 16
+/** Light changes the pixels of a cell alike, give or take so many levels; else something was painted there. */
+const calm = 20
 
 /** Three levels for each cell of a picture, and how much is known of them, from 0 to 1. */
 class Cells {
@@ -107,6 +107,9 @@ export function joinSoftly(
   const cells = () => new Cells(Math.ceil(width / side), Math.ceil(height / side))
   /** By how much the pictures differ where something is selected, and where nothing is. */
   const [within, beyond, visible] = [cells(), cells(), cells()]
+  const count = within.across * within.down
+  /** Of the differences beyond, in green. */
+  const squares = new Float32Array(count)
   for (let y = 0, i = 0; y < height; y++) {
     const row = Math.floor(y / side) * within.across
     for (let x = 0; x < width; x++, i++) {
@@ -118,20 +121,17 @@ export function joinSoftly(
       values[to + 1] += edited[at + 1] - source[at + 1]
       values[to + 2] += edited[at + 2] - source[at + 2]
       values[to + 3]++
+      if (data[i] === 0) squares[to / 4] += (edited[at + 1] - source[at + 1]) ** 2
     }
   }
   within.average()
   beyond.average()
 
-  const count = within.across * within.down
-  const isBeyond = Uint8Array.from({ length: count }, (_, cell) =>
-    within.values[cell * 4 + 3] === 0 && beyond.values[cell * 4 + 3] > 0 ? 1 : 0,
-  )
-  const unrest = (cell: number) =>
-    beyond.mostAround(cell, other => isBeyond[other] && difference(beyond, cell, beyond, other))
   for (let cell = 0; cell < count; cell++) {
-    beyond.values[cell * 4 + 3] = isBeyond[cell] && unrest(cell) < calm ? 1 : 0
-    within.values[cell * 4 + 3] = Math.min(1, within.values[cell * 4 + 3] / (side * side))
+    const known = cell * 4 + 3
+    const variance = squares[cell] / beyond.values[known] - beyond.values[known - 2] ** 2
+    beyond.values[known] = within.values[known] === 0 && variance < calm ** 2 ? 1 : 0
+    within.values[known] = Math.min(1, within.values[known] / (side * side))
   }
   beyond.fill()
   within.fill()

@@ -360,6 +360,10 @@ test('a selection goes over into a ground that stays, and nothing else shows thr
   const wall = () => 200
   const letter: Level = (x, y) => (x > 41 && x < 60 && Math.abs(y - 80) < 20 ? 20 : 200)
   expect(join(letter, wall), 'erased close to the edge').toEqual([200, 200, 200, 200])
+  const text: Level = (_, y) => (y % 6 < 3 ? 20 : 200)
+  expect(join(text, wall), 'text that the model has erased beyond the edge, too').toEqual([
+    20, 200, 200, 200,
+  ])
   const room =
     (ground: number): Level =>
     (x, y) =>
