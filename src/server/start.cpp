@@ -123,9 +123,8 @@ void open_server(Program& program, std::uint16_t port, std::string session_token
 
     // File systems keep time less exactly than the clock.
     const auto before = std::filesystem::file_time_type::clock::now() - std::chrono::seconds(1);
-    const std::filesystem::path exports = get_json_str(program.storage, "exportRoot");
-    program.state->background.start([&state = *program.state, exports, before](const std::stop_token& stop) {
-        remove_leftovers(state, exports, before, stop);
+    program.state->background.start([&state = *program.state, before](const std::stop_token& stop) {
+        remove_leftovers(state, before, stop);
     });
     keep_collecting_results(*program.state);
     schedule_storage_cleanup(*program.state);

@@ -45,16 +45,19 @@ std::string_view find_final_name(std::string_view name)
     return name;
 }
 
-void remove_leftovers(
-    const AppState& state, const fs::path& exports, fs::file_time_type start, const std::stop_token& stop)
+void remove_leftovers_in(const fs::path& folder, fs::file_time_type start)
 {
     std::error_code failure;
-    for (const fs::path& folder : {state.app_dir, exports}) {
-        for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
-            entry.increment(failure)) {
-            remove_old(*entry, start);
-        }
+    for (fs::directory_iterator entry(folder, failure), end; !failure && entry != end;
+        entry.increment(failure)) {
+        remove_old(*entry, start);
     }
+}
+
+void remove_leftovers(const AppState& state, fs::file_time_type start, const std::stop_token& stop)
+{
+    remove_leftovers_in(state.app_dir, start);
+    std::error_code failure;
     for (fs::directory_iterator entry(state.data_root / data_names::canvases, failure), end;
         !failure && entry != end; entry.increment(failure)) {
         remove_unfinished_canvas(entry->path(), start);

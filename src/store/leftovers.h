@@ -14,7 +14,9 @@ std::string_view find_final_name(std::string_view temporary_name);
 inline constexpr std::string_view unfinished_canvas_marker = ".unfinished";
 
 /// Removes what writes have left behind that were cut off before `start`, when this program began: files of
-/// the data, of the profile and in the folder for exports, and canvases that were never stored. Journals that
-/// hold a paid answer have got their places by then (finish_journal_writes).
-void remove_leftovers(const AppState& state, const std::filesystem::path& exports,
-    std::filesystem::file_time_type start, const std::stop_token& stop);
+/// the data and of the profile, and canvases that were never stored. Journals that hold a paid answer have
+/// got their places by then (finish_journal_writes).
+void remove_leftovers(
+    const AppState& state, std::filesystem::file_time_type start, const std::stop_token& stop);
+/// The same for files that lie in this folder.
+void remove_leftovers_in(const std::filesystem::path& folder, std::filesystem::file_time_type start);

@@ -8,12 +8,16 @@
 #include <optional>
 #include <thread>
 
+#include <linux/close_range.h>
+#include <unistd.h>
+
 #include "base/error.h"
 #include "base/text.h"
 #include "store/data_folder.h"
 #include "store/files.h"
 #include "store/folder_lock.h"
 #include "store/last_start.h"
+#include "store/leftovers.h"
 #include "store/user_folders.h"
 
 namespace {
@@ -169,17 +173,22 @@ fs::path default_export_root(const fs::path& app_dir)
     return app_dir == resolve_app_dir({}) ? user_pictures_folder() / "澄岚云笺" : app_dir / "exports";
 }
 
-/// It may lie on a disk that is not there now, or on a network share that does not answer. The program starts
-/// without it.
-void create_export_folder(const fs::path& folder)
+/// Creates the folder, and removes from it what exports have left behind that were cut off. It may lie on a
+/// disk that is not there now, or on a network share that does not answer. The program starts without it.
+void prepare_export_folder(const fs::path& folder)
 {
-    const auto is_done = std::make_shared<std::promise<void>>();
-    std::thread([folder, is_done] {
+    const auto is_there = std::make_shared<std::promise<void>>();
+    // File systems keep time less exactly than the clock.
+    const auto start = fs::file_time_type::clock::now() - std::chrono::seconds(1);
+    std::thread([folder, is_there, start] {
+        // A thread that hangs outlives the program on some shares, and its folders would stay locked as long.
+        ::close_range(0, ~0U, CLOSE_RANGE_UNSHARE);
         std::error_code ignored;
         fs::create_directories(folder, ignored);
-        is_done->set_value();
+        is_there->set_value();
+        remove_leftovers_in(folder, start);
     }).detach();
-    is_done->get_future().wait_for(std::chrono::seconds(2));
+    is_there->get_future().wait_for(std::chrono::seconds(2));
 }
 
 }
@@ -247,7 +256,7 @@ Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress, cons
     else
         settings["pendingDataRoot"] = nullptr;
 
-    create_export_folder(get_json_str(settings, "exportRoot"));
+    prepare_export_folder(get_json_str(settings, "exportRoot"));
     if (!json_equal(settings, stored)) save_settings(settings_path, settings);
     end_data_move(get_json_str(settings, "dataRoot"));
     return settings;

@@ -24,9 +24,10 @@ TEST(Leftovers, OnlyUnfinishedFilesOfEarlierStartsGo)
     const auto exports = state.folder / "exports";
     put_file(exports / (".download." + id + ".tmp"), "");
     put_file(exports / "mine.tmp", "");
-    remove_leftovers(state, exports, now - std::chrono::hours(1), {});
+    remove_leftovers(state, now - std::chrono::hours(1), {});
     for (const std::string& name : old) EXPECT_TRUE(std::filesystem::exists(state.data_root / name)) << name;
-    remove_leftovers(state, exports, now + std::chrono::hours(1), {});
+    remove_leftovers(state, now + std::chrono::hours(1), {});
+    remove_leftovers_in(exports, now + std::chrono::hours(1));
     for (const std::string& name : old) EXPECT_FALSE(std::filesystem::exists(state.data_root / name)) << name;
     for (const std::string& name : kept) EXPECT_TRUE(std::filesystem::exists(state.data_root / name)) << name;
     EXPECT_TRUE(std::filesystem::is_empty(state.app_dir));
@@ -45,7 +46,7 @@ TEST(Leftovers, ACanvasThatWasNeverStoredGoesAndNoOther)
         put_file(folder_of(canvas) / "assets/a.png", "a");
     }
     put_file(folder_of(damaged) / "assets/a.png", "a");
-    remove_leftovers(state, {}, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1), {});
+    remove_leftovers(state, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1), {});
     EXPECT_FALSE(std::filesystem::exists(folder_of(never_stored)));
     EXPECT_TRUE(std::filesystem::exists(folder_of(stored) / "assets/a.png"));
     EXPECT_TRUE(std::filesystem::exists(folder_of(damaged) / "assets/a.png"));
