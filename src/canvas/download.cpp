@@ -70,7 +70,12 @@ std::string cut_part(const StoredFile& file, std::string_view asked)
     Image image = decode_image_limited(bytes);
     if (image.width() != photo.width || image.height() != photo.height)
         image = resample(image, photo.width, photo.height, Filter::area);
-    return encode_png(crop(image, left, top, width, height), sent_png_level);
+    Image part = crop(image, left, top, width, height);
+    // Some services drop transparency, and older cut-outs still hold their background there.
+    for (std::size_t i = 0; i < part.bytes().size(); i += 4) {
+        if (part.bytes()[i + 3] == 0) std::fill_n(&part.bytes()[i], 3, std::uint8_t(255));
+    }
+    return encode_png(part, sent_png_level);
 }
 
 http::Content read_content(AppState& state, const StoredFile& file, const http::Request& request)

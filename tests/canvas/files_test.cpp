@@ -233,10 +233,13 @@ TEST_F(CanvasFiles, PartsOfPicturesAreCutToThePixel)
     Image picture(40, 30, 0x336699FF);
     *picture.at(12, 7) = 1;
     *picture.at(39, 29) = 2;
+    picture.at(13, 7)[3] = 0;
     const std::string id = upload("a.png", "image/png", encode_png(picture)).body["asset"]["id"];
     const Image part = decode_image_limited(bytes(get(id, "?part=12,7,28,23,40,30")));
     EXPECT_EQ(std::pair(part.width(), part.height()), std::pair(28u, 23u));
     EXPECT_EQ(std::pair(*part.at(0, 0), *part.at(27, 22)), std::pair(std::uint8_t(1), std::uint8_t(2)));
+    // Whoever drops transparency sees nothing of what was there.
+    EXPECT_EQ(*part.at(1, 0), 255);
     for (const char* box : {"12,7,29,23,40,30", "0,0,0,5,40,30", "0,0,5,5", "a,0,5,5,40,b",
              "4294967295,0,2,2,40,30", "0,0,5,5,4294967295,4294967295"})
         EXPECT_EQ(get(id, std::string("?part=") + box).status, 400) << box;
