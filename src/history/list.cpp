@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <map>
-#include <mutex>
 
 #include "base/number.h"
 #include "base/text.h"
@@ -92,11 +91,6 @@ bool has_content(const CanvasSummary& canvas)
     return canvas.item_count + canvas.object_count + canvas.node_count > 0;
 }
 
-/// Journals are found by their work once they have been read.
-struct JournalsRead {
-    std::once_flag once;
-};
-
 /// Whether a result is paid and made, but could not be fetched yet. Only the history can do that later.
 bool waits_for_result(const AppState& state, const Work& work)
 {
@@ -155,8 +149,7 @@ http::Response list_history(AppState& state, const http::Request& request)
 {
     const HistoryQuery query(request);
     const std::string user = ensure_local_user(state);
-    std::call_once(
-        state.shared<JournalsRead>().once, [&] { list_journal_facts(state, data_names::journals); });
+    read_all_journals(state); // they are found by their work from then on
     const DataLock lock(state);
     const SharedJson document = load_app_data(lock);
     const SharedWorks works = load_works(lock);

@@ -1,6 +1,7 @@
 #include "records/canvas_flags.h"
 
 #include "base/error.h"
+#include "records/journals.h"
 #include "records/make_room.h"
 #include "records/reclaim_canvas.h"
 #include "records/unfinished_work.h"
@@ -50,6 +51,7 @@ StoredDocument patch_canvas_flags(
     AppState& state, std::string_view canvas_id, const Json& patch, DeletedCanvases deleted)
 {
     const std::string user = ensure_local_user(state);
+    if (get_json_flag(patch, "historyDeleted")) read_all_journals(state);
     const StoredDocument saved = change_flags(state, user, canvas_id, patch, deleted);
     if (!get_json_flag(patch, "historyDeleted")) return saved;
     try {

@@ -508,3 +508,14 @@ std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_
     }
     return all;
 }
+
+void read_all_journals(const AppState& state)
+{
+    struct Read {
+        std::once_flag once;
+    };
+    std::call_once(state.shared<Read>().once, [&] {
+        for (const std::string_view folder : {data_names::journals, data_names::older_video_journals})
+            list_journal_facts(state, folder);
+    });
+}

@@ -180,3 +180,7 @@ std::optional<JournalFacts> find_known_journal(
 /// changed files are read. `folder` is "image-generation-journals" or "video-generation-journals".
 /// Throws InternalError when the folder cannot be listed.
 std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_view folder);
+
+/// Reads all journals once after a start, so that they are known from then on. Whoever asks for all of them
+/// with the data lock held does this before: on a slow disk it takes long, and everybody else would wait.
+void read_all_journals(const AppState& state);

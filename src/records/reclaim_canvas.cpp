@@ -138,6 +138,7 @@ void reclaim_deleted_canvas_storage(
 {
     // One call at a time, as each removes the list of files that it has gone through.
     const RecordLock working(state, std::string(canvas_id));
+    read_all_journals(state);
     if (!may_be_reclaimed(DataLock(state), user_id, canvas_id)) return;
     remove_assets(state, pass, canvas_id);
     remove_remakeable_files(state, canvas_id);

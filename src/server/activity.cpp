@@ -4,12 +4,10 @@
 #include "media/tools.h"
 #include "records/journals.h"
 #include "records/unfinished_work.h"
-#include "store/data_folder.h"
 
 Json scan_activity(AppState& state)
 {
-    // Before the lock is taken: everybody else would wait until tens of thousands of journals are read.
-    list_journal_facts(state, data_names::journals);
+    read_all_journals(state);
     const DataLock lock(state);
     std::uint32_t pending = count_unfinished_work(lock);
     if (is_media_tools_download_active(state)) ++pending;
