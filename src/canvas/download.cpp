@@ -71,10 +71,7 @@ std::string cut_part(const StoredFile& file, std::string_view asked)
     if (image.width() != photo.width || image.height() != photo.height)
         image = resample(image, photo.width, photo.height, Filter::area);
     Image part = crop(image, left, top, width, height);
-    // Some services drop transparency, and older cut-outs still hold their background there.
-    for (std::size_t i = 0; i < part.bytes().size(); i += 4) {
-        if (part.bytes()[i + 3] == 0) std::fill_n(&part.bytes()[i], 3, std::uint8_t(255));
-    }
+    whiten_hidden(part); // some services drop transparency
     return encode_png(part, sent_png_level);
 }
 

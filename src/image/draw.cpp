@@ -24,6 +24,14 @@ GreyImage crop(
     return part;
 }
 
+void whiten_hidden(Image& picture)
+{
+    const auto bytes = picture.bytes();
+    for (std::size_t i = 0; i < bytes.size(); i += 4) {
+        if (bytes[i + 3] == 0) std::fill_n(&bytes[i], 3, 255);
+    }
+}
+
 void draw_pixel(std::uint8_t* target, const std::uint8_t* colour, double coverage)
 {
     if (coverage <= 0) return;

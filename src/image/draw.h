@@ -12,6 +12,10 @@ GreyImage crop(
 /// Draws `layer` over `target`, its top left corner at (x, y). What lies outside is left out.
 void draw_over(Image& target, const Image& layer, std::int64_t x, std::int64_t y);
 
+/// Gives white to all that is fully transparent. Cut-outs hold their old ground there: whatever drops
+/// transparency would show it, and it makes files six times as large.
+void whiten_hidden(Image& picture);
+
 /// Draws one colour over one pixel. A coverage of 0 leaves the pixel, 1 replaces it; the colour's own alpha
 /// does not count.
 void draw_pixel(std::uint8_t* target, const std::uint8_t* colour, double coverage);

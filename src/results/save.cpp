@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "image/decode.h"
+#include "image/draw.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
 #include "media/recording.h"
@@ -29,16 +30,6 @@ std::uint64_t output_index(const Json& output, std::size_t place)
 bool is_saved(const Json& output)
 {
     return get_json_member(output, "savedAsset").is_object() && !get_json_flag(output, "cutoutRejected");
-}
-
-/// Under what is fully transparent most cut-outs hold their old ground. Whatever drops transparency would
-/// show it, and it makes files six times as large.
-void whiten_hidden(Image& picture)
-{
-    const auto bytes = picture.bytes();
-    for (std::size_t i = 0; i < bytes.size(); i += 4) {
-        if (bytes[i + 3] == 0) std::fill_n(&bytes[i], 3, 255);
-    }
 }
 
 /// Turns the fetched results of one journal into files.
