@@ -33,8 +33,8 @@ const partsOfStage = '.card, .bar:not(.assistant, .stage *), .composer-tools'
 
 /** Beside a field one chooses what goes along with the words, and then writes on. Only sending them ends that. */
 const isAside = (control: Element, field: Element) =>
-  !control.closest('.ticket-run, .composer-send') &&
-  control.closest('.card, .composer')?.contains(field) === true
+  !control.closest('.ticket-run, .chat-write, .composer-send, .questions') &&
+  control.closest('.card, .assistant, .room-order')?.contains(field) === true
 
 /** Fields for what is wanted at the mark in hand, or of what a cut-out keeps. */
 const pointWords = '.mark-row.is-current textarea, .order-words input'

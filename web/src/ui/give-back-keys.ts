@@ -1,6 +1,9 @@
 const controls = 'button, a, input:is([type="range"], [type="checkbox"])'
 const fields = 'textarea, input:not([type="range"], [type="checkbox"])'
 
+/** What has opened, or plays, keeps the keys until it closes. */
+const open = '[popover]:not([inert]), [aria-haspopup][aria-expanded="true"], [data-keeps-keys]'
+
 /**
  * After a press with the pointer on a button or a slider the keys belong to `ground` again, where Space moves the view: it
  * would press the button once more, and that may be paid. Only Tab goes on from what was pressed. Whoever works with the
@@ -15,27 +18,30 @@ export function giveBackKeys(
   let timer: ReturnType<typeof setTimeout> | undefined
   /** Weak, or they would hold a card that was deleted. */
   let pressed: WeakRef<HTMLElement> | undefined
+  /** Where somebody writes on once all is closed that was opened from beside it. */
   let field: WeakRef<HTMLElement> | undefined
+  const dialogAround = (element: Element) => element.closest('[aria-modal="true"]')
+  const isOnGround = (element: Element) =>
+    dialogAround(element) === dialogAround(ground) && !element.closest('[popover]')
+
   const press = ({ target }: MouseEvent) => {
     const held = document.activeElement as HTMLElement | null
-    // A choice in a list takes more than one press.
-    if (held?.closest('[aria-expanded="true"], [popover]')) return
-    const control = target instanceof Element && target.closest(controls)
-    const isWriting = control && held?.matches(fields) && isAside(control, held)
-    field = held && isWriting ? new WeakRef(held) : undefined
+    const written = held?.matches(fields) && isOnGround(held) ? held : field?.deref()
+    if (!written || !(target instanceof Element)) return
+    const control = target.closest(controls)
+    const writesOn = !isOnGround(target) || (control !== null && isAside(control, written))
+    field = writesOn ? new WeakRef(written) : undefined
   }
-  const dialogAround = (element: Element) => element.closest('[aria-modal="true"]')
   const giveBack = () => {
     clearTimeout(timer)
     // Once the press has done its work: it may open something, or end in a field.
     timer = setTimeout(() => {
       pressed = undefined
       const held = document.activeElement as HTMLElement | null
-      const isControl = held?.matches(controls)
-      if (!held || dialogAround(held) !== dialogAround(ground)) return
-      // An open menu or list belongs to its button.
-      if (held.closest('[aria-haspopup][aria-expanded="true"], [data-keeps-keys]')) return
+      if (!held || dialogAround(held) !== dialogAround(ground) || held.closest(open)) return
+      const isControl = held.matches(controls)
       const written = field?.deref()
+      field = undefined
       // What was pressed may have gone, as a reference does that is taken away.
       if (written?.isConnected && (isControl || held === document.body)) {
         written.focus({ preventScroll: true })
@@ -45,6 +51,11 @@ export function giveBackKeys(
       }
     })
   }
+  /** A list that the mouse has opened may be closed by a key. */
+  const release = ({ key }: KeyboardEvent) => {
+    if (key === 'Tab') field = undefined
+    else if (field) giveBack()
+  }
   const goOn = ({ key, target }: KeyboardEvent) => {
     if (key === 'Tab' && target === ground) pressed?.deref()?.focus({ preventScroll: true })
     pressed = undefined
@@ -53,10 +64,12 @@ export function giveBackKeys(
   // What floats keeps presses to itself.
   document.addEventListener('mousedown', press, true)
   document.addEventListener('mouseup', giveBack, true)
+  document.addEventListener('keyup', release, true)
   return () => {
     ground.removeEventListener('keydown', goOn)
     document.removeEventListener('mousedown', press, true)
     document.removeEventListener('mouseup', giveBack, true)
+    document.removeEventListener('keyup', release, true)
     clearTimeout(timer)
   }
 }

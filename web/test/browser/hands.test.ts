@@ -97,32 +97,59 @@ test('what was pressed leaves the keys to the stage', async () => {
   expect(orders).toBe(1)
 })
 
-test('who chooses something while writing goes on writing', async () => {
-  /** No hand presses a key before the field has the focus again. */
-  const writesOn = (field: Locator) =>
-    expect.poll(() => field.evaluate(it => it === document.activeElement)).toBe(true)
+test('who chooses or opens something while writing goes on writing', async () => {
   await open(
     card('image-display', 'p', 200, { assetId: 'a', assetIds: ['a'] }),
     card('ai-image-openai', 'n', 600, { prompt: '' }),
   )
-  await page.locator('.card').first().click()
-  const wish = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
-  await wish.fill('把这张图变成夜晚晚')
-  await page.getByRole('combobox', { name: '对话模式' }).click()
-  await page.getByRole('option', { name: /只讨论/ }).click()
-  await writesOn(wish)
-  await page.keyboard.press('Backspace')
-  await page.getByRole('button', { name: /^移除引用/ }).click()
-  await writesOn(wish)
-  await page.keyboard.press('Backspace')
-  await expect.poll(() => wish.inputValue()).toBe('把这张图变成夜')
+  const choice = (name: string | RegExp) => page.getByRole('combobox', { name })
+  const option = (name: string | RegExp) => page.getByRole('option', { name })
+  /** Corrects a letter after each of these. */
+  async function writesOn(field: Locator, ...acts: (() => Promise<unknown>)[]) {
+    await field.fill(`把这张图${'晚'.repeat(acts.length)}`)
+    for (const [at, act] of acts.entries()) {
+      await act()
+      // No hand presses a key before the field has the focus again.
+      await expect.poll(() => field.evaluate(it => it === document.activeElement)).toBe(true)
+      await page.keyboard.press('Backspace')
+      expect(await field.inputValue()).toBe(`把这张图${'晚'.repeat(acts.length - at - 1)}`)
+    }
+  }
 
-  const prompt = page.locator('.card textarea')
-  await prompt.fill('山上的雪雪')
-  await page.getByRole('button', { name: '参数与高级设置' }).click()
-  await writesOn(prompt)
-  await page.keyboard.press('Backspace')
-  await expect.poll(() => prompt.inputValue()).toBe('山上的雪')
+  await page.locator('.card').first().click()
+  await writesOn(
+    page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' }),
+    async () => {
+      await choice('对话模式').click()
+      await option(/先看计划/).click()
+    },
+    // Lists open as soon as the mouse rests on them.
+    async () => {
+      await choice('生成类型').hover()
+      await option('视频生成').click()
+    },
+    async () => {
+      await page.getByRole('button', { name: /^选择模型/ }).click()
+      await option('自动选模').waitFor()
+      await page.keyboard.press('Escape')
+    },
+    async () => {
+      await page.getByRole('button', { name: /^选择模型/ }).click()
+      await button('设置默认模型').click()
+      await button('关闭编辑面板').click()
+    },
+    () => button('展开长对话').click(),
+    () => button('收起对话历史').click(),
+    () => page.getByRole('button', { name: /^移除引用/ }).click(),
+  )
+  await writesOn(
+    page.locator('.card textarea'),
+    () => page.getByRole('button', { name: '参数与高级设置' }).click(),
+    async () => {
+      await count().hover()
+      await option('2 张').click()
+    },
+  )
   expect(await page.locator('.card').count()).toBe(2)
 })
 

@@ -117,6 +117,8 @@ export function ModelPicker() {
         )}
         <Button
           onClick={() => {
+            // The dialog gives the keys back to it.
+            button.current?.focus()
             close()
             defaults.show(null)
           }}

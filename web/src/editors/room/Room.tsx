@@ -25,7 +25,8 @@ export function Room({ label, title, status, onClose, onKey, children }: Props) 
   const room = useRef<HTMLDivElement>(null)
   const onModalKey = useModalLayer(room, true, onClose)
   useEffect(() => {
-    if (room.current) return giveBackKeys(room.current)
+    const isAside = (control: Element) => control.closest('.room-order') !== null
+    if (room.current) return giveBackKeys(room.current, undefined, isAside)
   }, [])
   return (
     <Portal>
