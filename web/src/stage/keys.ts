@@ -34,7 +34,9 @@ const partsOfStage = '.card, .bar:not(.assistant, .stage *), .composer-tools'
 /** Beside a field one chooses what goes along with the words, and then writes on. Only sending them ends that. */
 const isAside = (control: Element, field: Element) =>
   !control.closest('.ticket-run, .chat-write, .composer-send, .questions') &&
-  control.closest('.card, .assistant, .room-order')?.contains(field) === true
+  (control.closest('.card, .assistant, .room-order')?.contains(field) ||
+    // The format of a note stands below it.
+    (control.matches('.selection-bar *') && field.matches('.note *')))
 
 /** Fields for what is wanted at the mark in hand, or of what a cut-out keeps. */
 const pointWords = '.mark-row.is-current textarea, .order-words input'

@@ -153,6 +153,20 @@ test('who chooses or opens something while writing goes on writing', async () =>
   expect(await page.locator('.card').count()).toBe(2)
 })
 
+test('who chooses a font for a note writes on where the letters were', async () => {
+  const note = { id: 'o', x: 200, y: 100, width: 240, text: '茶山晚晨' }
+  played.graph = { nodes: [], links: [], notes: [note] }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  await page.locator('.note').dblclick()
+  const field = page.getByRole('textbox', { name: '标注', exact: true })
+  await page.keyboard.press('ArrowLeft')
+  await page.getByRole('combobox', { name: '标注字体' }).click()
+  await page.getByRole('option').nth(1).click()
+  await expect.poll(() => field.evaluate(it => it === document.activeElement)).toBe(true)
+  await page.keyboard.press('Backspace')
+  expect(await field.inputValue()).toBe('茶山晨')
+})
+
 test('the second half of a double click reaches only what the first one hit', async () => {
   generation = { state: 'pending', outcomeUnknown: true }
   await open(card('ai-image-openai', 'n', 200, { prompt: '山' }))

@@ -13,6 +13,10 @@ const maxLength = 4000
 /** What belongs to the writing of a note: its text, the format tools, and the lists that they open. */
 const parts = '.note-text, .selection-bar, .floating'
 
+/** Only at first: who has chosen a font goes on where the letters were. */
+const beginAtEnd = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length)
+
 /** The field in which a note is written. It ends when the user turns to something else. */
 export function NoteText({ note }: { note: DataflowNote }) {
   const editor = useEditor()
@@ -39,12 +43,12 @@ export function NoteText({ note }: { note: DataflowNote }) {
     <div className="note-text is-edited">
       <p aria-hidden="true">{`${text || '输入标注…'}\u200b`}</p>
       <textarea
+        ref={beginAtEnd}
         // biome-ignore lint/a11y/noAutofocus: it takes the place of the text that was double-clicked
         autoFocus
         aria-label="标注"
         placeholder="输入标注…"
         value={text}
-        onFocus={event => event.target.setSelectionRange(text.length, text.length)}
         onChange={event => setText(cutText(event.target.value, maxLength))}
         onBlur={leave}
         onKeyDown={event => {
