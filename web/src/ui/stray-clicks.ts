@@ -10,7 +10,7 @@ function controlAt(target: EventTarget | null): Element | null {
 /** So soon after the first click, and so near, in milliseconds and pixels, a press is the second one of a double click. */
 const [soon, near] = [500, 5]
 /** Milliseconds from one press to the next. Whoever takes longer has seen what lies there by now. */
-const seen = 250
+const seen = 220
 
 /**
  * Keeps the second click of a double click from whatever came to lie there with the first: what stood behind a list that has
