@@ -1,6 +1,8 @@
 import { useEffect, useReducer, useRef } from 'react'
 
 const settleTime = 700
+/** By the mouse, or by a key. WebKit goes on taking a button for pressed that was left while the key was down. */
+const underPress = 'html:active, :focus:active'
 
 /**
  * True for a moment after `state` has changed. Buttons that take each other's place hold still that long: the second
@@ -8,27 +10,23 @@ const settleTime = 700
  * began by then, however long it lasts.
  */
 export function useIsFresh(state: string | boolean): boolean {
-  const change = useRef({ state, until: 0 })
-  if (change.current.state !== state) {
-    change.current = { state, until: performance.now() + settleTime }
-  }
+  const change = useRef({ state, isFresh: false })
+  if (change.current.state !== state) change.current = { state, isFresh: true }
+  const { current } = change
   const [, renderAgain] = useReducer((count: number) => count + 1, 0)
-  const { until } = change.current
   useEffect(() => {
-    if (until === 0) return
-    const { current } = change
+    if (!current.isFresh) return
     let timer: ReturnType<typeof setTimeout>
     const end = () => {
-      if (document.querySelector(':active')) {
+      if (document.querySelector(underPress)) {
         timer = setTimeout(end, 50)
         return
       }
-      // The timer decides: it counts whole milliseconds and may come just before that time.
-      current.until = 0
+      current.isFresh = false
       renderAgain()
     }
-    timer = setTimeout(end, until - performance.now())
+    timer = setTimeout(end, settleTime)
     return () => clearTimeout(timer)
-  }, [until])
-  return until !== 0
+  }, [current])
+  return current.isFresh
 }

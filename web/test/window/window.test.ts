@@ -134,6 +134,20 @@ test('one key or click too many orders nothing', async () => {
   await expect.poll(written).toBe('')
 })
 
+test('a button that is left while Space presses it holds up no other', async () => {
+  const maker = card('ai-image-nano-banana', 300, { y: 20, prompt: '晨雾里的茶山' })
+  await openGraph(async () => ({ nodes: [maker], links: [] }), 1)
+  await view.click('.card textarea')
+  view.press('Tab')
+  view.roll('space', 'Tab')
+  for (const count of [1, 2]) {
+    await view.click('button', '运行')
+    await expect.poll(() => prompts().length).toBe(count)
+    // Until it is no longer taken for what was there before.
+    await view.find('button:not([aria-disabled])', '运行')
+  }
+})
+
 test('what was typed can be taken back, and be there again', async () => {
   await openGraph(async () => ({ nodes: [card('ai-image-nano-banana', 300)], links: [] }), 1)
   await view.click('.card textarea')
