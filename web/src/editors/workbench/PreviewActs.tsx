@@ -14,8 +14,9 @@ interface Props {
 /** What can be done while an order or its result waits on the node. */
 export function PreviewActs({ preview, orderButton, actions: { busy, run }, onDone }: Props) {
   if (preview.progress) {
+    // A button of its own: a space that is held down on it must not order anew when the result arrives.
     return (
-      <Button kind="outline" onClick={preview.stop}>
+      <Button key="stop" kind="outline" onClick={preview.stop}>
         停止等待
       </Button>
     )
