@@ -31,9 +31,12 @@ export interface HeldKeys {
  */
 const partsOfStage = '.card, .bar:not(.assistant, .stage *), .composer-tools'
 
-/** Beside a field one chooses what goes along with the words, and then writes on. Only sending them ends that. */
+/** What ends the writing: sending the words, drawing a wire, and answering, which has keys of its own. */
+const endsWriting = '.ticket-run, .chat-write, .composer-send, [data-port], .questions'
+
+/** Beside a field one chooses what goes along with the words, and then writes on. */
 const isAside = (control: Element, field: Element) =>
-  !control.closest('.ticket-run, .chat-write, .composer-send, .questions') &&
+  !control.closest(endsWriting) &&
   (control.closest('.card, .assistant, .room-order')?.contains(field) ||
     // The format of a note stands below it.
     (control.matches('.selection-bar *') && field.matches('.note *')))
