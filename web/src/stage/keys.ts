@@ -85,10 +85,10 @@ function arrow(editor: Editor, key: string): boolean {
   return key === 'ArrowRight' && stepPicture(editor, 1)
 }
 
-/** While points are set on a picture, the one in hand goes. */
+/** While points are set on a picture, the one in hand goes, and nothing while a frame is. */
 function deleteCurrent(editor: Editor): void {
   const { open } = editor.state.getState()
-  if (takeBackPoint(editor)) return
+  if (takeBackPoint(editor) || open?.what === 'expand' || open?.what === 'crop') return
   if (open?.what !== 'points') deleteSelection(editor)
   else if (open.current) open.remove(open.current)
 }

@@ -89,6 +89,8 @@ test('a picture is enlarged in its frame, and an order that was left is not plac
   await page.getByRole('combobox', { name: '扩图比例' }).click()
   await page.getByRole('option', { name: '16:9', exact: true }).click()
   await page.getByText('目标 1280 × 720 · 16:9').waitFor()
+  // It would delete the card.
+  await page.keyboard.press('Backspace')
   expect(await accessibilityFaults(page)).toEqual([])
 
   const release = program.holdServices()
