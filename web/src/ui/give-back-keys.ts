@@ -1,5 +1,4 @@
 const controls = 'button, a, input:is([type="range"], [type="checkbox"])'
-const fields = 'textarea, input:not([type="range"], [type="checkbox"])'
 
 /** What has opened, or plays, keeps the keys until it closes. */
 const open = '[popover]:not([inert]), [aria-haspopup][aria-expanded="true"], [data-keeps-keys]'
@@ -26,7 +25,7 @@ export function giveBackKeys(
 
   const press = ({ target }: MouseEvent) => {
     const held = document.activeElement as HTMLElement | null
-    const written = held?.matches(fields) && isOnGround(held) ? held : field?.deref()
+    const written = held?.matches(':read-write') && isOnGround(held) ? held : field?.deref()
     if (!written || !(target instanceof Element)) return
     const control = target.closest(controls)
     const writesOn = !isOnGround(target) || (control !== null && isAside(control, written))
