@@ -34,10 +34,11 @@ const partsOfStage = '.card, .bar:not(.assistant, .stage *), .composer-tools'
 /** What ends the writing: sending the words, drawing a wire, and answering, which has keys of its own. */
 const endsWriting = '.ticket-run, .chat-write, .composer-send, [data-port], .questions'
 
-/** Beside a field one chooses what goes along with the words, and then writes on. */
+/** Beside a field one chooses what goes along with the words, or closes a message, and then writes on. */
 const isAside = (control: Element, field: Element) =>
   !control.closest(endsWriting) &&
   (control.closest('.card, .assistant, .room-order')?.contains(field) ||
+    control.matches('.status-line *, .save-alert *') ||
     // The format of a note stands below it.
     (control.matches('.selection-bar *') && field.matches('.note *')))
 

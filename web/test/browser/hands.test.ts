@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { type EditTask, nothingSelected, taskModel } from '../../src/model/edits/tasks'
+import { CanvasLimits } from '../../src/model/limits'
 import { newId } from '../../src/model/new-id'
 import { newNode } from '../../src/model/nodes/kinds'
 import type { DataflowNode, NodeKind } from '../../src/model/types'
@@ -104,21 +105,27 @@ test('who chooses or opens something while writing goes on writing', async () =>
   )
   const choice = (name: string | RegExp) => page.getByRole('combobox', { name })
   const option = (name: string | RegExp) => page.getByRole('option', { name })
+  const hasKeys = (field: Locator) =>
+    expect.poll(() => field.evaluate(it => it === document.activeElement)).toBe(true)
   /** Corrects a letter after each of these. */
   async function writesOn(field: Locator, ...acts: (() => Promise<unknown>)[]) {
     await field.fill(`把这张图${'晚'.repeat(acts.length)}`)
     for (const [at, act] of acts.entries()) {
       await act()
       // No hand presses a key before the field has the focus again.
-      await expect.poll(() => field.evaluate(it => it === document.activeElement)).toBe(true)
+      await hasKeys(field)
       await page.keyboard.press('Backspace')
       expect(await field.inputValue()).toBe(`把这张图${'晚'.repeat(acts.length - at - 1)}`)
     }
   }
 
   await page.locator('.card').first().click()
+  const wish = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+  await wish.fill('长'.repeat(CanvasLimits.textLength + 1))
+  await button('关闭提示').click()
+  await hasKeys(wish)
   await writesOn(
-    page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' }),
+    wish,
     async () => {
       await choice('对话模式').click()
       await option(/先看计划/).click()
