@@ -300,6 +300,17 @@ test('a film card offers the shapes that its model makes', async () => {
   await expect.poll(() => played.graph.nodes[0].data?.aspectRatio).toBe('16:9')
 })
 
+test('the arrow keys move a slider on that the mouse has let go', async () => {
+  await open('ai-tts', { prompt: '从前有一只小猫。' })
+  await page.getByRole('button', { name: /^参数与高级设置/ }).click()
+  const speed = page.getByRole('slider', { name: '语速' })
+  await speed.click()
+  const clicked = Number(await speed.inputValue())
+  await page.waitForTimeout(100)
+  await page.keyboard.press('ArrowRight')
+  expect(Number(await speed.inputValue())).toBeCloseTo(clicked + 0.1)
+})
+
 test('a film whose size is told late is played all the same', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await page.addInitScript(() => {

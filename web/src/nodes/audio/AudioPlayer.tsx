@@ -133,6 +133,7 @@ export function AudioPlayer(props: Props) {
             />
             <Slider
               label="音量"
+              data-keeps-keys=""
               min={0}
               max={1}
               step={0.05}

@@ -128,6 +128,7 @@ function Speed({ node, disabled }: PartProps) {
     <span className="ticket-number">
       <Slider
         label="语速"
+        data-keeps-keys=""
         min={0.5}
         max={2}
         step={0.1}
