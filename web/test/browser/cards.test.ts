@@ -170,9 +170,10 @@ test('a crop becomes the next version of its picture, and all pictures can be lo
 
 test('the file of an edited picture is named after the first one, and has an ending', async () => {
   const [x, y] = [200, 100]
+  const assetId = picture('tin1')
   const edit = (id: string, title: string, editSourceId?: string): DataflowNode => ({
     ...newNode('image-display', id, { x, y: y + 5000 * Number(id) }),
-    ...{ title, assetId: 'a', assetIds: ['a'], data: { editSourceId, followInput: false } },
+    ...{ title, assetId, assetIds: [assetId], data: { editSourceId, followInput: false } },
   })
   // Each was made from the other, as cards may tell whose wires were changed.
   const last = edit('0', '擦除结果', '1')
@@ -184,7 +185,7 @@ test('the file of an edited picture is named after the first one, and has an end
   await page.locator('.face').first().click()
   const saved = page.waitForEvent('download')
   await page.getByRole('link', { name: '下载文件' }).click()
-  expect((await saved).suggestedFilename()).toBe('茶罐 蓝 1.2-擦除结果.png')
+  expect((await saved).suggestedFilename()).toBe('茶罐 蓝 1.2-擦除结果.jpg')
 })
 
 test('a sound is cut without touching its file, and is downloaded as it was edited', async () => {
