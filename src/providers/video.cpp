@@ -83,8 +83,9 @@ PictureCount count_film_pictures(const UpstreamRoute& route)
     if (form == OrderForm::chat) return {.most = limit, .references = 2};
     if (form == OrderForm::minimax) return {.most = limit};
     const FilmFamily& family = find_film_family(route);
-    return {
-        family.least_pictures, std::min<std::uint64_t>(limit, family.max_pictures), family.least_references};
+    const std::uint64_t references
+        = get_json_flag(route.extra, "isPerhapsInChat") ? 2 : family.least_references;
+    return {family.least_pictures, std::min<std::uint64_t>(limit, family.max_pictures), references};
 }
 
 std::vector<OutputSize> list_film_shapes(const UpstreamRoute& route)
@@ -142,7 +143,8 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
 
     VideoOrder chat = order;
     chat.url = join_api_url(route.base, "/v1/chat/completions");
-    const bool has_tasks = has_film_tasks(route);
+    // A task would take references for frames.
+    const bool has_tasks = order.input_mode != "references" && has_film_tasks(route);
     try {
         return has_tasks ? send_videos_api(order) : send_video_chat(chat);
     } catch (const MissingPath&) {

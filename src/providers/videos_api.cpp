@@ -178,11 +178,13 @@ bool is_behind_key(std::string_view address)
 
 Json send_videos_api(const VideoOrder& order)
 {
-    // Relays would take them for the first and the last frame, or drop them.
-    const bool has_files = !order.images.empty() || !order.files.form_files.empty();
-    if (order.input_mode == "references" && has_files)
-        throw upstream_rejected_error("该中转站只接受首帧和尾帧，此次未发送收费请求；请将输入方式改为首尾帧");
     const FilmFamily& family = find_film_family(order.route);
+    // Relays would take them for the first and the last frame, or drop them.
+    const bool takes_references
+        = family.least_references > 0 && order.images.size() >= family.least_references;
+    const bool has_files = !order.images.empty() || !order.files.form_files.empty();
+    if (order.input_mode == "references" && has_files && !takes_references)
+        throw upstream_rejected_error("该中转站只接受首帧和尾帧，此次未发送收费请求；请将输入方式改为首尾帧");
     if (loses_shape(order, family)) {
         throw upstream_rejected_error(
             "该中转站不能指定这个模型的视频比例，此次未发送收费请求；请将比例改为自动，或接入同样比例的首帧");

@@ -180,6 +180,15 @@ TEST(Videos, OfSeedanceAreOrderedWhereTheRelaySellsThem)
             services.forget();
         }
     }
+
+    // A task would begin and end the film with them.
+    const UpstreamRoute route = make_route(services.origin(),
+        {{"protocol", "seedance2-openai-video-stream"}, {"mediaKind", "video"}, {"isPerhapsInChat", true}});
+    EXPECT_EQ(count_film_pictures(route).references, 2u);
+    services.answer({{"json", {{"id", "x"}}}});
+    submit_generation_upstream(make_files(2), state, route,
+        {{"prompt", "海浪"}, {"nativeOptions", {{"videoInputMode", "references"}}}});
+    EXPECT_EQ(services.last_order()["target"], chat);
 }
 
 TEST(Videos, OfSeedanceAreOrderedInAChatWhereOnlyOtherFilmsAreTasks)

@@ -266,6 +266,11 @@ describe('form', () => {
       ['videoInputMode', 'frames'],
       ['videoReference', 'reference-videos0.webm video/webm'],
     ])
+    const modes = [1, 2].map(async count => {
+      const fields = await formOf(video({}, { 'reference-images': count }), plainVideo)
+      return Object.fromEntries(fields).videoInputMode
+    })
+    expect(await Promise.all(modes), 'one begins the film').toEqual(['frames', 'references'])
     await expect(formOf(video(references, films), h3, 'audio/mpeg')).rejects.toThrow(
       '视频参考端口只接受视频文件',
     )

@@ -55,8 +55,12 @@ export async function buildGenerationForm(
       inputs.firstFrame,
       inputs.lastFrame,
       ...(isFrames ? [] : inputs.referenceImages),
-    ]
-    await appendImages(form, read, images.filter(Boolean) as Id[])
+    ].filter(id => id !== undefined)
+    // One still begins the film.
+    if (images.length > 1 && inputs.referenceImages.length > 0 && !isFrames) {
+      form.set('videoInputMode', 'references')
+    }
+    await appendImages(form, read, images)
     const videoField = hasModes ? 'referenceVideos' : 'videoReference'
     for (const video of await Promise.all(inputs.referenceVideos.map(id => readVideo(read, id)))) {
       form.append(videoField, video)
