@@ -157,9 +157,8 @@ export function createCanvasSession({
     lastTyping = undefined
     const { graph, [to]: others } = get()
     const steps = [...get()[from]]
-    const options = { keepsOrders: from === 'past' }
     for (let step = steps.pop(); step; step = steps.pop()) {
-      const changed = withChange(graph, { before: step.after, after: step.before }, options)
+      const changed = withChange(graph, { before: step.after, after: step.before })
       const status = leavesCards(changed, step) ? paidCardsStay : ''
       if (changed !== graph) {
         const after = followInputs(changed)

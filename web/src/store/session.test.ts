@@ -315,7 +315,7 @@ test('undo stops at paid cards before it takes back older work', async () => {
 
 test.each([
   ['stops at a run', 'other', 'ready', 'a'],
-  ['goes past a run that was refused', 'other', 'error', ''],
+  ['stops at a run that was refused, as others may have gone out since', 'other', 'error', 'a'],
   ['takes back at once what was done to the card that ran', 'n', 'ready', 'a'],
 ] as const)('undo %s', async (_, changedId, status, left) => {
   const maker = { kind: 'ai-image-openai', x: 0, y: 0, width: 240, height: 148 }
@@ -331,7 +331,7 @@ test.each([
   session.edit(change('n', { status }), { record: false, ranId: 'n' })
   session.undo()
   expect([noteIds(get().graph), get().graph.nodes[0].x]).toEqual([left, 0])
-  expect(get().status.length > 0).toBe(changedId === 'other' && status === 'ready')
+  expect(get().status.length > 0).toBe(changedId === 'other')
 })
 
 test('words typed in one visit of a field are one step, whatever comes in between', async () => {

@@ -19,16 +19,9 @@ export interface Step {
   ranId?: Id
 }
 
-/**
- * The canvas of now after the change from `before` to `after`, whatever else has changed since. With `keepsOrders` no order
- * under way goes, not even one with which a step began: only a deletion that is made once more may take it.
- */
-export function withChange(
-  now: Dataflow,
-  { before, after }: Step,
-  { keepsOrders = false } = {},
-): Dataflow {
-  const staying = stayingNodes(now, { before, after }, keepsOrders)
+/** The canvas of now after the change from `before` to `after`, whatever else has changed since. */
+export function withChange(now: Dataflow, { before, after }: Step): Dataflow {
+  const staying = stayingNodes(now, before, after)
   const merged = mergeList(now.nodes, before.nodes, after.nodes, {
     merge: mergeNode,
     stays: ({ id }) => staying.has(id),
@@ -57,14 +50,14 @@ export function withChange(
  * The cards that stay although the change takes them away: paid work goes only when the user deletes it, and an order under
  * way needs what it is made of.
  */
-function stayingNodes(now: Dataflow, { before, after }: Step, keepsOrders: boolean): Set<Id> {
+function stayingNodes(now: Dataflow, before: Dataflow, after: Dataflow): Set<Id> {
   const [old, wanted] = [before, after].map(graph => indexOf(graph).nodes)
   const staying = new Set<Id>()
   const leaving = new Map<Id, DataflowNode>()
   for (const node of now.nodes) {
     const was = old.get(node.id)
     if (!was || wanted.has(node.id)) continue
-    if (hasWorkedSince(node, was) || (keepsOrders && hasRequest(node))) staying.add(node.id)
+    if (hasWorkedSince(node, was)) staying.add(node.id)
     else leaving.set(node.id, node)
   }
   // Grows by the orders that only stay because another one is made of them.
@@ -83,9 +76,7 @@ function stayingNodes(now: Dataflow, { before, after }: Step, keepsOrders: boole
 /** Whether something stays of a step although it was taken back: cards with paid work, or their sources. */
 export function leavesCards(now: Dataflow, { before, after, ranId = '' }: Step): boolean {
   const [old, present] = [before, now].map(graph => indexOf(graph).nodes)
-  const ran = present.get(ranId)
-  if (ran) return ran.status !== 'error' || hasRequest(ran)
-  return after.nodes.some(({ id }) => !old.has(id) && present.has(id))
+  return present.has(ranId) || after.nodes.some(({ id }) => !old.has(id) && present.has(id))
 }
 
 function mergeNode(now: DataflowNode, before: DataflowNode, after: DataflowNode): DataflowNode {

@@ -193,8 +193,12 @@ describe('an enlargement', () => {
 
   test('fills its frame, on the node that was framed', async () => {
     const canvas = await openCanvas(framed, pending, done, [sized])
+    await canvas.session.edit(graph => ({ ...graph, wireStyle: 'rounded' }))
     expect(await canvas.edits.start(id(6), expansion)).toBe(true)
     await rest()
+    canvas.session.undo()
+    const { graph } = canvas.session.state.getState()
+    expect(graph.wireStyle, 'an undo stops at it').toBe('rounded')
     const mode = 'adopt'
     expect(canvas.frames()).toMatchObject([{ sourceAssetId: picture, right: 800, mode }])
     expect(canvas.results()).toMatchObject([
@@ -235,8 +239,6 @@ test.each<[string, string, object, object]>([
   await rest()
   expect(canvas.result().status).toBe('error')
   expect(busyState(canvas.result(), false)).toBe(state)
-  canvas.session.undo()
-  expect(canvas.results(), 'after an undo').toHaveLength(state === 'no' ? 0 : 1)
 })
 
 test('without its task in the canvas nothing is ordered', async () => {

@@ -117,8 +117,10 @@ export function createPictureEdits(options: Options): PictureEdits {
     const before = now().graph
     const changed = change(before)
     const isNewCard = !indexOf(before).nodes.has(nodeId)
-    // A step of its own: undo ends there, and takes back nothing older.
-    const storing = session.edit(() => changed, { record: isNewCard })
+    const storing = session.edit(() => changed, {
+      record: false,
+      ...(!isResumed && { ranId: nodeId }),
+    })
     const withdraw = (graph: Dataflow) =>
       isNewCard ? removeItems(graph, [nodeId]) : forgetEdit(graph, nodeId)
 
