@@ -612,12 +612,16 @@ test('a local-edit node puts a result back where its region was when it was orde
         data: { ...framed(10), localEditStitchedSourceAssetId: 'whole' },
       }),
       { ...generator(), id: 'whole-picture' },
+      node('shown', 'image-display', { data: { followInput: true } }),
+      { ...generator(), id: 'shown-picture' },
     ],
     [
       ['p.output', 'e.source'],
       ['e.crop', 'n.source'],
       ['n.images', 'e.edited'],
       ['e.output', 'whole-picture.source'],
+      ['e.output', 'shown.image'],
+      ['shown.output', 'shown-picture.source'],
     ],
   )
   const canvas = await openCanvas(graph, { '/api/generate': pending })
@@ -642,10 +646,12 @@ test('a local-edit node puts a result back where its region was when it was orde
   expect(canvas.session.hasUnsavedChanges(), 'leaving would lose the order').toBe(true)
   expect(await runToEnd(next)).toEqual({ ok: true })
   expect(canvas.sent('/api/generate')).toHaveLength(2)
-  expect(
-    await canvas.runner.run('whole-picture'),
-    'nothing is paid for a picture without its region',
-  ).toMatchObject({ ok: false, error: expect.stringContaining('还没有拼贴到原图') })
+  for (const id of ['whole-picture', 'shown-picture']) {
+    expect(
+      await canvas.runner.run(id),
+      'nothing is paid for a picture without its region',
+    ).toMatchObject({ ok: false, error: expect.stringContaining('还没有拼贴到原图') })
+  }
   expect(canvas.sent('/api/generate')).toHaveLength(2)
 
   const other = updateNode(now, 'p', item => ({ ...item, assetId: 'another' }))

@@ -5,7 +5,7 @@ import { speak } from '../api/media'
 import { rest } from '../api/rest'
 import { indexOf } from '../model/flow/graph-index'
 import { localEditWork } from '../model/flow/local-edits'
-import { unique } from '../model/flow/values'
+import { linkValue, unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
 import { resultIds, updateNode } from '../model/graph/edit'
 import {
@@ -97,13 +97,14 @@ export function createNodeRunner(options: Options): NodeRunner {
   /** Throws when a picture for an order lacks its edited region because putting it there has failed. */
   function checkRegions(nodeId: Id): void {
     const graph = graphNow()
-    const { nodes } = indexOf(graph)
-    for (const { from, to } of graph.links) {
-      const source = to.nodeId === nodeId && from.portId === 'output' && nodes.get(from.nodeId)
-      if (!source || !localEditWork(graph, source).stitch) continue
-      const name = source.title || defaultTitle(source.kind)
-      throw new Error(`“${name}”的结果还没有拼贴到原图，请先在该卡片上重新拼贴`)
-    }
+    const wires = graph.links.filter(({ to }) => to.nodeId === nodeId)
+    const taken = new Set(wires.flatMap(link => linkValue(graph, link).assetIds))
+    const older = graph.nodes.find(
+      node => node.assetId && taken.has(node.assetId) && localEditWork(graph, node).stitch,
+    )
+    if (!older) return
+    const name = older.title || defaultTitle(older.kind)
+    throw new Error(`“${name}”的结果还没有拼贴到原图，请先在该卡片上重新拼贴`)
   }
 
   /** Stores the request of a node, a new one with what is `noted` of it, before anything is sent. */
