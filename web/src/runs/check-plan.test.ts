@@ -48,6 +48,20 @@ test.each([
   ['请输入 4～7000 字的有效提示词', plan(clip('frames', '旋转一圈'.repeat(1751)), [])],
   ['4～800 字', plan(painter('last', { modelId: 'wanx', prompt: '字'.repeat(801) }), [])],
   ['请在“模型与服务”中启用语音模型', plan(speech, [])],
+  [
+    '“海浪”还没有提取当前帧',
+    graphOf(
+      [
+        { ...clip('words'), id: 'a' },
+        node('film', 'video-display', { title: '海浪' }),
+        clip('frame'),
+      ],
+      [
+        ['a.video', 'film.video'],
+        ['film.frame', 'last.image'],
+      ],
+    ),
+  ],
 ])(
   'what a later card would refuse is told before the pictures for it are paid: %s',
   (fault, graph) => {

@@ -1,5 +1,5 @@
 import { indexOf } from '../flow/graph-index'
-import { checkWires, isTakenByHand, runPrompt } from '../flow/run-inputs'
+import { runPrompt } from '../flow/run-inputs'
 import { portValue } from '../flow/values'
 import { withEmptyResult } from '../graph/results'
 import { imageOptionsOf } from '../models/capabilities'
@@ -32,7 +32,7 @@ function hasOutput(graph: Dataflow, node: DataflowNode, portId: string): boolean
   return assetIds.length > 0 || Boolean(text?.trim())
 }
 
-/** Throws for the first node that could not run when its turn comes. */
+/** Throws for the first run that doesn't fit the others. What each card says itself is asked by `runs/check-plan.ts`. */
 function checkRuns(graph: Dataflow, run: readonly Id[]): void {
   const { nodes } = indexOf(graph)
   for (const [n, id] of run.entries()) {
@@ -50,14 +50,6 @@ function checkRuns(graph: Dataflow, run: readonly Id[]): void {
       if (!source || earlier.includes(nodeId) || hasOutput(graph, source, portId)) continue
       throw new Error(`请先完成上游生成节点「${source.title || '生成任务'}」`)
     }
-    const isEarlier = ({ nodeId }: PortRef) => earlier.includes(nodeId)
-    checkWires(
-      graph,
-      node,
-      link =>
-        !isTakenByHand(link) &&
-        [link.from, ...aiOutputsBefore(graph, link.from.nodeId)].some(isEarlier),
-    )
   }
 }
 

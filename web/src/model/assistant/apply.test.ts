@@ -308,23 +308,6 @@ describe('refused as a whole', () => {
       { nodes: [entry('n', 'ai-tts', { prompt: ' ' })], run: ['n'] },
     ],
     ['请先完成上游生成节点「底图」', chain, { ...edit, run: ['n'] }],
-    [
-      '接入“参考图”的“图像展示”还没有内容',
-      graphOf([photo({ assetId: undefined })]),
-      { ...edit, run: ['n'] },
-    ],
-    [
-      '接入“首帧”的“海浪”还没有提取当前帧',
-      graphOf([
-        node(photoId, 'video-display', { title: '海浪' }),
-        node(otherId, 'ai-video-minimax', { prompt: '浪' }),
-      ]),
-      {
-        nodes: [entry('n', 'ai-video-minimax')],
-        links: [link(`${otherId}.video`, `${photoId}.video`), link(`${photoId}.frame`, 'n.image')],
-        run: [otherId, 'n'],
-      },
-    ],
     ['画布节点或连线已达到数量上限', full, { nodes: [entry('n')] }],
     ['新增节点超出画布范围', graphOf([photo({ x: 999_900 })]), { ...edit, run: ['n'] }],
   ])('%s', (message, graph, reply) => {

@@ -1,7 +1,7 @@
 import { defaultTitle, portsOf } from '../nodes/kinds'
 import type { LocalEditRegion } from '../nodes/local-edit'
 import { dataText } from '../nodes/node-data'
-import type { Dataflow, DataflowLink, DataflowNode, Id } from '../types'
+import type { Dataflow, DataflowNode, Id } from '../types'
 import { indexOf } from './graph-index'
 import { spokenText } from './spoken-text'
 import {
@@ -53,27 +53,18 @@ export function runPrompt(graph: Dataflow, node: DataflowNode): string {
   return wiredPrompt(graph, node) ?? ownPrompt(node)
 }
 
-/** What the user takes out of a film or a sound himself. */
-export const isTakenByHand = ({ from }: DataflowLink): boolean =>
-  from.portId === 'frame' || from.portId === 'transcript'
-
 /**
- * Throws for the first wire that brings nothing: the order would be paid, and made without it. `isComing` tells of wires
- * that an earlier run fills. A mask is checked together with its picture.
+ * Throws for the first wire that brings nothing: the order would be paid, and made without it. A mask is checked together
+ * with its picture.
  */
-export function checkWires(
-  graph: Dataflow,
-  node: DataflowNode,
-  isComing: (link: DataflowLink) => boolean = () => false,
-): void {
+export function checkWires(graph: Dataflow, node: DataflowNode): void {
   const unused = [
     'mask',
     dataText(node, 'imageMode') === 'local' && 'reference',
     dataText(node, 'promptMode') === 'local' && 'text',
   ]
   const empty = graph.links.find(link => {
-    if (link.to.nodeId !== node.id || unused.includes(link.to.portId) || isComing(link))
-      return false
+    if (link.to.nodeId !== node.id || unused.includes(link.to.portId)) return false
     const { assetIds, text } = linkValue(graph, link)
     return assetIds.length === 0 && !text?.trim()
   })
