@@ -86,11 +86,13 @@ test('a film may be made of a picture into which an earlier card still has to br
       node('photo', 'image-display', { assetId: 'whole' }),
       node('region', 'image-local-edit', { cropAssetId: 'part', data: region }),
       painter('a'),
+      painter('b'),
       clip('frame'),
     ],
     [
       ['photo.output', 'region.source'],
       ['region.crop', 'a.source'],
+      ['region.crop', 'b.source'],
       ['a.images', 'region.edited'],
       ['region.output', 'last.image'],
     ],
@@ -98,6 +100,7 @@ test('a film may be made of a picture into which an earlier card still has to br
   const prepared = prepareRuns(graph, ['a', 'last'], newId)
   expect(() => checkRunsAhead(prepared, ['a', 'last'], known)).not.toThrow()
   expect(() => checkRunsAhead(graph, ['last'], known)).toThrow('还没有内容')
+  expect(() => prepareRuns(graph, ['b'], newId), 'another edit of the region').not.toThrow()
 })
 
 test('a text that is too long to be spoken is told before, too', () => {

@@ -1,4 +1,4 @@
-import { indexOf } from '../flow/graph-index'
+import { indexOf, outputsFedBy } from '../flow/graph-index'
 import { runPrompt } from '../flow/run-inputs'
 import { portValue } from '../flow/values'
 import { withEmptyResult } from '../graph/results'
@@ -10,17 +10,20 @@ import { mayRun } from './fit'
 
 /** The AI outputs that a node works with, directly or through other nodes. */
 function aiOutputsBefore(graph: Dataflow, nodeId: Id): PortRef[] {
-  const index = indexOf(graph)
-  const waiting = [nodeId]
+  const { nodes } = indexOf(graph)
+  const linksInto = (id: Id) => graph.links.filter(({ to }) => to.nodeId === id)
+  const outputs = linksInto(nodeId).map(({ from }) => from)
   const found: PortRef[] = []
-  for (const id of waiting) {
-    for (const { from, to } of graph.links) {
-      if (to.nodeId !== id) continue
-      const source = index.nodes.get(from.nodeId)
-      // A node that edits a region gives it back to the card from which it came.
-      if (!source || source.id === nodeId) continue
-      if (isAiKind(source.kind)) found.push(from)
-      else if (!waiting.includes(from.nodeId)) waiting.push(from.nodeId)
+  for (const output of outputs) {
+    const source = nodes.get(output.nodeId)
+    if (!source) continue
+    if (isAiKind(source.kind)) {
+      found.push(output)
+      continue
+    }
+    for (const { from, to } of linksInto(source.id)) {
+      const isFed = outputsFedBy(source, to.portId).some(({ portId }) => portId === output.portId)
+      if (isFed && !outputs.includes(from)) outputs.push(from)
     }
   }
   return found
