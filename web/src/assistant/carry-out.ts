@@ -123,6 +123,20 @@ export async function carryOut(
     return applied
   }
 
+  /** The next wish goes on from what was made until then, or still comes, not from older results. */
+  function noteMade(made: Id[]) {
+    const endWith = (run: Id[]) => closing(graphNow(), { run, created: [] }, [])
+    const { references, nodeIds } = endWith(made)
+    // A card that was run once more still holds the older pictures.
+    const assetIds = endWith(finished).references?.assetIds
+    const note = (message: AssistantMessage) => ({
+      ...message,
+      references: { ...references, assetIds },
+      nodeIds,
+    })
+    editor.edit(graph => changeMessage(graph, messageId, note), { record: false })
+  }
+
   async function run(ids: readonly Id[]): Promise<void> {
     const orders = ids.map(id => orderOf(graphNow(), id))
     const { references } = turn.message
@@ -146,6 +160,8 @@ export async function carryOut(
       async runNode(id) {
         hasOrdered = true
         state.setState({ nodeId: id })
+        // The program may end before the plan does.
+        noteMade([...finished, id])
         const result = await editor.runner.run(id, signal)
         if (result.ok) {
           finished.push(id)
@@ -194,20 +210,7 @@ export async function carryOut(
     const isRunning = ({ status }: PlanStep) => status === 'running'
     if (isOpen) mark('stopped', isRunning)
     else mark('failed', isRunning, cutText(messageOf(error, ''), longestReason))
-    // The next wish goes on from what was made until then, or still comes, not from older results.
-    const made = unique([...finished, ...(isOpen && ordered ? [ordered.id] : [])])
-    if (made.length > 0) {
-      const endWith = (run: Id[]) => closing(graphNow(), { run, created: [] }, [])
-      const { references, nodeIds } = endWith(made)
-      // A card that was run once more still holds the older pictures.
-      const assetIds = endWith(finished).references?.assetIds
-      const note = (message: AssistantMessage) => ({
-        ...message,
-        references: { ...references, assetIds },
-        nodeIds,
-      })
-      editor.edit(graph => changeMessage(graph, messageId, note), { record: false })
-    }
+    if (hasOrdered) noteMade(unique([...finished, ...(isOpen && ordered ? [ordered.id] : [])]))
     throw signal.aborted && hasOrdered ? new NodeStopped() : error
   }
 }

@@ -361,6 +361,28 @@ test('a wish goes on from what a plan has made before it ended early', async () 
   expect(turns[1].workflow?.resultNodeIds).toEqual([cat?.id])
 })
 
+test('a wish goes on from a picture that came after the program had ended', async () => {
+  replies = [drawing]
+  generation = { state: 'pending' }
+  const older = picture(1)
+  const made = { nodeIds: [older.id], references: { selectedNodeIds: [older.id] } }
+  await open([older], [{ id: 'a', role: 'assistant', content: '已完成 1 个任务', ...made }])
+  await choose('对话模式', '直接执行')
+  await say('画一只猫')
+  await expect.poll(() => orders).toBe(1)
+  await expect.poll(() => played.graph.nodes[1].data?.requestId).toBeTruthy()
+  await page.goto('about:blank')
+  generation = { state: 'completed', generation: { id: 'g' } }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  await button('查询已有任务').click()
+  const arrived = () =>
+    played.graph.nodes.findLast(({ kind, assetId }) => kind === 'image-display' && assetId)?.id
+  await expect.poll(arrived).not.toBe(older.id)
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(2)
+  expect(turns[1].workflow?.resultNodeIds).toEqual([arrived()])
+})
+
 test('who has no model is led to the settings; a refusal is an answer', async () => {
   const failures = [
     { status: 503, json: { error: '声音或对话服务未启用' } },

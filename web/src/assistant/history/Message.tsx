@@ -83,8 +83,11 @@ function Results({ message }: { message: AssistantMessage }) {
   const { editor } = assistant
   const { id, nodeIds = [], references } = message
   const { pictures, media } = useGraph(editor.session, graph => madeOf(graph, message))
-  // A plan that was stopped may have brought nothing yet.
-  const hasNone = message.plan && pictures.length + media.length === 0
+  // A plan that is done has a closing word with its results, and one that was stopped may have brought nothing yet.
+  const isClosed = message.plan?.steps.every(
+    ({ status }) => status !== 'failed' && status !== 'stopped',
+  )
+  const hasNone = isClosed || (message.plan && pictures.length + media.length === 0)
   if (nodeIds.length === 0 || hasNone) return null
 
   const focus = (ids: readonly Id[]) => {
