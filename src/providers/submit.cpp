@@ -54,7 +54,7 @@ Json submit_generation_upstream(
     const GenerationFiles& files, const AppState& state, const UpstreamRoute& route, const Json& journal)
 {
     if (get_json_str(route.extra, "mediaKind") == "video")
-        return submit_video_upstream(files, route, journal);
+        return submit_video_upstream(files, state, route, journal);
 
     Submission submission{files, state, route, journal, read_settings(journal, route)};
     const auto order = find_provider_protocol(route.protocol).order;

@@ -10,6 +10,7 @@
 #include "providers/makers.h"
 #include "providers/refusal.h"
 #include "providers/video_order.h"
+#include "records/running.h"
 
 namespace {
 
@@ -118,7 +119,8 @@ void check_film_pictures(const UpstreamRoute& route, std::size_t count)
                 + std::to_string(count) + " 张");
 }
 
-Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& route, const Json& journal)
+Json submit_video_upstream(
+    const GenerationFiles& files, const AppState& state, const UpstreamRoute& route, const Json& journal)
 {
     const std::string& prompt = require_str_field(journal, "prompt");
     const std::string* const aspect_ratio = find_json_text(journal, {"/aspectRatio"});
@@ -143,14 +145,20 @@ Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& ro
 
     VideoOrder chat = order;
     chat.url = join_api_url(route.base, "/v1/chat/completions");
+    const auto send = [&](bool as_task) {
+        // The user may have stopped it while the relay was asked.
+        if (is_ordering_stopped(state, get_json_str(journal, "key")))
+            throw upstream_rejected_error("请求已取消，未提交生成");
+        return as_task ? send_videos_api(order) : send_video_chat(chat);
+    };
     // A task would take references for frames.
     const bool has_tasks = order.input_mode != "references" && has_film_tasks(route);
     try {
-        return has_tasks ? send_videos_api(order) : send_video_chat(chat);
+        return send(has_tasks);
     } catch (const MissingPath&) {
         // Nobody was asked: the relay has tasks after all, or only for other films.
     }
-    return has_tasks ? send_video_chat(chat) : send_videos_api(order);
+    return send(!has_tasks);
 }
 
 Json send_video_chat(const VideoOrder& order)

@@ -40,7 +40,8 @@ void check_film_pictures(const UpstreamRoute& route, std::size_t count);
 /// Sends one video generation in the form that the route asks for: MiniMax's own, a chat that streams its
 /// answer, or the videos API. Gives the provider's reply. Throws InternalError for settings that cannot be
 /// sent, else ApiError as post_upstream_json.
-Json submit_video_upstream(const GenerationFiles& files, const UpstreamRoute& route, const Json& journal);
+Json submit_video_upstream(
+    const GenerationFiles& files, const AppState& state, const UpstreamRoute& route, const Json& journal);
 
 /// Orders a finished video of MiniMax once more, at 2K. Gives the number of its task; nothing when the order
 /// was accepted without one. Throws ApiError, "UPSTREAM_REJECTED" only when certainly nothing was started.

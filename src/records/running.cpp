@@ -21,6 +21,14 @@ bool is_being_ordered(const AppState& state, const std::string& key)
     return running.is_stopped.contains(key);
 }
 
+bool is_ordering_stopped(const AppState& state, const std::string& key)
+{
+    auto& running = state.shared<RunningKeys>();
+    const std::lock_guard lock(running.mutex);
+    const auto known = running.is_stopped.find(key);
+    return known != running.is_stopped.end() && known->second;
+}
+
 void stop_ordering(const AppState& state, const std::string& key)
 {
     auto& running = state.shared<RunningKeys>();
@@ -50,13 +58,6 @@ OrderingRequest::OrderingRequest(const AppState& state, std::string key)
 OrderingRequest::~OrderingRequest()
 {
     leave();
-}
-
-bool OrderingRequest::is_stopped() const
-{
-    auto& running = state_.shared<RunningKeys>();
-    const std::lock_guard lock(running.mutex);
-    return running.is_stopped.at(key_);
 }
 
 void OrderingRequest::leave()

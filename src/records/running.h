@@ -12,6 +12,9 @@
 /// True when the key is in the set.
 bool is_being_ordered(const AppState& state, const std::string& key);
 
+/// Whether stop_ordering or refuse_ordering was called for a request that is in the set.
+bool is_ordering_stopped(const AppState& state, const std::string& key);
+
 /// The user wants no more results of this request. What is ordered by now runs to its end.
 void stop_ordering(const AppState& state, const std::string& key);
 
@@ -28,8 +31,7 @@ public:
     OrderingRequest& operator=(const OrderingRequest&) = delete;
 
     bool entered() const { return entered_; }
-    /// Whether stop_ordering or refuse_ordering was called for it.
-    bool is_stopped() const;
+    bool is_stopped() const { return is_ordering_stopped(state_, key_); }
     /// Before this request itself hands its record to those who finish the work.
     void leave();
 

@@ -1,12 +1,16 @@
+#include <future>
+
 #include <gtest/gtest.h>
 
 #include "providers/submit.h"
 #include "providers/video.h"
+#include "records/running.h"
 #include "support/photos.h"
 #include "support/refusal.h"
 #include "support/route.h"
 #include "support/server.h"
 #include "support/state.h"
+#include "support/wait.h"
 
 namespace {
 
@@ -209,6 +213,25 @@ TEST(Videos, OfSeedanceAreOrderedInAChatWhereOnlyOtherFilmsAreTasks)
         EXPECT_EQ(services.last_order()["target"], "/v1/chat/completions") << refusal;
         services.forget();
     }
+}
+
+TEST(Videos, OfSeedanceAreNotOrderedInAChatOnceTheUserHasStopped)
+{
+    support::AiServices services;
+    TestState state;
+    const UpstreamRoute route = make_route(
+        services.origin(), {{"protocol", "seedance2-openai-video-stream"}, {"mediaKind", "video"}});
+    const OrderingRequest running(state, "k");
+    services.answer({{"path", "/v1/videos/0"}, {"status", 400}, {"json", {{"code", "task_not_exist"}}}});
+    services.answer({{"path", "/v1/videos"}, {"status", 405}, {"delayMs", 500}});
+    auto refusal = std::async(std::launch::async, [&] {
+        return refusal_of(
+            [&] { submit_generation_upstream({}, state, route, {{"key", "k"}, {"prompt", "海浪"}}); });
+    });
+    support::wait_until([&] { return services.orders().size() == 1; });
+    stop_ordering(state, "k");
+    EXPECT_EQ(refusal.get(), "400 UPSTREAM_REJECTED 请求已取消，未提交生成");
+    EXPECT_EQ(services.orders().size(), 1u);
 }
 
 /// The catalog knows the path of one service, and lists name none.
