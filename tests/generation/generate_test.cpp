@@ -464,16 +464,22 @@ TEST(Generate, CompressesWhatThePageHasDrawn)
     const std::string plain = encode_png(drawn, 0);
     studio.services.answer(picture_answer(picture));
     body(studio.generate({{"clientRequestId", "r1"}},
-             {{"referenceFiles", plain, "a.png", "image/png"}, {"canvasNodeMask", plain, "m.png", "image/png"}}),
+             {{"referenceFiles", plain, "a.png", "image/png"},
+                 {"canvasNodeMask", plain, "m.png", "image/png"}}),
         200);
-    for (const Json& part : studio.services.requests().back()["parts"]) {
+    const Json order = studio.services.requests().back();
+    int files = 0;
+    for (const Json& part : order["parts"]) {
         if (!part.contains("fileName")) continue;
+        ++files;
         const std::string sent = base64_decode(get_json_str(part, "base64")).value();
         EXPECT_LT(sent.size(), plain.size() / 100) << part["name"];
         EXPECT_TRUE(std::ranges::equal(decode_image_limited(sent).bytes(), drawn.bytes())) << part["name"];
     }
+    EXPECT_EQ(files, 2);
     const Json input = studio.journal("r1")["inputAssets"][0];
-    const auto stored = std::filesystem::file_size(studio.server->data_root() / get_json_str(input, "filePath"));
+    const auto stored
+        = std::filesystem::file_size(studio.server->data_root() / get_json_str(input, "filePath"));
     EXPECT_LT(stored, plain.size() / 100);
 }
 
