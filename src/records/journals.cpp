@@ -511,11 +511,18 @@ std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_
 
 void read_all_journals(const AppState& state)
 {
-    struct Read {
-        std::once_flag once;
+    struct Reading {
+        std::mutex mutex;
+        bool is_done = false;
     };
-    std::call_once(state.shared<Read>().once, [&] {
+    auto& reading = state.shared<Reading>();
+    const std::lock_guard lock(reading.mutex);
+    if (reading.is_done) return;
+    try {
         for (const std::string_view folder : {data_names::journals, data_names::older_video_journals})
             list_journal_facts(state, folder);
-    });
+        reading.is_done = true;
+    } catch (const InternalError&) {
+        // Whoever can't do without them is told so then.
+    }
 }

@@ -183,4 +183,5 @@ std::vector<JournalFacts> list_journal_facts(const AppState& state, std::string_
 
 /// Reads all journals once after a start, so that they are known from then on. Whoever asks for all of them
 /// with the data lock held does this before: on a slow disk it takes long, and everybody else would wait.
+/// What can't be read is tried again the next time.
 void read_all_journals(const AppState& state);

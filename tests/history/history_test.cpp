@@ -114,6 +114,16 @@ TEST_F(History, ADamagedCanvasOnlyKeepsWorksFromBeingDeleted)
     EXPECT_THAT(listed(), ElementsAre("a"));
 }
 
+/// They only tell of work that is still under way.
+TEST_F(History, NeedsNoJournalsOfOlderFilms)
+{
+    put_data({{"generations", {work("a")}}});
+    put_file(state.data_root / "video-generation-journals", "no folder");
+    EXPECT_THAT(listed(), ElementsAre("a"));
+    EXPECT_EQ(ask("DELETE", "/a").status, 200);
+    EXPECT_EQ(send("DELETE", path_of(state.put_canvas())).status, 200);
+}
+
 TEST_F(History, FiltersExcludeEachOtherAndLiftThePageOnlyWithAll)
 {
     Json works = Json::array();
