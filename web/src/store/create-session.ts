@@ -20,8 +20,8 @@ interface Options {
 
 const undoSteps = 30
 const viewRest = 500
-const paidCardsStay =
-  '已提交生成的卡片不会随撤销消失，不需要时请选中后删除。再次撤销将退回更早的操作。'
+const paidCardsStay = '已提交生成的卡片不会随撤销消失，不需要时请选中后删除。'
+const undoGoesOn = '再次撤销将退回更早的操作。'
 const empty: Dataflow = { nodes: [], links: [] }
 
 /** Stands for a session, and keeps nothing of it alive. */
@@ -130,13 +130,18 @@ export function createCanvasSession({
   /** The steps with one more; words that are typed on belong to the step that they began. */
   function withStep(step: Step, options: EditOptions): Partial<CanvasSessionState> {
     const { typing, keepsRedo } = options
-    const { past, future } = get()
+    const { past, future, status } = get()
     const last = past.at(-1)
     const isSame = last !== undefined && typing !== undefined && typing === lastTyping
     lastTyping = typing
     const before = isSame ? past.slice(0, -1) : past.slice(1 - undoSteps)
     const joined = isSame ? { before: last.before, after: withChange(last.after, step) } : step
-    return { past: [...before, joined], future: keepsRedo ? future : [] }
+    return {
+      past: [...before, joined],
+      future: keepsRedo ? future : [],
+      // Who goes on has read it.
+      status: status.startsWith(paidCardsStay) ? '' : status,
+    }
   }
 
   /** The steps with a stop for undo, as what was done before a run may lie far from its card. */
@@ -157,21 +162,23 @@ export function createCanvasSession({
     lastTyping = undefined
     const { graph, [to]: others } = get()
     const steps = [...get()[from]]
-    for (let step = steps.pop(); step; step = steps.pop()) {
-      const changed = withChange(graph, { before: step.after, after: step.before })
-      const status = leavesCards(changed, step) ? paidCardsStay : ''
-      if (changed !== graph) {
-        const after = followInputs(changed)
-        show(after, { [from]: steps, [to]: [...others, { before: graph, after }], status })
-        return
-      }
-      // The step before may be far out of sight: it waits for a press of its own.
-      if (status) {
-        set({ [from]: steps, status })
-        return
-      }
+    let changed = graph
+    let leaves = false
+    for (let step = steps.at(-1); step; step = steps.at(-1)) {
+      const next = withChange(changed, { before: step.after, after: step.before })
+      // Once it is told that cards stay, all such steps are passed. Another one may be far out of sight: it waits.
+      if (leaves ? next !== changed : changed !== graph) break
+      changed = next
+      leaves ||= leavesCards(changed, step)
+      steps.pop()
     }
-    set({ [from]: steps })
+    const status = leaves ? paidCardsStay + (steps.length > 0 ? undoGoesOn : '') : ''
+    if (changed === graph) {
+      set({ [from]: steps, ...(leaves && { status }) })
+      return
+    }
+    const after = followInputs(changed)
+    show(after, { [from]: steps, [to]: [...others, { before: graph, after }], status })
   }
 
   function ensureCanvas(): Promise<Id | null> {

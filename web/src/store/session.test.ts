@@ -313,6 +313,31 @@ test('undo stops at paid cards before it takes back older work', async () => {
   expect([noteIds(get().graph), get().graph.nodes.length]).toEqual(['', 1])
 })
 
+test('one press passes all paid cards that stay, and the word about them goes with the next edit', async () => {
+  const { session, get } = await opened()
+  const maker = { kind: 'ai-image-openai', x: 0, y: 0, width: 240, height: 148 }
+  const add = (id: string) => (graph: Dataflow) => ({
+    ...graph,
+    nodes: [...graph.nodes, { ...maker, id } as DataflowNode],
+  })
+  session.edit(note('a'))
+  session.edit(add('m'))
+  session.edit(graph => note('b')(add('n')(graph)))
+  const deliver = (graph: Dataflow): Dataflow => ({
+    ...graph,
+    nodes: graph.nodes.map(node => ({ ...node, assetId: 'p', assetIds: ['p'] })),
+  })
+  session.edit(deliver, { record: false })
+  session.undo()
+  expect([noteIds(get().graph), get().graph.nodes.length]).toEqual(['a', 2])
+  expect(get().status).toContain('再次撤销')
+  session.edit(note('c'))
+  expect(get().status).toBe('')
+  session.undo()
+  session.undo()
+  expect([noteIds(get().graph), get().graph.nodes.length]).toEqual(['', 2])
+})
+
 test.each([
   ['stops at a run', 'other', 'ready', 'a'],
   ['stops at a run that was refused, as others may have gone out since', 'other', 'error', 'a'],
