@@ -161,13 +161,15 @@ test('the request is stored before it is sent, and the results stand beside the 
   expect(canvas.session.state.getState().runs.size).toBe(0)
 })
 
-test('an order that failed in part says how many pictures are missing and why', async () => {
+test.each([
+  ['pictures', generator(), '3 张中收到 1 张：超时'],
+  ['films', { ...generator(), kind: 'ai-video-minimax' as const }, '3 个中收到 1 个：超时'],
+])('an order that failed in part says how many %s are missing and why', async (_, maker, error) => {
   const generation = { id: 'g', status: 'partial', quantity: 3, errorMessage: '超时\n超时' }
-  const canvas = await openCanvas(graphOf([generator()]), {
+  const canvas = await openCanvas(graphOf([maker]), {
     '/api/generate': [{ state: 'completed', generation }, done],
   })
   expect(await canvas.runner.run('n')).toEqual({ ok: true })
-  const error = '3 张中收到 1 张：超时'
   expect(canvas.node()).toMatchObject({ status: 'ready', error, assetIds: ['r'] })
   await canvas.runner.run('n')
   expect(canvas.node().error).toBeUndefined()

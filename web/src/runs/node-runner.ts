@@ -190,7 +190,7 @@ export function createNodeRunner(options: Options): NodeRunner {
       signal.throwIfAborted()
       const modelName = generation.modelName || model?.label || model?.id || ''
       const modelLabel = generation.mainRefusal ? `${modelName} · 由备用 API 完成` : modelName
-      const missing = kind === 'image' ? missingText(answer, assetIds.length) : undefined
+      const missing = missingText(answer, assetIds.length, kind === 'image' ? '张' : '个')
       const failure = missing ?? fault
       const generationId = generation.id
       await finish(node.id, order, frame, { assetIds, generationId, modelLabel, failure })
@@ -250,16 +250,17 @@ export function createNodeRunner(options: Options): NodeRunner {
   }
 }
 
-/** What to say when fewer pictures came than were ordered. */
+/** What to say when fewer results came than were ordered; cards of older versions ordered several films, too. */
 function missingText(
   { generation, outcomeUnknown }: GenerationAnswer,
   arrived: number,
+  unit: string,
 ): string | undefined {
   const { quantity = 0, errorMessage } = generation ?? {}
   if (arrived >= quantity) return undefined
-  const doubt = outcomeUnknown ? '，有 1 张可能已经扣费' : ''
+  const doubt = outcomeUnknown ? `，有 1 ${unit}可能已经扣费` : ''
   const reasons = unique((errorMessage || '未收到结果').split('\n')).join('；')
-  return withAdvice(`${quantity} 张中收到 ${arrived} 张${doubt}：${reasons}`)
+  return withAdvice(`${quantity} ${unit}中收到 ${arrived} ${unit}${doubt}：${reasons}`)
 }
 
 function endText({ status, error, isOver }: OrderEnd): string {
