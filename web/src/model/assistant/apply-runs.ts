@@ -44,6 +44,10 @@ function checkRuns(graph: Dataflow, run: readonly Id[]): void {
     if (!node || !mayRun(node.kind)) {
       throw new Error('工作流只能执行生图、视频和语音节点')
     }
+    if (node.data?.outcomeUnknown) {
+      const name = node.title || '生成任务'
+      throw new Error(`「${name}」上次可能已经扣费，如需再做，请在该节点点“重新生成”`)
+    }
     if (isBusy(node)) throw new Error('已有任务等待完成，请在节点中查询结果')
     const needsWords = imageOptionsOf(node).operation === undefined
     if (needsWords && !runPrompt(graph, node)) throw new Error('工作流缺少提示词，请补充具体要求')

@@ -303,6 +303,17 @@ describe('refused as a whole', () => {
       { run: [photoId] },
     ],
     [
+      '「旁白」上次可能已经扣费，如需再做，请在该节点点“重新生成”',
+      graphOf([
+        node(photoId, 'ai-tts', {
+          title: '旁白',
+          prompt: '早',
+          data: { requestId: otherId, outcomeUnknown: true },
+        }),
+      ]),
+      { run: [photoId] },
+    ],
+    [
       '工作流缺少提示词，请补充具体要求',
       empty,
       { nodes: [entry('n', 'ai-tts', { prompt: ' ' })], run: ['n'] },
