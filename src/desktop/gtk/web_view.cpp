@@ -70,6 +70,14 @@ gboolean draw_whole(GtkWidget* view, cairo_t* target, gpointer)
     return FALSE;
 }
 
+/// With Shift held the desktop sends another key for Tab, and WebKit has no name for it: the page would not
+/// know the way back, and a dialog would let the focus out to what lies behind it.
+gboolean name_tab(WebKitWebView*, GdkEventKey* event, gpointer)
+{
+    if (event->keyval == GDK_KEY_ISO_Left_Tab) event->keyval = GDK_KEY_Tab;
+    return FALSE;
+}
+
 /// WebKit leaves these keys to the program around it.
 gboolean undo_typing(WebKitWebView* view, GdkEventKey* event, gpointer)
 {
@@ -174,6 +182,7 @@ WebView::WebView(WindowSettings settings)
         return event->type == GDK_TOUCHPAD_PINCH && self->send_pinch(event);
     }>(),
         this);
+    g_signal_connect(view_, "key-press-event", G_CALLBACK(name_tab), nullptr);
     // After the view's own handler, so it gets only the keys that the page leaves alone.
     g_signal_connect_after(view_, "key-press-event", G_CALLBACK(undo_typing), nullptr);
     g_signal_connect(view_, "draw", G_CALLBACK(draw_whole), nullptr);

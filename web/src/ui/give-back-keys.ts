@@ -56,6 +56,7 @@ export function giveBackKeys(
     else if (field) giveBack()
   }
   const goOn = ({ key, target }: KeyboardEvent) => {
+    if (key === 'Shift') return // Tab may follow
     if (key === 'Tab' && target === ground) pressed?.deref()?.focus({ preventScroll: true })
     pressed = undefined
   }

@@ -148,6 +148,23 @@ test('a button that is left while Space presses it holds up no other', async () 
   }
 })
 
+test('Shift and Tab lead back, and out of no dialog', async () => {
+  await openPictures(300)
+  const hasKeys = (selector: string) =>
+    expect.poll(() => view.run(it => document.activeElement?.matches(it), selector)).toBe(true)
+  await view.click('button', '适应全部对象')
+  await hasKeys('.stage')
+  view.press('shift+Tab')
+  await hasKeys('[aria-label="放大画布"]')
+
+  await view.click('.card img')
+  await view.click('button', '更多图片操作')
+  await view.click('[role="menuitem"]', '擦除')
+  await view.find('.picture-surface img')
+  view.press('shift+Tab')
+  await hasKeys('.room-order button')
+})
+
 test('what was typed can be taken back, and be there again', async () => {
   await openGraph(async () => ({ nodes: [card('ai-image-nano-banana', 300)], links: [] }), 1)
   await view.click('.card textarea')
