@@ -102,6 +102,8 @@ test('only what was painted is erased, and the painting is there again', async (
   await expect.poll(() => button('清空选区').isEnabled()).toBe(true)
   // Right after a press the keys still belong to the control, for less than anybody needs to reach them.
   const keysAreBack = () => page.locator('.room:focus').waitFor()
+  await button('补充要求').click()
+  await page.getByRole('textbox', { name: '局部编辑要求' }).click()
   await page.getByLabel('画笔大小').click()
   await keysAreBack()
   await page.keyboard.press('r')

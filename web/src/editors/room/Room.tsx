@@ -25,7 +25,9 @@ export function Room({ label, title, status, onClose, onKey, children }: Props) 
   const room = useRef<HTMLDivElement>(null)
   const onModalKey = useModalLayer(room, true, onClose)
   useEffect(() => {
-    const isAside = (control: Element) => control.closest('.room-order') !== null
+    // Who sets the brush turns to the picture.
+    const isAside = (control: Element) =>
+      control.matches('.room-order :not(.one-of *, .room-setting *)')
     if (room.current) return giveBackKeys(room.current, undefined, isAside)
   }, [])
   return (
