@@ -86,10 +86,11 @@ function arrow(editor: Editor, key: string): boolean {
   return key === 'ArrowRight' && stepPicture(editor, 1)
 }
 
-/** While points are set on a picture, the one in hand goes, and nothing while a frame is. */
+/** While points are set on a picture, the one in hand goes, and never a picture on which a frame is set. */
 function deleteCurrent(editor: Editor): void {
-  const { open } = editor.state.getState()
-  if (takeBackPoint(editor) || open?.what === 'expand' || open?.what === 'crop') return
+  const { open, selection } = editor.state.getState()
+  const isFramed = (open?.what === 'expand' || open?.what === 'crop') && selection.has(open.id)
+  if (takeBackPoint(editor) || isFramed) return
   if (open?.what !== 'points') deleteSelection(editor)
   else if (open.current) open.remove(open.current)
 }

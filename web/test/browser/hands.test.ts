@@ -98,6 +98,20 @@ test('what was pressed leaves the keys to the stage', async () => {
   expect(orders).toBe(1)
 })
 
+test('Delete spares the picture on which a frame is set, and no other card', async () => {
+  await open(
+    card('image-display', 'p', 200, { assetId: 'a', assetIds: ['a'] }),
+    card('ai-image-openai', 'n', 700, { prompt: '山' }),
+  )
+  await page.locator('.card').first().click()
+  await button('裁剪').click()
+  await page.locator('.stage').focus()
+  await page.keyboard.press('Delete')
+  await page.locator('.ticket-run p').click()
+  await page.keyboard.press('Delete')
+  await expect.poll(() => played.graph.nodes.map(({ id }) => id)).toEqual(['p'])
+})
+
 test('who chooses or opens something while writing goes on writing', async () => {
   await open(
     card('image-display', 'p', 200, { assetId: 'a', assetIds: ['a'] }),
