@@ -42,7 +42,7 @@ export function giveBackKeys(
       const written = field?.deref()
       field = undefined
       // What was pressed may have gone, as a reference does that is taken away.
-      if (written?.isConnected && (isControl || held === document.body)) {
+      if (written?.checkVisibility() && (isControl || held === document.body)) {
         written.focus({ preventScroll: true })
       } else if (isControl && isMeant(held)) {
         pressed = new WeakRef(held)

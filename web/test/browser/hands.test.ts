@@ -172,6 +172,10 @@ test('who chooses or opens something while writing goes on writing', async () =>
     },
   )
   expect(await page.locator('.card').count()).toBe(2)
+
+  await page.getByRole('button', { name: '简化节点' }).last().click()
+  // Nothing is left there to write in.
+  await page.locator('.stage:focus').waitFor()
 })
 
 test('who chooses a font for a note writes on where the letters were', async () => {
