@@ -51,24 +51,26 @@ export function giveBackKeys(
     })
   }
   /** A list that the mouse has opened may be closed by a key. */
-  const release = ({ key }: KeyboardEvent) => {
-    if (key === 'Tab') field = undefined
-    else if (field) giveBack()
+  const release = () => {
+    if (field) giveBack()
   }
   const goOn = ({ key, target }: KeyboardEvent) => {
     if (key === 'Shift') return // Tab may follow
-    if (key === 'Tab' && target === ground) pressed?.deref()?.focus({ preventScroll: true })
+    if (key === 'Tab') {
+      field = undefined
+      if (target === ground) pressed?.deref()?.focus({ preventScroll: true })
+    }
     pressed = undefined
   }
-  ground.addEventListener('keydown', goOn)
   // What floats keeps presses to itself.
   document.addEventListener('mousedown', press, true)
   document.addEventListener('mouseup', giveBack, true)
+  document.addEventListener('keydown', goOn, true)
   document.addEventListener('keyup', release, true)
   return () => {
-    ground.removeEventListener('keydown', goOn)
     document.removeEventListener('mousedown', press, true)
     document.removeEventListener('mouseup', giveBack, true)
+    document.removeEventListener('keydown', goOn, true)
     document.removeEventListener('keyup', release, true)
     clearTimeout(timer)
   }
