@@ -168,8 +168,10 @@ bool names_assets(std::string_view key)
 /// longer shows stay behind.
 void rewrite_regions(Json& text, const std::map<std::string, std::string>& names)
 {
+    const std::string regions = get_trimmed_str(text);
+    if (regions.empty()) return;
     Json shared = Json::array();
-    for (Json& region : parse_json(get_trimmed_str(text))) {
+    for (Json& region : parse_json(regions)) {
         const auto edited = names.find(get_json_str(region, "assetId"));
         const auto source = names.find(get_json_str(region, "sourceAssetId"));
         if (edited == names.end() || source == names.end()) continue;

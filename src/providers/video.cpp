@@ -84,6 +84,7 @@ PictureCount count_film_pictures(const UpstreamRoute& route)
     if (form == OrderForm::chat) return {.most = limit, .references = 2};
     if (form == OrderForm::minimax) return {.most = limit};
     const FilmFamily& family = find_film_family(route);
+    // What may be sold in a chat takes references there.
     const std::uint64_t references
         = get_json_flag(route.extra, "isPerhapsInChat") ? 2 : family.least_references;
     return {family.least_pictures, std::min<std::uint64_t>(limit, family.max_pictures), references};

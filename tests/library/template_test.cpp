@@ -128,6 +128,10 @@ TEST(TemplateGraph, EditedPicturesKeepTheirRegions)
             {"assetId":"gone","crop":{"x":2},"sourceAssetId":"s"}])"}}}});
     rewrite_template_asset_refs(node, {{"a", "1"}, {"s", "2"}});
     EXPECT_EQ(node["data"]["localEditResults"], R"([{"assetId":"1","crop":{"x":1},"sourceAssetId":"2"}])");
+
+    node["data"]["localEditResults"] = "";
+    rewrite_template_asset_refs(node, {});
+    EXPECT_EQ(node["data"]["localEditResults"], "");
 }
 
 }

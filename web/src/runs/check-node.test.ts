@@ -266,11 +266,17 @@ describe('form', () => {
       ['videoInputMode', 'frames'],
       ['videoReference', 'reference-videos0.webm video/webm'],
     ])
-    const modes = [1, 2].map(async count => {
-      const fields = await formOf(video({}, { 'reference-images': count }), plainVideo)
-      return Object.fromEntries(fields).videoInputMode
-    })
-    expect(await Promise.all(modes), 'one begins the film').toEqual(['frames', 'references'])
+    const both = { image: 1, 'last-frame': 1, 'reference-images': 1 }
+    const modes = [{ 'reference-images': 1 }, { 'reference-images': 2 }, both].map(
+      async pictures => {
+        const fields = await formOf(video({}, pictures), plainVideo)
+        return Object.fromEntries(fields).videoInputMode
+      },
+    )
+    expect(
+      await Promise.all(modes),
+      'one begins the film, and more may follow both frames',
+    ).toEqual(['frames', 'references', 'frames'])
     await expect(formOf(video(references, films), h3, 'audio/mpeg')).rejects.toThrow(
       '视频参考端口只接受视频文件',
     )

@@ -56,8 +56,8 @@ export async function buildGenerationForm(
       inputs.lastFrame,
       ...(isFrames ? [] : inputs.referenceImages),
     ].filter(id => id !== undefined)
-    // One still begins the film.
-    if (images.length > 1 && inputs.referenceImages.length > 0 && !isFrames) {
+    // One still begins the film, and beside both frames there may be more.
+    if (images.length > 1 && inputs.referenceImages.length > 0 && !inputs.lastFrame) {
       form.set('videoInputMode', 'references')
     }
     await appendImages(form, read, images)
