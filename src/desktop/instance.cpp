@@ -63,12 +63,15 @@ SingleInstance::SingleInstance(const std::string& id)
 {
     const fs::path folder = runtime_folder();
     socket_path_ = folder / (id + ".socket");
-    Descriptor lock(::open((folder / (id + ".lock")).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-    if (::flock(lock, LOCK_EX | LOCK_NB) == 0) {
-        lock_.emplace(std::move(lock));
-    } else if (errno != EWOULDBLOCK) {
-        throw_last_error();
-    }
+    bool is_free = false;
+    SeparateFiles lock([&] {
+        std::vector<Descriptor> files;
+        files.emplace_back(::open((folder / (id + ".lock")).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        is_free = ::flock(files.front(), LOCK_EX | LOCK_NB) == 0;
+        if (!is_free && errno != EWOULDBLOCK) throw_last_error();
+        return files;
+    });
+    if (is_free) lock_.emplace(std::move(lock));
 }
 
 void SingleInstance::listen(std::function<void(std::string activation)> on_start)

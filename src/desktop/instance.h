@@ -6,7 +6,7 @@
 #include <string>
 #include <thread>
 
-#include "base/descriptor.h"
+#include "base/separate_files.h"
 
 /// Keeps one window for each user: the first start holds a lock, every later one asks it to show its window.
 /// The lock ends with the program, however it ends.
@@ -30,7 +30,7 @@ public:
 
 private:
     std::filesystem::path socket_path_;
-    std::optional<Descriptor> lock_;
+    std::optional<SeparateFiles> lock_;
     std::optional<Descriptor> listener_;
     std::thread thread_;
 };

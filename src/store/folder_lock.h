@@ -1,9 +1,8 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 
-#include "base/descriptor.h"
+#include "base/separate_files.h"
 
 /// Lies in every folder that a program keeps for itself, and says nothing by being there.
 inline constexpr const char* folder_lock_name = ".in-use";
@@ -17,6 +16,5 @@ public:
     explicit FolderLock(const std::filesystem::path& folder);
 
 private:
-    Descriptor folder_;
-    std::optional<Descriptor> file_; // other computers see only locks of files
+    SeparateFiles files_;
 };

@@ -209,6 +209,7 @@ private:
 
     void leave(End end)
     {
+        hide_window(); // a thread that hangs on a network share would keep it on the screen
         post([this, end] {
             end_ = end;
             gtk_main_quit();
