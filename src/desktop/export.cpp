@@ -1,5 +1,8 @@
 #include "desktop/export.h"
 
+#include <future>
+#include <thread>
+
 #include <fcntl.h>
 #include <stdio.h>
 #include <unistd.h>
@@ -41,6 +44,23 @@ std::string find_free_name(const fs::path& folder, const std::string& name)
     return free;
 }
 
+/// Asks for the place. An export folder that is away, or does not answer, is left out: then the user chooses
+/// another one. A disk that sleeps takes some seconds to wake up.
+std::optional<fs::path> ask_for_place(NativeState& native, const fs::path& folder, const std::string& name)
+{
+    std::packaged_task<std::string()> search([=] { return find_free_name(folder, name); });
+    std::future<std::string> free_name = search.get_future();
+    std::thread(std::move(search)).detach();
+    std::string found;
+    try {
+        if (free_name.wait_for(std::chrono::seconds(10)) == std::future_status::ready)
+            found = free_name.get();
+    } catch (const InternalError&) {
+        // The folder is away.
+    }
+    return found.empty() ? native.shell.choose_file({}, name) : native.shell.choose_file(folder, found);
+}
+
 std::string usual_ending(const fs::path& name)
 {
     const std::string ending = ascii_lower(name.extension().string());
@@ -57,7 +77,7 @@ Target choose_target(NativeState& native, const std::string& name)
         create_folders(export_root);
         return {export_root / name, false};
     }
-    const auto chosen = native.shell.choose_file(export_root, find_free_name(export_root, name));
+    const auto chosen = ask_for_place(native, export_root, name);
     if (!chosen) throw Canceled();
     fs::path path = *chosen;
     const std::string ending = usual_ending(name);

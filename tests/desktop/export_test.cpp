@@ -103,6 +103,17 @@ TEST_F(ExportTest, AChosenNameKeepsTheTrueEnding)
     }
 }
 
+TEST_F(ExportTest, WhereTheExportFolderIsAwayTheUserChoosesAnotherOne)
+{
+    put_file(app.folder / "file", "");
+    native.storage_settings.document["exportRoot"] = (app.folder / "file/exports").string();
+    native.storage_settings.document["askExportLocation"] = true;
+    fs::create_directories(exports);
+    shell.chosen_file = exports / "a.png";
+    save({{"base64", ""}, {"filename", "a.png"}}, base64_encode("x"));
+    EXPECT_THAT(saved_names(), ElementsAre("a.png"));
+}
+
 TEST_F(ExportTest, SettingsWithTheirKeysAreForTheUserAlone)
 {
     save({{"base64", ""}, {"filename", "设置.json"}, {"mimeType", "application/json"}}, base64_encode("{}"));
