@@ -45,6 +45,8 @@ Json list_shapes(const ModelFamily& family)
 
 void fit_picture_offer(Json& entry, const UpstreamRoute& route)
 {
+    // It takes all orders in a way of its own, without masks, whatever the settings say (providers/makers.h).
+    if (route.protocol == "apimart-v1-async-image") entry["providerProtocol"] = route.protocol;
     // Cards have no margins for it, which only the canvas's own expansion gives.
     if (find_provider_protocol(route.protocol).adds_margins) entry["refusal"] = "请使用画布扩图操作";
     const ModelFamily& family = find_model_family(route);

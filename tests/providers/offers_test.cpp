@@ -38,6 +38,15 @@ TEST(PicturePrices, OnCardsAreThoseThatCount)
     }
 }
 
+/// Cards would offer a mask that never arrives, and the edit would be paid.
+TEST(OfferedPictures, AreThoseOfTheWayInWhichTheyAreOrdered)
+{
+    const Json settings
+        = make_model_settings("https://api.apimart.ai", {{"gpt-image-2", "openai-v1-images-generations"}});
+    const EffectiveSettings effective(Json{{"apiSettingsV2", settings}});
+    EXPECT_EQ(list_offered_models(effective)[0]["providerProtocol"], "apimart-v1-async-image");
+}
+
 TEST(OfferedFilms, SayWhereTheirMakerTakesNoOrderOfOurs)
 {
     const std::string film = "doubao-seedance-2-0", protocol = "seedance2-openai-video-stream";

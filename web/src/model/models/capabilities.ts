@@ -52,9 +52,11 @@ function gptImage(key: string): Skills {
   }
 }
 
-/** Google's own, and what relays sell of it in OpenAI's form. */
+/** Google's own, and what others sell of it in forms of theirs. */
 const isNanoBanana = ({ providerProtocol, upstreamModelId = '' }: ModelEntry) =>
-  providerProtocol === 'google-v1beta-image' || /^nano-banana/i.test(upstreamModelId)
+  providerProtocol === 'google-v1beta-image' ||
+  /^nano-banana/i.test(upstreamModelId) ||
+  (providerProtocol === 'apimart-v1-async-image' && /^gemini-/i.test(upstreamModelId))
 
 function skillsOf(model: ModelEntry): Skills {
   const { id, upstreamModelId, providerProtocol } = model
@@ -70,6 +72,7 @@ function skillsOf(model: ModelEntry): Skills {
     case 'minimax-h3-image':
     case 'google-interactions-image':
     case 'bfl-flux2-image':
+    case 'apimart-v1-async-image':
       return { outpaint: 'instruction' }
     case 'openai-v1-images-generations':
       return /\bgpt-image-|\bchatgpt-image/.test(key) ? gptImage(key) : {}

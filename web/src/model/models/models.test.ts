@@ -79,6 +79,7 @@ describe('abilities', () => {
     ['gpt-image-1', openai, { ...full, nativeMask: true, outpaint: 'mask' }],
     ['gpt-image-2', 'openai-v1-responses-image', full],
     ['flux-2-pro', 'bfl-flux2-image', { ...full, outpaint: 'instruction' }],
+    ['gpt-image-2', 'apimart-v1-async-image', { ...full, outpaint: 'instruction' }],
   ])('%s over %s', (id, providerProtocol, expected) => {
     expect(capabilityProfile({ id, providerProtocol })).toEqual(expected)
   })
