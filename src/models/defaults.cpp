@@ -21,6 +21,7 @@ std::vector<std::string> list_default_candidates(
         for (const Json& model : models) {
             if (!is_of_kind(model) || get_json_flag(model, "canvasFeatured") != wants_featured) continue;
             if (featured && get_json_member(model, "canvasFeatured") == false) continue;
+            if (model.contains("refusal")) continue; // no order of a card is taken (providers/offers.h)
             ids.push_back(get_json_str(model, "id"));
         }
     }

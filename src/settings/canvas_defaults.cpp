@@ -4,8 +4,8 @@
 #include <string>
 
 #include "models/defaults.h"
-#include "models/entries.h"
 #include "models/services.h"
+#include "providers/offers.h"
 #include "store/app_data.h"
 
 namespace {
@@ -71,7 +71,7 @@ http::Response put_dataflow_model_defaults(AppState& state, const http::Request&
 
     const DataLock lock(state);
     const auto settings = load_effective_api_settings(lock);
-    const Json models = list_effective_models(*settings);
+    const Json models = list_offered_models(*settings);
     const Json services = resolve_service_model_defaults(*settings);
     const Json defaults = choose_defaults(
         compute_canvas_model_defaults(*settings, models, services), choices, models, services);

@@ -162,6 +162,7 @@ TEST(CanvasDefaults, AreTheUsersChoiceWhereItIsStillThere)
     EXPECT_EQ(defaults(R"({"image": "gone", "chat": 3})"), parse_json(R"({"image": "plain", "chat": "c2"})"));
 
     const Json models = parse_json(R"([{"id": "a", "mediaKind": "image", "canvasFeatured": false},
+        {"id": "d", "mediaKind": "image", "canvasFeatured": true, "refusal": "sold elsewhere"},
         {"id": "b", "mediaKind": "image"}, {"id": "c", "mediaKind": "image", "canvasFeatured": true}])");
     EXPECT_THAT(list_default_candidates(models, nullptr, "image"), ElementsAre("c", "b"));
 }
