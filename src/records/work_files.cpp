@@ -15,7 +15,10 @@ namespace {
 /// The part of a stored path below the data root; nothing for an absolute path that lies elsewhere.
 std::optional<std::string> relative_to_data(const AppState& state, std::string_view file_path)
 {
-    const std::filesystem::path path = replace_all(std::string(file_path), "\\", "/");
+    std::filesystem::path path = file_path;
+    // The names of the folders above may have a backslash themselves.
+    if (is_below(path, state.data_root)) path = path.lexically_relative(state.data_root);
+    path = replace_all(path, "\\", "/");
     if (!path.is_absolute()) return path;
     if (!is_below(path, state.data_root)) return std::nullopt;
     return path.lexically_relative(state.data_root);
