@@ -30,6 +30,7 @@ export function Wipe({ first, firstBox, second, isMovable }: Props) {
       <Slider
         className="is-cover"
         label="划像对比位置"
+        data-keeps-keys=""
         min={0}
         max={100}
         value={percent}

@@ -312,6 +312,20 @@ test('the arrow keys move a slider on that the mouse has let go', async () => {
   expect(Number(await speed.inputValue())).toBeCloseTo(clicked + 0.1)
 })
 
+test('a stack opens by a double click, and the arrow keys move the line between two pictures', async () => {
+  const assetIds = ['sea1', 'tin1'].map(picture)
+  await open('image-display', { assetIds, data: { followInput: false } })
+  await page.locator('.face').dblclick()
+  await page.getByRole('dialog', { name: '图像预览' }).waitFor()
+  await page.keyboard.press('Escape')
+
+  await page.getByRole('button', { name: '划像对比' }).click()
+  const line = page.getByRole('slider', { name: '划像对比位置' })
+  await page.waitForTimeout(100)
+  await page.keyboard.press('ArrowRight')
+  expect(await line.inputValue()).toBe('51')
+})
+
 test('a film whose size is told late is played all the same', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await page.addInitScript(() => {
