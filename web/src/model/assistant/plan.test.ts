@@ -106,6 +106,24 @@ test('a plan names the size and the shape that are ordered, whatever a card has 
   expect(label).toBe('生成 · 封面 · 3 张 · 3:2 · 1K\n山')
 })
 
+test('a plan promises no other shape for a film than that of its first frame', () => {
+  const providerProtocol = 'minimax-v2-video-generation'
+  const model = {
+    id: 'h3',
+    mediaKind: 'video' as const,
+    providerProtocol,
+    shapes: ['16:9', '9:16'],
+  }
+  const offered = { models: [model], modelDefaults: {} }
+  const answer = {
+    run: ['v'],
+    nodes: [{ id: 'v', kind: 'ai-video-minimax', prompt: '海浪', aspectRatio: '9:16' }],
+    links: [{ from: { nodeId: photoId, portId: 'output' }, to: { nodeId: 'v', portId: 'image' } }],
+  }
+  const label = planSteps(parse(answer), apply(answer, offered), offered).at(-1)?.label
+  expect(label).toBe('生成 · 任务 1 · 参考“图像展示”\n海浪')
+})
+
 test('a wire that makes room for new words is told', () => {
   const words = node(otherId, 'text-display', { prompt: '白天' })
   const before = graphOf([words, made()], [[`${otherId}.output`, `${madeId}.prompt`]])

@@ -6,7 +6,7 @@ import { unique } from '../flow/values'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
-import { nodeAspect, nodeResolution } from '../models/traits'
+import { nodeAspect, nodeResolution, takesVideoModes } from '../models/traits'
 import { defaultTitle, isImageKind } from '../nodes/kinds'
 import { voiceName } from '../nodes/voices'
 import { formatYuan, perLayer } from '../price'
@@ -82,7 +82,10 @@ function runLabel(
   const title = node.title === defaultTitle(node.kind) ? '' : (node.title ?? '').trim()
   const prompt = runPrompt(graph, node)
   const model = modelOf(node, offered)
-  const aspect = model && nodeAspect(node, model)
+  const hasFrame = graph.links.some(({ to }) => to.nodeId === node.id && to.portId === 'image')
+  // MiniMax gives a film the shape of its first frame.
+  const isFramed = hasFrame && model !== undefined && takesVideoModes(model)
+  const aspect = model && !isFramed && nodeAspect(node, model)
   const parts = [
     cutText(title, 36) || `任务 ${number}`,
     isImageKind(node.kind) && countLabel(graph, node),
