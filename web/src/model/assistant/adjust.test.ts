@@ -76,6 +76,13 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
     ['marked.output>n.reference'],
   ],
   ['gets nothing when something new is asked for', '画一只猫', edit(), {}, []],
+  [
+    'gets nothing when a new picture is to have something added',
+    '画一张新年海报，加上“新年快乐”',
+    edit({ nodes: [{ id: 'n', kind: 'ai-image-openai', prompt: '海报', aspectRatio: '3:4' }] }),
+    {},
+    [],
+  ],
   ['gets nothing when two pictures were meant', '换成海边', edit(), { assetIds: ['1', '3'] }, []],
   [
     'does not get its source twice',
