@@ -24,6 +24,7 @@ struct Manner {
     bool is_streamed = false;
     bool is_free_form = false; // without `text.format`
     bool is_uncounted = false; // without the usage at the end of a stream of chat completions
+    bool is_blind = false; // without the pictures beside a wish for a plan, which can be made unseen
 
     bool operator==(const Manner&) const = default;
 };
@@ -38,12 +39,20 @@ bool speaks_of_streams(std::string_view text)
     return false;
 }
 
+/// Said by DeepSeek, Volcengine and Ollama, and by Zhipu, of models that only read.
+bool takes_no_pictures(std::string_view text)
+{
+    return contains_any(text, {"expected `text`", "not support image", "n't support image", "content.type"});
+}
+
 /// In which manner to ask again after a refusal; the same one when that would not help.
-Manner learn_from(const http::Answer& answer, Manner manner)
+Manner learn_from(const http::Answer& answer, Manner manner, bool is_plan)
 {
     if (answer.status < 400) return manner;
     const std::string text = ascii_lower(answer.body);
-    if (answer.status == 404 || answer.status == 405 || answer.status == 501
+    if (is_plan && (answer.status == 400 || answer.status == 422) && takes_no_pictures(text)) {
+        manner.is_blind = true;
+    } else if (answer.status == 404 || answer.status == 405 || answer.status == 501
         || contains_any(text, {"convert_request_failed"})) {
         manner.is_chat = true;
     } else if (answer.status == 400
@@ -66,6 +75,17 @@ Json as_chat_part(const Json& part)
     return {{"type", "text"}, {"text", part["text"]}};
 }
 
+void hide_pictures(Json& order)
+{
+    for (Json& message : order["input"]) {
+        if (!message["content"].is_array()) continue;
+        for (Json& part : message["content"]) {
+            if (get_json_str(part, "type") == "input_image")
+                part = {{"type", "input_text"}, {"text", "（这里有一张附图，但你看不到它的内容）"}};
+        }
+    }
+}
+
 /// An order of the Responses API as one for chat completions.
 Json as_chat_order(const Json& order)
 {
@@ -82,9 +102,15 @@ Json as_chat_order(const Json& order)
     return chat;
 }
 
+bool is_plan(const JsonBody& order)
+{
+    return order.value.contains("text");
+}
+
 /// The answer to one order. Of a stream that breaks off, what has come: its words are paid.
 http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manner)
 {
+    if (manner.is_blind && is_plan(order)) hide_pictures(order.value);
     if (manner.is_free_form) order.value.erase("text");
     if (manner.is_chat) {
         order.value = as_chat_order(order.value);
@@ -164,7 +190,7 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
     Manner manner = manners.find(route);
     http::Answer arrived = send_order(order, route, manner);
     while (!route.hosted) {
-        const Manner other = learn_from(arrived, manner);
+        const Manner other = learn_from(arrived, manner, is_plan(order));
         if (other == manner) break;
         manner = other;
         arrived = send_order(order, route, manner);

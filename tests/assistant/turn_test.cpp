@@ -4,6 +4,7 @@
 
 #include "assistant/plan.h"
 #include "base/hash.h"
+#include "base/text.h"
 #include "support/picture_canvas.h"
 #include "support/server.h"
 
@@ -221,6 +222,29 @@ TEST_F(AssistantTurn, RelaysAreAskedInTheirOwnWay)
         {{"status", 400}, {"json", {{"error", {{"message", "bad"}, {"type", "upstream_error"}}}}}});
     EXPECT_EQ(post("assistant", say("你好", {{"modelId", "gpt-5.5-codex"}})).first, 400);
     EXPECT_EQ(services.requests().size(), 1u);
+}
+
+/// DeepSeek refuses pictures, and with them whatever the user says of the selected one.
+TEST_F(AssistantTurn, AModelThatOnlyReadsPlansWithoutThePictures)
+{
+    const Json refusal{{"message",
+        "Failed to deserialize the JSON body into the target type: messages[1]: unknown variant `image_url`, "
+        "expected `text` at line 1 column 62797"}};
+    const Json looks{{"imageAssetIds", {source}}};
+    Json plans = looks;
+    plans["workflow"] = Json::object();
+    const auto sends_picture
+        = [&] { return contains_any(json_value_to_string(last_order()), {"data:image"}); };
+
+    services.answer({{"status", 400}, {"json", {{"error", refusal}}}});
+    EXPECT_EQ(post("assistant", say("这张图调亮", plans)).first, 200);
+    EXPECT_FALSE(sends_picture());
+    EXPECT_EQ(post("assistant", say("再亮一点", plans)).first, 200);
+    EXPECT_FALSE(sends_picture());
+    EXPECT_EQ(services.requests().size(), 3u);
+
+    services.answer({{"status", 400}, {"json", {{"error", refusal}}}});
+    EXPECT_EQ(post("assistant", say("描述这张图", looks)).first, 400) << "a description of nothing";
 }
 
 TEST_F(AssistantTurn, AStreamIsAskedForItsUsageWhereTheServiceTellsIt)
