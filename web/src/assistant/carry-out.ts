@@ -135,6 +135,7 @@ export async function carryOut(
       nodeIds,
     })
     editor.edit(graph => changeMessage(graph, messageId, note), { record: false })
+    state.setState({ hasSelected: false })
   }
 
   async function run(ids: readonly Id[]): Promise<void> {
@@ -199,6 +200,7 @@ export async function carryOut(
     const hasCompared = compare(cropped.reply)
     const message = closing(graphNow(), applied, cropped.nodeIds, hasCompared)
     await say(assistant, message)
+    state.setState({ hasSelected: false })
     const shown = message.references?.selectedNodeIds ?? []
     if (shown.length > 0 && isSelectionSame()) focusNodes(editor, shown)
     const marked = markedPicture(editor)

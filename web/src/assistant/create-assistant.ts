@@ -19,10 +19,15 @@ export function createAssistant(editor: Editor): Assistant {
     progress: '',
     nodeId: null,
     failure: null,
+    hasSelected: false,
     skippedId: null,
     heardId: null,
   }))
   const assistant = { editor, state }
+  editor.state.subscribe(({ selection: now }, { selection: before }) => {
+    const isSame = now.size === before.size && [...now].every(id => before.has(id))
+    if (!isSame) state.setState({ hasSelected: true })
+  })
   editor.assistant = {
     mark: (nodeId, assetId, markId) => startMarking(editor, nodeId, assetId, markId),
     discuss: (nodeId, assetId) => referToPicture(assistant, nodeId, assetId),

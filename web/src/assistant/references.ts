@@ -50,11 +50,11 @@ export function referencesFor(
   const { editor, state } = assistant
   const { graph } = editor.session.state.getState()
   const { selection } = editor.state.getState()
-  const { explicit, added, isNewTopic } = state.getState()
+  const { explicit, added, isNewTopic, hasSelected } = state.getState()
   const marked = markedPicture(editor)
   const { ids, namedIds } = referencedNodes(graph, { explicit, added, selection, marked }, text)
   const isExplicit = explicit !== null || marked !== undefined
-  const last = lastResults(graph, ids)
+  const last = lastResults(graph, ids, hasSelected)
   const goesOn = wantsComparison(text) || (mentionsSelection(text) && !last.isPast)
   const results = goesOn && !isExplicit && !isNewTopic ? last.nodeIds : []
   const chosen = chooseReferences(graph, ids, text, { review, isExplicit, results })

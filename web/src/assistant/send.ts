@@ -64,7 +64,7 @@ function chooseModels(
 /** The message as it would be sent now, with everything that goes along. */
 function compose(assistant: Assistant): Turn {
   const { editor, state } = assistant
-  const { draft, mode, isNewTopic, approval } = state.getState()
+  const { draft, mode, isNewTopic, approval, added, hasSelected } = state.getState()
   const text = draft.trim()
   const marked = markedPicture(editor)
   const marks = marked ? marksNow(editor, marked) : []
@@ -98,6 +98,8 @@ function compose(assistant: Assistant): Turn {
     message: { id: newId(), role: 'user', content, references },
     isTrusted: mode === 'run',
     isPlainEdit,
+    addedIds: added,
+    hasSelected,
     waiting: isNewTopic ? undefined : approval?.reply,
   }
 }
@@ -148,7 +150,7 @@ export async function answerQuestions(
     references,
     selectedAnswers,
   }
-  const { mode } = assistant.state.getState()
-  const turn = { message, isTrusted: mode === 'run', isPlainEdit: false }
+  const { mode, hasSelected } = assistant.state.getState()
+  const turn = { message, isTrusted: mode === 'run', isPlainEdit: false, hasSelected }
   await takeTurn(assistant, turn)
 }

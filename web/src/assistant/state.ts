@@ -18,6 +18,10 @@ export interface Turn {
   isTrusted: boolean
   /** A plain edit of a marked picture, which needs no model to plan it. */
   isPlainEdit: boolean
+  /** What the user has put beside the words himself, by “@” or as a file: other cards may still be selected. */
+  addedIds?: readonly Id[]
+  /** See `AssistantState`. */
+  hasSelected?: boolean
   /** Why the last plan for this wish could not be carried out; the model is told. */
   fault?: string
   /** The plan that waited for the user when this was said: it is to be changed. */
@@ -59,6 +63,8 @@ export interface AssistantState {
   nodeId: Id | null
   /** `retry` is the turn that can be tried again; `isUnset` tells that no model is there to answer. */
   failure: { text: string; retry?: Turn; isUnset?: boolean } | null
+  /** Something was selected since the last results came, even if it is the picture from before. */
+  hasSelected: boolean
   /** The answer whose questions the user does not want to hear. */
   skippedId: Id | null
   /** The answer that came last while this canvas was open. */

@@ -21,7 +21,12 @@ interface Turn {
   clientRequestId: string
   messages: { role: string; content: string }[]
   imageAssetIds?: string[]
-  workflow?: { selectedNodeIds: string[]; namedNodeIds: string[]; resultNodeIds: string[] }
+  workflow?: {
+    selectedNodeIds: string[]
+    namedNodeIds: string[]
+    resultNodeIds: string[]
+    selectedSince: boolean
+  }
 }
 
 const service = (id: string) => ({
@@ -284,6 +289,12 @@ test('the selected picture goes along when the words speak of it, else only its 
   await expect.poll(() => turns.length).toBe(2)
   expect(turns[1].imageAssetIds).toBeUndefined()
   expect(turns[1].workflow).toMatchObject({ selectedNodeIds: [], namedNodeIds: [photos[2].id] })
+
+  await field().fill('@照片 1')
+  await page.keyboard.press('Enter')
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(3)
+  expect(turns[2].messages.at(-1)?.content, 'which of both is meant').toContain(photos[0].id)
 })
 
 test('the last words of a long plan stay in sight when it is done, and so does the canvas', async () => {
@@ -340,6 +351,16 @@ test('each wish goes on from the last result, and from the plan that still waits
   await page.getByText('橘色。').waitFor()
   expect(turns[2].messages.at(-1)?.content).toContain('"prompt":"一只小猫"')
   expect(orders).toBe(1)
+
+  // Who does not like the result selects the photo again.
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  for (const id of [result?.id, photo.id]) {
+    await page.locator(`[data-id="${id}"]`).click({ position: { x: 20, y: 20 } })
+  }
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(4)
+  expect(turns[3].imageAssetIds).toEqual(['p1'])
+  expect(turns[3].workflow?.selectedSince).toBe(true)
 })
 
 test('a wish goes on from what a plan has made before it ended early', async () => {

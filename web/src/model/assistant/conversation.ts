@@ -85,8 +85,15 @@ export interface LastResults {
   isPast: boolean
 }
 
-/** What a wish like “再亮一点” goes on from: a picture stays selected while it is changed step by step. */
-export function lastResults(graph: Dataflow, selectedIds: readonly Id[]): LastResults {
+/**
+ * What a wish like “再亮一点” goes on from: a picture stays selected while it is changed step by step. Who has selected it
+ * again since goes back to it.
+ */
+export function lastResults(
+  graph: Dataflow,
+  selectedIds: readonly Id[],
+  hasSelected = false,
+): LastResults {
   const { nodes } = indexOf(graph)
   const messages = currentTopic(conversationOf(graph))
   const hasPictures = (id: Id) => {
@@ -105,7 +112,7 @@ export function lastResults(graph: Dataflow, selectedIds: readonly Id[]): LastRe
   const results = made?.references?.selectedNodeIds ?? []
   return {
     nodeIds: results.filter(id => isThere(id) && !selectedIds.includes(id)),
-    isPast: selectedIds.some(id => hasPictures(id) && !before.includes(id)),
+    isPast: selectedIds.some(id => hasPictures(id) && (hasSelected || !before.includes(id))),
   }
 }
 
