@@ -58,6 +58,11 @@ test.each([
 test.each([
   ['把天空改成紫色', true],
   ['这张再亮一点', true],
+  ['好看吗', true],
+  ['配个文案', true],
+  ['怎么导出？', false],
+  ['给这一张写个标题', true],
+  ['画一张海报，标题“早安”', false],
   ['画一只橘猫', false],
 ])('“%s” speaks of the selected picture: %s', (text, expected) =>
   expect(mentionsSelection(text)).toBe(expected),

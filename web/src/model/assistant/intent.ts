@@ -7,6 +7,10 @@ const aboutImages =
 
 const aboutSelection = /图|照片|这张|这个|选中|所选/
 
+/** What nobody can answer unseen: “好看吗”, “配个文案”. */
+const needsSight =
+  /好看|怎么样|如何|评价|缺点?什么|[配写].{0,6}(?:文案|标题|文字|介绍|说明|诗|广告|朋友圈)/
+
 const change =
   /改为|改成|换成|换为|替换|调整|变成|修改|去掉|去除|保留|加上|移除|调亮|调暗|换个|换背景|参考这张图|相似图|再[亮暗冷暖]一点/
 
@@ -26,7 +30,7 @@ export const asksForChange = (text: string): boolean => change.test(text)
 
 /** Speaks of a picture or of what is selected. */
 export const mentionsSelection = (text: string): boolean =>
-  aboutSelection.test(text) || mentionsImages(text) || asksForChange(text)
+  aboutSelection.test(text) || needsSight.test(text) || mentionsImages(text) || asksForChange(text)
 
 /** Says that nothing is to be changed yet: “先别改”. “别改构图” forbids only a part. */
 export const forbidsChange = (text: string): boolean =>
