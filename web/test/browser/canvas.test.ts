@@ -132,6 +132,23 @@ test('wires are pulled, refused, replaced, dropped on the stage and cut', async 
   expect(page.problems).toEqual([])
 })
 
+test('from afar a wire ends at the port on which it is dropped', async () => {
+  const id = await open({
+    nodes: [at(1, 'ai-image-openai'), at(2, 'ai-image-openai')],
+    links: [],
+  })
+  await page.mouse.move(500, 300)
+  await page.mouse.wheel(0, 1500)
+  await page.locator('.stage[data-level="macro"]').waitFor()
+  await card(1).hover()
+  await port(1, 'images').hover()
+  await page.mouse.down()
+  await page.mouse.move(...(await middleOf(card(2))))
+  await page.mouse.move(...(await middleOf(port(2, 'reference'))))
+  await page.mouse.up()
+  expect((await stored(id)).links).toMatchObject([{ to: { portId: 'reference' } }])
+})
+
 test('things are picked, moved, copied, deleted and brought back', async () => {
   const id = await open({
     nodes: [1, 2, 3].map(index => at(index, 'text-display', { height: 210, prompt: `${index}` })),

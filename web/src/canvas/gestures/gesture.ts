@@ -54,18 +54,20 @@ export function createGestures(viewport: Viewport, scene: StoreApi<Scene>): Gest
     const schedule = () => {
       if (hasBegun) frame ||= requestAnimationFrame(draw)
     }
-    const stop = () => {
+    const stop = (finish: () => void) => {
       running = null
       ended.abort()
       unsubscribe()
       cancelAnimationFrame(frame)
-      delete stage.dataset.gesture
       if (stage.hasPointerCapture(press.pointerId)) stage.releasePointerCapture(press.pointerId)
+      finish()
+      // Not before: some ports are there only while a wire looks for one.
+      delete stage.dataset.gesture
     }
-    const cancel = () => {
-      stop()
-      if (hasBegun) gesture.cancel()
-    }
+    const cancel = () =>
+      stop(() => {
+        if (hasBegun) gesture.cancel()
+      })
 
     const unsubscribe = scene.subscribe(schedule)
     running = { cancel }
@@ -83,11 +85,12 @@ export function createGestures(viewport: Viewport, scene: StoreApi<Scene>): Gest
       if (!hasBegun && travelled >= (gesture.threshold ?? 0)) begin()
       schedule()
     })
-    listen('pointerup', event => {
-      stop()
-      if (hasBegun) gesture.end(viewport.pointOf(event), event)
-      else gesture.click?.(event)
-    })
+    listen('pointerup', event =>
+      stop(() => {
+        if (hasBegun) gesture.end(viewport.pointOf(event), event)
+        else gesture.click?.(event)
+      }),
+    )
     listen('pointercancel', cancel)
     listen('lostpointercapture', cancel)
     if (gesture.needsFocus) window.addEventListener('blur', cancel, { signal: ended.signal })
