@@ -438,6 +438,23 @@ test("a picture's address arrives by Firefox's own type", async () => {
   expect((await stored(id)).nodes).toMatchObject([{ kind: 'image-display', x: 200, y: 150 }])
 })
 
+test('a small picture of the program arrives whole', async () => {
+  const id = await open({ nodes: [], links: [] })
+  const names = () => page.locator('.caption').allTextContents()
+  const drop = (address: string) =>
+    page.locator('.stage').evaluate((stage, source) => {
+      const dataTransfer = new DataTransfer()
+      dataTransfer.setData('text/html', `<img src="${source}">`)
+      const options = { bubbles: true, cancelable: true, clientX: 200, clientY: 150, dataTransfer }
+      stage.dispatchEvent(new DragEvent('drop', options))
+    }, address)
+  await drop(`data:image/jpeg;base64,${picture.toString('base64')}`)
+  await expect.poll(names).toEqual(['拖入的图像720 × 900'])
+  const [{ assetId }] = (await stored(id)).nodes
+  await drop(`${program.origin}/api/ai-canvases/${id}/assets/${assetId}?thumb=1&w=128`)
+  await expect.poll(names).toEqual(['拖入的图像720 × 900', `${assetId}720 × 900`])
+})
+
 test('the keyboard alone reaches, shows and deletes what has the focus, and a held Enter presses nothing', async () => {
   const id = await open({
     nodes: [

@@ -31,7 +31,15 @@ function droppedAddress(data: DataTransfer): string | undefined {
   const address = (source ?? listed ?? '').trim()
   if (address.startsWith('data:image/')) return address
   if (!/^https?:\/\//.test(address)) return undefined
-  return source || imageName.test(address.split(/[?#]/)[0]) ? address : undefined
+  return source || imageName.test(address.split(/[?#]/)[0]) ? wholePicture(address) : undefined
+}
+
+/** A small picture of this program, such as a result in the conversation, stands for the whole one. */
+function wholePicture(address: string): string {
+  const url = new URL(address)
+  const isSmall = url.origin === location.origin && !url.searchParams.has('cover')
+  if (isSmall) url.searchParams.delete('thumb')
+  return url.href
 }
 
 function nameOf(address: string): string {
