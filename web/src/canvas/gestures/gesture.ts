@@ -93,6 +93,10 @@ export function createGestures(viewport: Viewport, scene: StoreApi<Scene>): Gest
     )
     listen('pointercancel', cancel)
     listen('lostpointercapture', cancel)
+    // WebKit marks words on the way, which would be copied in place of the cards.
+    window.addEventListener('selectstart', event => event.preventDefault(), {
+      signal: ended.signal,
+    })
     if (gesture.needsFocus) window.addEventListener('blur', cancel, { signal: ended.signal })
     if (!gesture.threshold) begin()
   }
