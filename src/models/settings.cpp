@@ -274,21 +274,21 @@ bool is_retired_tool_model_id(std::string_view id)
         [id = trim(id)](std::string_view retired) { return equal_ignoring_ascii_case(id, retired); });
 }
 
-void add_model_route(Json& routes, Json route)
+void add_model_route(Json& routes, Json route, const std::string& own_name)
 {
     Json* const known = find_route_over(routes, get_json_str(route, "connectionId"));
     if (!known) {
         routes.push_back(std::move(route));
         return;
     }
-    const std::string name = get_trimmed_str(*known, "upstreamModelId");
-    const std::string other_name = get_trimmed_str(route, "upstreamModelId");
-    if (!name.empty() && !other_name.empty() && !equal_ignoring_ascii_case(name, other_name)) return;
-    for (const char* field : {"upstreamModelId", "protocol"}) {
-        const std::string told = get_trimmed_str(route, field);
-        if (get_trimmed_str(*known, field).empty() && !told.empty()) (*known)[field] = told;
-    }
-    add_missing_prices(*known, route);
+    const auto name_of = [&](const Json& way) { return get_trimmed_str(way, "upstreamModelId", own_name); };
+    if (equal_ignoring_ascii_case(name_of(*known), name_of(route))) add_missing_prices(*known, route);
+}
+
+std::string find_own_name(const Json& models, const std::string& id)
+{
+    const Json* const model = find_by_id(models, id);
+    return model ? get_trimmed_str(*model, "upstreamModelId", id) : id;
 }
 
 void join_doubled_routes(Json& routes_by_model, const Json& models)
@@ -296,18 +296,9 @@ void join_doubled_routes(Json& routes_by_model, const Json& models)
     if (!routes_by_model.is_object()) return;
     for (auto& [id, routes] : routes_by_model.get_ref<Json::object_t&>()) {
         if (!routes.is_array()) continue;
-        for (Json& route : std::exchange(routes, Json::array())) {
-            Json* const known = find_route_over(routes, get_json_str(route, "connectionId"));
-            if (!known) {
-                routes.push_back(std::move(route));
-                continue;
-            }
-            const Json* const model = find_by_id(models, id);
-            const std::string own_name = model ? get_trimmed_str(*model, "upstreamModelId", id) : id;
-            const auto name_of
-                = [&](const Json& way) { return get_trimmed_str(way, "upstreamModelId", own_name); };
-            if (equal_ignoring_ascii_case(name_of(*known), name_of(route))) add_missing_prices(*known, route);
-        }
+        const std::string own_name = routes.size() > 1 ? find_own_name(models, id) : id;
+        for (Json& route : std::exchange(routes, Json::array()))
+            add_model_route(routes, std::move(route), own_name);
     }
 }
 

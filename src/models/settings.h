@@ -37,13 +37,16 @@ bool prune_retired_models(Json& settings);
 
 bool is_retired_tool_model_id(std::string_view id);
 
-/// Puts a route behind the others of a model. A connection stands once with a model: of a second route over
-/// it only what the first one leaves open counts, and nothing when it leads to a model of another name.
-void add_model_route(Json& routes, Json route);
+/// Puts a route behind the others of a model. A connection stands once with a model, and orders go on as by
+/// the first route over it: it only gets the prices that it lacks, from a second one that leads to the same
+/// model. `own_name` is what a route without a name orders.
+void add_model_route(Json& routes, Json route, const std::string& own_name);
+
+/// What a model is called by services where its route says nothing else.
+std::string find_own_name(const Json& models, const std::string& id);
 
 /// Earlier imports have bound some connections twice to a model. They count as one, in the "routes" of
-/// settings that are read or changed; those that are stored stay as they are. Orders go on as by the first
-/// one, which gets the prices that it lacks from a second one for the same model.
+/// settings that are read or changed; those that are stored stay as they are.
 void join_doubled_routes(Json& routes_by_model, const Json& models);
 
 /// The name without "（副本）" and "(副本)", wherever they stand. A name that is nothing else stays.

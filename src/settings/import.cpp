@@ -139,13 +139,14 @@ std::set<std::string> merge_models(Json& settings, const Json& imported)
     return unlike;
 }
 
-void merge_routes(Json& routes, const Json& imported, const std::map<std::string, std::string>& local_ids)
+void merge_routes(Json& routes, const Json& imported, const std::map<std::string, std::string>& local_ids,
+    const std::string& own_name)
 {
     for (Json route : imported) {
         const auto connection = local_ids.find(get_json_str(route, "connectionId"));
         if (connection == local_ids.end()) continue;
         route["connectionId"] = connection->second;
-        add_model_route(routes, std::move(route));
+        add_model_route(routes, std::move(route), own_name);
     }
 }
 
@@ -190,7 +191,7 @@ http::Response import_api_settings(AppState& state, const http::Request& request
     for (const auto& [model_id, imported] : file.routes.items()) {
         if (unlike.contains(model_id)) continue;
         Json routes = get_json_array(settings["routes"], model_id);
-        merge_routes(routes, imported, connections.local_ids);
+        merge_routes(routes, imported, connections.local_ids, find_own_name(settings["models"], model_id));
         if (!routes.empty()) settings["routes"][model_id] = std::move(routes);
     }
 

@@ -193,7 +193,8 @@ TEST_F(Transfer, BindsAConnectionOnceToAModel)
     put_routes(Json::array({{{"connectionId", "c"}}}));
     send("POST", path, file({connection()}, {}, {{"m", {told}}}));
     send("POST", path, file({connection()}, {}, {{"m", {other}}}));
-    EXPECT_EQ(settings()["routes"]["m"], Json::array({told})) << "the price of another model is none of ours";
+    EXPECT_EQ(settings()["routes"]["m"], Json::array({{{"connectionId", "c"}}}))
+        << "what works is ordered as before, and the price of another model is none of ours";
 
     // As earlier versions have stored it: orders go on under the name that they have had.
     const Json same{{"connectionId", "c"}, {"upstreamModelId", "M"}, {"protocol", "openai-v1-chat-image"},
