@@ -50,6 +50,10 @@ constexpr std::string_view order_codes[] = {"build_request_failed", "invalid_req
 /// Statuses that speak of the key, the money, the model or the path; 429 also of too many orders.
 constexpr int connection_statuses[] = {401, 402, 403, 404, 405, 407, 410, 429};
 
+/// How servers begin to say that nothing takes orders at a path, in lower case. A maker's own 404, say for an
+/// unknown model, has other words.
+constexpr std::string_view missing_path_words[] = {"invalid url", "cannot post /", "route post"};
+
 /// Some say of a key or of money with a 400, in these words or codes.
 constexpr std::string_view account_marks[] = {"api key not valid", "api_key_invalid", "arrearage", "billing"};
 
@@ -158,7 +162,6 @@ bool is_missing_path(int status, const Json& reply)
     const std::string& code = get_json_str(reply, "code");
     if (code == "invalid_api_platform") return true; // new-api, of films
     if (status == 405) return true; // of servers that look for a file there
-    // A maker's own 404, say for an unknown model, has other words.
     const std::string* const text = find_failure_text(reply);
     if (code == "fail_to_fetch_task" && text && text->starts_with('{')) {
         try {
@@ -167,7 +170,11 @@ bool is_missing_path(int status, const Json& reply)
             return false;
         }
     }
-    return status == 404 && (!text || *text == "Not Found" || text->starts_with("Invalid URL"));
+    if (status != 404 || !text) return status == 404;
+    const std::string words = ascii_lower(*text);
+    return words == "not found"
+        || std::ranges::any_of(
+            missing_path_words, [&](std::string_view beginning) { return words.starts_with(beginning); });
 }
 
 bool is_failure_of_connection(int status, const Json& reply)
