@@ -153,11 +153,17 @@ Json submit_video_upstream(
         return as_task ? send_videos_api(order) : send_video_chat(chat);
     };
     // A task would take references for frames.
-    const bool has_tasks = order.input_mode != "references" && has_film_tasks(route);
+    const bool has_references = order.input_mode == "references";
+    const bool has_tasks = !has_references && has_film_tasks(route);
     try {
         return send(has_tasks);
     } catch (const MissingPath&) {
         // Nobody was asked: the relay has tasks after all, or only for other films.
+    } catch (const Unavailable& refusal) {
+        // Others speak of the key, of money or of the network.
+        const bool is_of_path = contains_any(refusal.message(), {"HTTP 404", "HTTP 500"});
+        if (!has_references || !is_of_path || !has_film_tasks(route)) throw;
+        throw Unavailable(refusal.message() + "；该中转站可能只接受首帧和尾帧，请把图像改接到“首帧”和“尾帧”");
     }
     return send(!has_tasks);
 }

@@ -193,6 +193,21 @@ TEST(Videos, OfSeedanceAreOrderedWhereTheRelaySellsThem)
     submit_generation_upstream(make_files(2), state, route,
         {{"prompt", "海浪"}, {"nativeOptions", {{"videoInputMode", "references"}}}});
     EXPECT_EQ(services.last_order()["target"], chat);
+
+    // Most relays sell it as a task only, and say of the chat no more than this.
+    services.answer({{"status", 500},
+        {"json", {{"error", {{"message", "not implemented"}, {"code", "convert_request_failed"}}}}}});
+    services.answer({{"path", "/v1/videos/0"}, {"status", 400}, {"json", {{"code", "task_not_exist"}}}});
+    const auto refuse = [&] {
+        return refusal_of([&] {
+            submit_generation_upstream(make_files(2), state, route,
+                {{"prompt", "海浪"}, {"nativeOptions", {{"videoInputMode", "references"}}}});
+        });
+    };
+    const std::string refusal = refuse();
+    EXPECT_NE(refusal.find("请把图像改接到“首帧”和“尾帧”"), std::string::npos) << refusal;
+    services.answer({{"status", 402}, {"json", {{"message", "余额不足"}}}});
+    EXPECT_EQ(refuse(), "400 UPSTREAM_REJECTED AI 接口 HTTP 402：余额不足");
 }
 
 TEST(Videos, OfSeedanceAreOrderedInAChatWhereOnlyOtherFilmsAreTasks)
