@@ -616,6 +616,7 @@ test('a local-edit node puts a result back where its region was when it was orde
       { ...generator(), id: 'whole-picture' },
       node('shown', 'image-display', { data: { followInput: true } }),
       { ...generator(), id: 'shown-picture' },
+      { ...generator(), id: 'alone' },
     ],
     [
       ['p.output', 'e.source'],
@@ -646,15 +647,19 @@ test('a local-edit node puts a result back where its region was when it was orde
   await vi.advanceTimersByTimeAsync(3000)
   expect(canvas.sent('/api/generate')).toHaveLength(1)
   expect(canvas.session.hasUnsavedChanges(), 'leaving would lose the order').toBe(true)
+  const unrelated = canvas.runner.run('alone')
+  await vi.advanceTimersByTimeAsync(500)
+  expect(canvas.sent('/api/generate'), 'no other order has to wait').toHaveLength(2)
+  expect(await runToEnd(unrelated)).toEqual({ ok: true })
   expect(await runToEnd(next)).toEqual({ ok: true })
-  expect(canvas.sent('/api/generate')).toHaveLength(2)
+  expect(canvas.sent('/api/generate')).toHaveLength(3)
   for (const id of ['whole-picture', 'shown-picture']) {
     expect(
       await canvas.runner.run(id),
       'nothing is paid for a picture without its region',
     ).toMatchObject({ ok: false, error: expect.stringContaining('还没有拼贴到原图') })
   }
-  expect(canvas.sent('/api/generate')).toHaveLength(2)
+  expect(canvas.sent('/api/generate')).toHaveLength(3)
 
   const other = updateNode(now, 'p', item => ({ ...item, assetId: 'another' }))
   expect(localEditWork(other, nodeOf(other, 'e')).editedIds, 'made of another picture').toEqual([])

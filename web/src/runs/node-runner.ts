@@ -3,7 +3,7 @@ import { canvasAssetUrl, type PicturePart } from '../api/assets'
 import type { GenerationAnswer } from '../api/generations'
 import { speak } from '../api/media'
 import { rest } from '../api/rest'
-import { indexOf } from '../model/flow/graph-index'
+import { indexOf, linksDownstream, outputsOf } from '../model/flow/graph-index'
 import { localEditWork } from '../model/flow/local-edits'
 import { linkValue, unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
@@ -88,10 +88,14 @@ export function createNodeRunner(options: Options): NodeRunner {
     return node
   }
 
-  /** Whether an edited region is being put into its picture, which an order may take along. */
-  const isStitching = () => {
+  /** Whether an edited region is being put into its picture, which the order of this card may take along. */
+  const isStitching = (nodeId: Id) => {
     const graph = graphNow()
-    return graph.nodes.some(node => work.isWaiting(node.id) && localEditWork(graph, node).stitch)
+    const feeds = (node: DataflowNode) =>
+      [...linksDownstream(indexOf(graph), outputsOf(node))].some(({ to }) => to.nodeId === nodeId)
+    return graph.nodes.some(
+      node => work.isWaiting(node.id) && localEditWork(graph, node).stitch && feeds(node),
+    )
   }
 
   /** Throws when a picture for an order lacks its edited region because putting it there has failed. */
@@ -230,7 +234,7 @@ export function createNodeRunner(options: Options): NodeRunner {
           const canvasId = await session.ensureCanvas()
           if (!canvasId) throw new Error('请先保存画布')
           order.signal.throwIfAborted()
-          while (!order.isSent && isStitching()) {
+          while (!order.isSent && isStitching(nodeId)) {
             await order.keep(rest(100, order.signal))
             order.signal.throwIfAborted()
           }
