@@ -170,8 +170,14 @@ void rewrite_regions(Json& text, const std::map<std::string, std::string>& names
 {
     const std::string regions = get_trimmed_str(text);
     if (regions.empty()) return;
+    Json stored;
+    try {
+        stored = parse_json(regions);
+    } catch (const InternalError&) {
+        throw damaged_resource();
+    }
     Json shared = Json::array();
-    for (Json& region : parse_json(regions)) {
+    for (Json& region : stored) {
         const auto edited = names.find(get_json_str(region, "assetId"));
         const auto source = names.find(get_json_str(region, "sourceAssetId"));
         if (edited == names.end() || source == names.end()) continue;

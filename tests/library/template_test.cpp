@@ -132,6 +132,8 @@ TEST(TemplateGraph, EditedPicturesKeepTheirRegions)
     node["data"]["localEditResults"] = "";
     rewrite_template_asset_refs(node, {});
     EXPECT_EQ(node["data"]["localEditResults"], "");
+    node["data"]["localEditResults"] = "no list";
+    EXPECT_EQ(refusal_of([&] { rewrite_template_asset_refs(node, {}); }), damaged);
 }
 
 }
