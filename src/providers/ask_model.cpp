@@ -53,10 +53,10 @@ Manner learn_from(const http::Answer& answer, Manner manner, bool is_plan)
     if (is_plan && (answer.status == 400 || answer.status == 422) && takes_no_pictures(text)) {
         manner.is_blind = true;
     } else if (answer.status == 404 || answer.status == 405 || answer.status == 501
-        || contains_any(text, {"convert_request_failed"})) {
+        || contains_any(text, {"convert_request_failed", "messages is required"})) {
         manner.is_chat = true;
     } else if (answer.status == 400
-        && contains_any(text, {"json_object", "text.format", "response_format"})) {
+        && contains_any(text, {"json_object", "text.format", "response_format", "json mode"})) {
         manner.is_free_form = true;
     } else if (manner.is_chat && manner.is_streamed && !manner.is_uncounted
         && (answer.status == 400 || answer.status == 422)
@@ -183,17 +183,35 @@ struct Reply {
     bool has_end_mark;
 };
 
-/// The reply to the first order in a manner that the connection takes.
-Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const JsonBody& order)
+/// The answer to the first order that is not refused for its manner, which begins as given.
+http::Answer send_as_told(const JsonBody& order, const UpstreamRoute& route, Manner& manner)
 {
-    auto& manners = state.shared<Learned<Manner>>();
-    Manner manner = manners.find(route);
     http::Answer arrived = send_order(order, route, manner);
     while (!route.hosted) {
         const Manner other = learn_from(arrived, manner, is_plan(order));
         if (other == manner) break;
         manner = other;
         arrived = send_order(order, route, manner);
+    }
+    return arrived;
+}
+
+/// The reply to the first order in a manner that the connection takes.
+Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const JsonBody& order)
+{
+    auto& manners = state.shared<Learned<Manner>>();
+    Manner manner = manners.find(route);
+    http::Answer arrived = send_as_told(order, route, manner);
+    // Many a maker has only some models here, or wants more of each message, and says so in words of his own.
+    // Where he knows no such chat either, the first refusal tells more.
+    if ((arrived.status == 400 || arrived.status == 422) && !manner.is_chat && !route.hosted
+        && !is_content_refusal({{"message", arrived.body}})) {
+        Manner chat{.is_chat = true};
+        http::Answer other = send_as_told(order, route, chat);
+        if (other.status != 404) {
+            arrived = std::move(other);
+            manner = chat;
+        }
     }
     const bool has_end_mark = trim(arrived.body).ends_with("[DONE]");
     // A connection that refuses the manner it once answered in is asked in the usual one next time.

@@ -218,10 +218,10 @@ TEST_F(AssistantTurn, RelaysAreAskedInTheirOwnWay)
     EXPECT_FALSE(last_order().contains("text"));
 
     services.forget();
-    services.answer(
-        {{"status", 400}, {"json", {{"error", {{"message", "bad"}, {"type", "upstream_error"}}}}}});
+    services.answer({{"status", 400}, {"times", 2},
+        {"json", {{"error", {{"message", "bad"}, {"type", "upstream_error"}}}}}});
     EXPECT_EQ(post("assistant", say("你好", {{"modelId", "gpt-5.5-codex"}})).first, 400);
-    EXPECT_EQ(services.requests().size(), 1u);
+    EXPECT_EQ(targets(services.requests()), responses + chat);
 }
 
 /// DeepSeek refuses pictures, and with them whatever the user says of the selected one.
@@ -243,8 +243,32 @@ TEST_F(AssistantTurn, AModelThatOnlyReadsPlansWithoutThePictures)
     EXPECT_FALSE(sends_picture());
     EXPECT_EQ(services.requests().size(), 3u);
 
-    services.answer({{"status", 400}, {"json", {{"error", refusal}}}});
+    services.answer({{"status", 400}, {"times", 2}, {"json", {{"error", refusal}}}});
     EXPECT_EQ(post("assistant", say("描述这张图", looks)).first, 400) << "a description of nothing";
+}
+
+/// Alibaba's words of Qwen-VL, and those of Volcengine for the second turn of every conversation.
+TEST_F(AssistantTurn, WhatAMakerTakesOnlyInChatsIsAskedThere)
+{
+    const Json unsupported{{"code", "InvalidParameter"}, {"message", "Unsupported model: 'talker'"}};
+    services.answer({{"status", 400}, {"json", unsupported}});
+    EXPECT_EQ(post("assistant", say("你好")).first, 200);
+    EXPECT_EQ(post("assistant", say("你好")).first, 200);
+    const std::string responses = "/v1/responses\n", chat = "/v1/chat/completions\n";
+    EXPECT_EQ(targets(services.requests()), responses + chat + chat);
+
+    use_models(services.origin(), {{"doubao", "openai-responses"}, {"gpt-5.5-pro", "openai-responses"}});
+    const Json missing{{"message", "The request failed because it is missing `input.status` parameter"}};
+    services.forget();
+    services.answer({{"status", 400}, {"json", {{"error", missing}}}});
+    EXPECT_EQ(post("assistant", say("你好", {{"modelId", "doubao"}})).first, 200);
+    EXPECT_EQ(targets(services.requests()), responses + chat);
+
+    services.answer({{"status", 400}, {"json", {{"error", {{"message", "too long"}}}}}});
+    services.answer({{"status", 404}, {"json", {{"error", {{"message", "not a chat model"}}}}}});
+    const std::string error
+        = get_json_str(post("assistant", say("你好", {{"modelId", "gpt-5.5-pro"}})).second, "error");
+    EXPECT_NE(error.find("too long"), error.npos) << error;
 }
 
 TEST_F(AssistantTurn, AStreamIsAskedForItsUsageWhereTheServiceTellsIt)
