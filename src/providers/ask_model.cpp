@@ -39,18 +39,23 @@ bool speaks_of_streams(std::string_view text)
     return false;
 }
 
-/// Said by DeepSeek, Volcengine and Ollama, and by Zhipu, of models that only read.
-bool takes_no_pictures(std::string_view text)
+/// Said of models that only read, by each service in words of its own. Gateways that gave up waiting have
+/// pages with such words, too, and then the order may be paid.
+bool takes_no_pictures(const http::Answer& answer)
 {
-    return contains_any(text, {"expected `text`", "not support image", "n't support image", "content.type"});
+    if (is_web_page(answer.headers) || (answer.status >= 500 && answer.status != 501)) return false;
+    const std::string text = ascii_lower(answer.body);
+    return contains_any(text, {"expected `text`", "content.type", "item type in content", "not a vlm"})
+        || (contains_any(text, {"image", "multimodal", "图片", "图像"})
+            && contains_any(text, {"support", "enabled", "不支持"}) && !contains_any(text, {"too many"}));
 }
 
 /// In which manner to ask again after a refusal; the same one when that would not help.
-Manner learn_from(const http::Answer& answer, Manner manner, bool is_plan)
+Manner learn_from(const http::Answer& answer, Manner manner, bool can_be_blind)
 {
     if (answer.status < 400) return manner;
     const std::string text = ascii_lower(answer.body);
-    if (is_plan && (answer.status == 400 || answer.status == 422) && takes_no_pictures(text)) {
+    if (can_be_blind && !manner.is_blind && takes_no_pictures(answer)) {
         manner.is_blind = true;
     } else if (answer.status == 404 || answer.status == 405 || answer.status == 501
         || contains_any(text, {"convert_request_failed", "messages is required"})) {
@@ -105,6 +110,11 @@ Json as_chat_order(const Json& order)
 bool is_plan(const JsonBody& order)
 {
     return order.value.contains("text");
+}
+
+bool shows_pictures(const JsonBody& order)
+{
+    return contains_any(json_value_to_string(order.value["input"]), {"\"input_image\""});
 }
 
 /// The answer to one order. Of a stream that breaks off, what has come: its words are paid.
@@ -186,9 +196,10 @@ struct Reply {
 /// The answer to the first order that is not refused for its manner, which begins as given.
 http::Answer send_as_told(const JsonBody& order, const UpstreamRoute& route, Manner& manner)
 {
+    const bool can_be_blind = is_plan(order) && shows_pictures(order);
     http::Answer arrived = send_order(order, route, manner);
     while (!route.hosted) {
-        const Manner other = learn_from(arrived, manner, is_plan(order));
+        const Manner other = learn_from(arrived, manner, can_be_blind);
         if (other == manner) break;
         manner = other;
         arrived = send_order(order, route, manner);
@@ -214,8 +225,13 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
         }
     }
     const bool has_end_mark = trim(arrived.body).ends_with("[DONE]");
-    // A connection that refuses the manner it once answered in is asked in the usual one next time.
-    manners.keep(route, arrived.status < 300 ? manner : Manner());
+    // A connection that refuses the manner it once answered in is asked in the usual one next time. A gateway
+    // that gave up waiting for the whole answer waits for a stream.
+    const bool is_impatient = arrived.status == 504 || arrived.status == 524;
+    if (is_impatient) manner.is_streamed = true;
+    manners.keep(route, arrived.status < 300 || is_impatient ? manner : Manner());
+    if (arrived.status >= 400 && shows_pictures(order) && takes_no_pictures(arrived))
+        throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
     return {read_upstream_response(std::move(arrived), route), has_end_mark};
 }
 

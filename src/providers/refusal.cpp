@@ -17,8 +17,9 @@ constexpr const char* code_places[] = {"/error/code", "/error/type", "/code", "/
     "/data/error/code", "/task/error/code", "/data/0/error/code", "/output/results/0/code"};
 
 /// Parts of the codes for refused words and pictures, in lower case.
-constexpr std::string_view content_marks[] = {"moderation", "content_policy", "sensitivecontent",
-    "sensitive_words", "datainspection", "ipinfringement"};
+constexpr std::string_view content_marks[]
+    = {"moderation", "content_policy", "sensitivecontent", "sensitive_words", "datainspection",
+        "data_inspection", "content exists risk", "considered high risk", "usage policy", "ipinfringement"};
 
 /// The codes of MiniMax for what may neither go in nor come out; its texts end with them, too.
 constexpr std::string_view minimax_content_codes[] = {"1026", "1027"};
@@ -172,9 +173,9 @@ bool is_missing_path(int status, const Json& reply)
     }
     if (status != 404 || !text) return status == 404;
     const std::string words = ascii_lower(*text);
-    return words == "not found"
-        || std::ranges::any_of(
-            missing_path_words, [&](std::string_view beginning) { return words.starts_with(beginning); });
+    return words == "not found" || std::ranges::any_of(missing_path_words, [&](std::string_view beginning) {
+        return words.starts_with(beginning);
+    });
 }
 
 bool is_failure_of_connection(int status, const Json& reply)

@@ -103,7 +103,10 @@ std::string_view without_thoughts(std::string_view text)
 
 std::string extract_model_reply_text(const Json& answer)
 {
-    const std::string text = read_text(answer);
+    std::string text = read_text(answer);
+    // GLM puts its final answer into a box.
+    for (const char* mark : {"<|begin_of_box|>", "<|end_of_box|>"})
+        text = replace_all(std::move(text), mark, "");
     return std::string(without_thoughts(trim(text)));
 }
 
@@ -125,8 +128,9 @@ std::string extract_model_refusal(const Json& answer)
 bool is_model_reply_cut_off(const Json& answer, bool has_end_mark)
 {
     const auto is_cut = [](const Json& choice) {
-        const std::string& reason = get_json_str(choice, "finish_reason");
-        return reason == "length" || reason == "content_filter";
+        constexpr std::string_view reasons[] = {"length", "content_filter", "sensitive", "network_error",
+            "insufficient_system_resource", "aborted"};
+        return std::ranges::find(reasons, get_json_str(choice, "finish_reason")) != std::end(reasons);
     };
     if (get_json_str(answer, "status") == "incomplete" || is_cut(first_choice(answer))) return true;
     if (!answer.contains("events")) return false;

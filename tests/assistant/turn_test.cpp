@@ -244,7 +244,25 @@ TEST_F(AssistantTurn, AModelThatOnlyReadsPlansWithoutThePictures)
     EXPECT_EQ(services.requests().size(), 3u);
 
     services.answer({{"status", 400}, {"times", 2}, {"json", {{"error", refusal}}}});
-    EXPECT_EQ(post("assistant", say("描述这张图", looks)).first, 400) << "a description of nothing";
+    const auto [status, answer] = post("assistant", say("描述这张图", looks));
+    EXPECT_EQ(status, 400) << "a description of nothing";
+    EXPECT_EQ(answer["error"], "所选模型不能识别图片，请换用支持图片的模型");
+
+    const char* const limit = "Too many images provided. This model supports up to 5 images";
+    services.answer({{"status", 400}, {"times", 2}, {"json", {{"error", {{"message", limit}}}}}});
+    EXPECT_EQ(post("assistant", say("拼在一起", plans)).first, 400) << "it sees fewer of them";
+}
+
+/// Such an answer may be paid, and the next one would end in the same way.
+TEST_F(AssistantTurn, WhereAGatewayGaveUpWaitingTheNextAnswerIsStreamed)
+{
+    services.answer({{"status", 524}, {"headers", {{"content-type", "text/html"}}},
+        {"text", "<title>images.example | 524</title><a href=\"https://cloudflare.com/support\">here</a>"}});
+    const Json looks{{"imageAssetIds", {source}}, {"workflow", Json::object()}};
+    EXPECT_EQ(post("assistant", say("调亮", looks)).second["code"], "UPSTREAM_UNCERTAIN");
+    EXPECT_EQ(services.requests().size(), 1u);
+    EXPECT_EQ(post("assistant", say("你好")).first, 200);
+    EXPECT_EQ(last_order()["stream"], true);
 }
 
 /// Alibaba's words of Qwen-VL, and those of Volcengine for the second turn of every conversation.

@@ -25,7 +25,7 @@ const talkers = oneOf(
     '(?:chat)?gpt|o\\d|codex|computer-use|davinci|babbage',
     'claude|gemini|gemma|learnlm|grok|command-|sonar|phi-|nova-|nemotron',
     '(?:code)?llama|\\w+stral|[mp]ixtral',
-    'deepseek|qwen|qwq|qvq|kimi|moonshot|(?:chat|char)?glm|codegeex|ernie|hunyuan|spark|baichuan|intern',
+    'deepseek|qwen|qwq|qvq|kimi|moonshot|(?:chat|char)?glm|codegeex|ernie|hunyuan|hy\\d|spark|baichuan|intern',
     'doubao|skylark|seed-|minimax-(?:m\\d|text)|abab|step-r?\\d(?!x)|yi-|ling-|ring-|mimo|longcat|kat-',
   ].join('|')})`,
   'chat|instruct|thinking|reason|coder',

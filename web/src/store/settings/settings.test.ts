@@ -107,7 +107,7 @@ test.each([
     claude-3-7-sonnet-20250219-thinking anthropic.claude-opus-4-6-v1:0 aws-claude-sonnet-4 gemini-2.5-flash-lite
     google/gemini-3-pro-preview gemma-3-27b-it grok-4-fast-reasoning grok-code-fast-1 Pro/deepseek-ai/DeepSeek-R1
     qwen-max qwen3-omni-flash qwen-vl-ocr Qwen/QwQ-32B kimi-k2.5 moonshot-v1-8k glm-4.5v chatglm_turbo
-    doubao-seed-1-6-vision-250815 Doubao-pro-32k doubao-1-5-lite-32k ernie-4.5-turbo-vl hunyuan-turbos-latest
+    doubao-seed-1-6-vision-250815 Doubao-pro-32k doubao-1-5-lite-32k ernie-4.5-turbo-vl hunyuan-turbos-latest hy3
     MiniMax-M2.1 MiniMax-Text-01 abab6.5s-chat meta-llama/Llama-3.3-70B-Instruct codellama-34b mixtral-8x7b
     codestral-latest pixtral-large-latest step-3.5-flash step-1-8k yi-lightning Baichuan4 SparkDesk-v4.0
     command-r-plus sonar-pro amazon.nova-pro-v1:0`,
