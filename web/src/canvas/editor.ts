@@ -197,6 +197,7 @@ export function createEditor(options: Options): Editor {
     edits: createPictureEdits({
       session,
       work,
+      catalog,
       request,
       isEditable,
       measures: measures.state.getState,

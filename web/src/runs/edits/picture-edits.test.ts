@@ -8,6 +8,7 @@ import { busyState } from '../../model/nodes/run-state'
 import { graphOf, node } from '../../model/sample-graph'
 import type { CanvasDocument, Dataflow, DataflowNode, Id } from '../../model/types'
 import { createCanvasSession } from '../../store/create-session'
+import { createModelCatalog } from '../../store/model-catalog'
 import { scriptedFetch } from '../../store/scripted-fetch'
 import { createRunningWork } from '../running-work'
 import type { EditTools } from './forms'
@@ -91,9 +92,11 @@ async function openCanvas(
     buildOutpaintFrame: async () => ({ image: new Blob(), mask: new Blob(), aspectRatio: '3:2' }),
   } as unknown as EditTools['pixels']
   const work = createRunningWork(session)
+  const catalog = createModelCatalog(send)
   const edits = createPictureEdits({
     session,
     work,
+    catalog,
     request: send,
     isEditable: () => true,
     reveal: () => {},
@@ -101,6 +104,7 @@ async function openCanvas(
   })
   return {
     edits,
+    catalog,
     drawn,
     asked,
     failSaves,
@@ -285,6 +289,25 @@ describe('an order from before', () => {
     expect(canvas.sent().filter(name => name === 'generate')).toHaveLength(1)
     expect(canvas.results()).toHaveLength(2)
     expect(canvas.form().get('clientRequestId')).not.toBe(request)
+  })
+
+  test('is placed again as the service of today takes it', async () => {
+    const canvas = await openCanvas(waiting)
+    const moved = { ...model, providerProtocol: 'apimart-v1-async-image' }
+    canvas.catalog.state.setState({ models: [moved] })
+    await canvas.edits.control(id(6), 'again')
+    await rest()
+    expect(canvas.form().has('canvasNodeMask')).toBe(false)
+    expect(canvas.drawn).toContain('drawVeil')
+  })
+
+  test('is not placed again where nobody makes such edits any more', async () => {
+    const layers = { ...task, mode: 'layers' as const }
+    const ids = { nodeId: id(6), linkId: id(9) }
+    const canvas = await openCanvas(createEditResultNode(graphOf([photo]), source, layers, ids))
+    await canvas.edits.control(id(6), 'again')
+    await rest()
+    expect(canvas.sent()).toEqual([])
   })
 
   test('on a copy of the canvas belongs to the first one', async () => {

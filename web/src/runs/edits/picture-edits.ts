@@ -1,6 +1,12 @@
 import { canvasAssetUrl } from '../../api/assets'
 import { messageOf } from '../../api/request'
-import { type EditTask, editTaskOf, expandTaskOf } from '../../model/edits/tasks'
+import {
+  type EditTask,
+  editTaskOf,
+  expandTaskOf,
+  type TaskModel,
+  taskModel,
+} from '../../model/edits/tasks'
 import { indexOf } from '../../model/flow/graph-index'
 import type { Measures } from '../../model/geometry/items'
 import { resultIds } from '../../model/graph/edit'
@@ -15,9 +21,12 @@ import {
   setEditStatus,
 } from '../../model/graph/edit-results'
 import { removeItems } from '../../model/graph/remove'
+import { canMake } from '../../model/models/capabilities'
+import { pickResolution } from '../../model/models/traits'
 import { idFor, newId } from '../../model/new-id'
 import { dataText } from '../../model/nodes/node-data'
 import type { Dataflow, Id } from '../../model/types'
+import type { ModelCatalog } from '../../store/model-catalog'
 import type { CanvasSession } from '../../store/session'
 import { measurePicture } from '../draw'
 import { buildOutpaintFrame } from '../outpaint'
@@ -51,6 +60,7 @@ export interface PictureEdits {
 interface Options {
   session: CanvasSession
   work: RunningWork
+  catalog: ModelCatalog
   request: typeof fetch
   isEditable(): boolean
   /** The sizes of what is drawn, so that results find a free place. */
@@ -64,7 +74,7 @@ interface Options {
 const unsaved = '任务尚未保存，未提交生成'
 
 export function createPictureEdits(options: Options): PictureEdits {
-  const { session, work, request, isEditable, measures, reveal } = options
+  const { session, work, catalog, request, isEditable, measures, reveal } = options
   const { pixels = { workOnPicture, buildOutpaintFrame, measure: measurePicture } } = options
   const now = () => session.state.getState()
   const tools = (canvasId: Id): EditTools => ({
@@ -165,9 +175,16 @@ export function createPictureEdits(options: Options): PictureEdits {
       ? begin(nodeId, task, graph => beginExpansion(graph, nodeId, task), false)
       : orderNew(task, (graph, ids) => createEditResultNode(graph, nodeId, task, ids, measures?.()))
 
+  /** Another service may sell the model by now, and be told otherwise of what is selected. */
+  function modelNow(before: TaskModel): TaskModel {
+    const model = catalog.state.getState().models.find(item => item.id === before.id)
+    return model ? taskModel(model, pickResolution(model, before.defaultResolution)) : before
+  }
+
   async function orderAgain(nodeId: Id, before: EditTask): Promise<boolean> {
-    const fresh = { requestId: newId(), startedAt: Date.now() }
+    const fresh = { requestId: newId(), startedAt: Date.now(), model: modelNow(before.model) }
     if (before.mode !== 'expand') {
+      if (!canMake(fresh.model, before.mode)) throw new Error('当前模型或线路不支持这项编辑')
       const node = indexOf(now().graph).nodes.get(nodeId)
       return start(node ? dataText(node, 'editSourceId') : '', { ...before, ...fresh })
     }
