@@ -26,9 +26,10 @@ constexpr OutputSize gemini_flash_shapes[] = {{1, 1}, {2, 3}, {3, 2}, {3, 4}, {4
     {16, 9}, {21, 9}, {1, 4}, {4, 1}, {1, 8}, {8, 1}};
 constexpr auto gemini_shapes = std::span(gemini_flash_shapes).first<10>();
 constexpr OutputSize imagen_shapes[] = {{1, 1}, {3, 4}, {4, 3}, {9, 16}, {16, 9}};
-constexpr OutputSize apimart_shapes[] = {{1, 1}, {3, 2}, {2, 3}, {4, 3}, {3, 4}, {5, 4}, {4, 5}, {16, 9},
-    {9, 16}, {2, 1}, {1, 2}, {3, 1}, {1, 3}, {21, 9}, {9, 21}};
+constexpr OutputSize apimart_shapes[] = {{1, 1}, {3, 2}, {2, 3}, {4, 3}, {3, 4}, {16, 9}, {9, 16}, {21, 9},
+    {5, 4}, {4, 5}, {2, 1}, {1, 2}, {3, 1}, {1, 3}, {9, 21}};
 constexpr auto apimart_oldest_shapes = std::span(apimart_shapes).first<3>();
+constexpr auto apimart_usual_shapes = std::span(apimart_shapes).first<8>();
 
 // Where a request has a limit of its own, its files have three quarters of that: they travel as Base64.
 constexpr std::string_view usual_types = "png|jpeg|webp";
@@ -277,8 +278,15 @@ constexpr ModelFamily families[] = {
         .shapes = apimart_shapes,
         .most_pictures = 16,
         .pictures = apimart_pictures},
-    {.protocols = apimart, .names = "gemini", .shapes = gemini_shapes, .pictures = apimart_pictures},
-    {.protocols = apimart, .names = "", .pictures = apimart_pictures},
+    {.protocols = apimart,
+        .names = "gemini|nano-banana",
+        .shapes = gemini_shapes,
+        .pictures = apimart_pictures},
+    {.protocols = apimart,
+        .names = "",
+        .shapes = apimart_usual_shapes,
+        .chooses_shape = false,
+        .pictures = apimart_pictures},
 
     {.protocols = "adai-v3-async-image",
         .names = "",

@@ -136,6 +136,10 @@ const Case cases[] = {
         false,
         R"({"target":"/v1/images/generations","json":{"model":"gpt-image-1","prompt":"一座山","size":"1:1",
             "resolution":"2k","n":1,"nsfw_check":false,"quality":"auto"}})"},
+    {"apimart, the shape of a photo", R"({"protocol":"apimart-v1-async-image","model":"flux-2-pro"})",
+        R"({"aspectRatio":"4032:3024","resolution":"2K"})", 0, false,
+        R"({"target":"/v1/images/generations","json":{"model":"flux-2-pro","prompt":"一座山","size":"4:3",
+            "resolution":"2K","n":1,"nsfw_check":false}})"},
 };
 
 /// In OpenAI's form, of which relays hand on to each maker only a part.
