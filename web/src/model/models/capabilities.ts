@@ -107,12 +107,13 @@ export function canOutpaint(model: ModelEntry): boolean {
   return capabilityProfile(model).outpaint !== undefined && maxInputImages(model) > 0
 }
 
-export type CutoutMode = NonNullable<ModelCapabilityProfile['transparency']> | 'mask'
+export type CutoutMode = 'prompt' | 'parameter' | 'mask'
 
 /** How a model frees a subject from its ground: by itself, or by drawing a mask of it. */
 export function cutoutMode(model: ModelEntry): CutoutMode | undefined {
   const { imageEdit, transparency } = capabilityProfile(model)
-  if (imageEdit && transparency) return transparency
+  // Those that want a transparent picture refuse each photo.
+  if (imageEdit && transparency && transparency !== 'rgba-input') return transparency
   return isNanoBanana(model) ? 'mask' : undefined
 }
 

@@ -3,6 +3,7 @@ import { graphOf, node, nodeOf } from '../sample-graph'
 import {
   capabilityProfile,
   checkImageOptions,
+  cutoutMode,
   imageOptionsOf,
   maxInputImages,
 } from './capabilities'
@@ -82,6 +83,12 @@ describe('abilities', () => {
     ['gpt-image-2', 'apimart-v1-async-image', { ...full, outpaint: 'instruction' }],
   ])('%s over %s', (id, providerProtocol, expected) => {
     expect(capabilityProfile({ id, providerProtocol })).toEqual(expected)
+  })
+
+  test('who wants a transparent picture removes no ground from a photo', () => {
+    const modeOf = (id: string) => cutoutMode({ id, providerProtocol: 'volcengine-seedream-image' })
+    expect(modeOf('seedream-5-0-pro')).toBeUndefined()
+    expect(modeOf('seedream-5-5')).toBe('parameter')
   })
 
   test('the server tells whether a model draws, edits or does both', () => {

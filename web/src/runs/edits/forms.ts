@@ -112,7 +112,6 @@ async function wholePictureForm(
   const mode = isLayers ? undefined : cutoutMode(task.model)
   if (!isLayers && !mode) throw new Error('当前模型或线路不支持抠图，请重新选择')
   const isMask = mode === 'mask'
-  const isAsked = mode === 'parameter' || mode === 'rgba-input'
   const layers = clamp(Math.round(task.layerMaxImages || defaultLayers), 2, 100)
   const source = await readFile(request, assetUrl(task.assetId), '原图无法读取', signal)
   const form = formOf(task, {
@@ -122,7 +121,7 @@ async function wholePictureForm(
       ? layersPrompt
       : cutoutPrompt({ ...task, subject: task.cutoutSubject }, isMask),
     layerMaxImages: isLayers ? String(layers) : undefined,
-    imageBackground: isAsked ? 'transparent' : undefined,
+    imageBackground: mode === 'parameter' ? 'transparent' : undefined,
   })
   form.append('referenceFiles', pictureFile(source, 'source'))
   return form
