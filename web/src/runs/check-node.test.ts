@@ -229,6 +229,12 @@ describe('form', () => {
     expect(fields).toContainEqual(['aspectRatio', '20:10'])
   })
 
+  test('asks for a transparent ground in words where a model knows no other way', async () => {
+    const qwen = { id: 'qwen-image-2.1', providerProtocol: 'openai-v1-images-generations' }
+    const graph = image({ data: { imageBackground: 'transparent' } })
+    expect(Object.fromEntries(await formOf(graph, qwen)).prompt).toMatch(/^山\n.*透明/)
+  })
+
   test('for layers needs no prompt', async () => {
     const data = { imageOperation: 'layers', layerMaxImages: 12 }
     const fields = Object.fromEntries(await formOf(image({ prompt: '', data }), seedream))

@@ -122,10 +122,12 @@ function textFields(
   const isVideo = isVideoKind(node.kind)
   const hasModes = isVideo && takesVideoModes(model)
   const standIn = operation ? '识别并拆分图片中的主要元素' : ''
+  const isToldGround = background && capabilityProfile(model).transparency === 'prompt'
+  const ground = isToldGround ? '\n背景透明，输出透明背景 PNG。' : ''
   return [
     ['modelId', model.id],
     ['clientRequestId', requestId],
-    ['prompt', runPrompt(graph, node) || standIn],
+    ['prompt', (runPrompt(graph, node) || standIn) + ground],
     ['imageOperation', operation],
     ['layerMaxImages', layerMaxImages?.toString()],
     ['imageBackground', background],
