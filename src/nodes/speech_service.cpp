@@ -4,6 +4,7 @@
 
 #include "base/error.h"
 #include "base/hash.h"
+#include "base/number.h"
 #include "base/text.h"
 #include "nodes/speech_status.h"
 #include "providers/call.h"
@@ -86,6 +87,38 @@ bool is_text(const std::string& bytes)
     return make_valid_utf8(bytes) == bytes;
 }
 
+/// Whether players can tell what a sound is.
+bool has_head(std::string_view sound)
+{
+    return sound.starts_with("ID3") || sound.starts_with("RIFF") || sound.starts_with("OggS")
+        || sound.starts_with("fLaC") || sound.starts_with("\x1A\x45\xDF\xA3")
+        || sound.substr(0, 8).ends_with("ftyp")
+        || (sound.starts_with('\xFF') && !sound.starts_with("\xFF\xFF"));
+}
+
+std::uint32_t read_parameter(std::string_view type, std::string_view name, std::uint32_t usual)
+{
+    const std::size_t at = type.find(name);
+    if (at == std::string_view::npos) return usual;
+    const std::string_view value = type.substr(at + name.size());
+    return parse_u32_text(value.substr(0, value.find_first_not_of("0123456789"))).value_or(usual);
+}
+
+/// Unless asked for a format, some services send bare samples, "audio/pcm;rate=24000;channels=1", and for
+/// some of their models they refuse any other. Nothing plays these without the head of a WAV file.
+std::string add_head(std::string samples, std::string_view type)
+{
+    const std::uint32_t rate = read_parameter(type, "rate=", 24'000);
+    const std::uint32_t frame = 2 * read_parameter(type, "channels=", 1), size = samples.size();
+    std::string head;
+    const auto put = [&](std::uint32_t number, int bytes) {
+        for (; bytes > 0; --bytes, number >>= 8) head += char(number & 0xFF);
+    };
+    head += "RIFF", put(36 + size, 4), head += "WAVEfmt ", put(16, 4), put(1, 2), put(frame / 2, 2);
+    put(rate, 4), put(rate * frame, 4), put(frame, 2), put(16, 2), head += "data", put(size, 4);
+    return head + samples;
+}
+
 /// The answer is the sound itself, or says where it lies.
 std::string speak_as_relay(const UpstreamRoute& route, const Speech& speech)
 {
@@ -99,12 +132,23 @@ std::string speak_as_relay(const UpstreamRoute& route, const Speech& speech)
         answer.body = fetch_only_result(place, max_sound_bytes, &route);
         answer.status = 200;
     }
-    if (answer.status == 200 && !is_text(answer.body)) return std::move(answer.body);
+    if (answer.status == 200 && !is_text(answer.body)) {
+        const std::string type = ascii_lower(answer.headers.get("content-type").value_or(""));
+        const bool is_whole
+            = !contains_any(type, {"pcm"}) && (contains_any(type, {"mpeg"}) || has_head(answer.body));
+        return is_whole ? std::move(answer.body) : add_head(std::move(answer.body), type);
+    }
     try {
         return read_minimax_sound(std::move(answer), route);
     } catch (const ApiError& error) {
-        const bool is_known = !others || contains_any(others->voices, {voice});
+        const bool is_known = others && contains_any(others->voices, {voice});
         if (is_known || error.code() != error_code::upstream_rejected) throw;
+        if (!others) {
+            // The page offers the voices of MiniMax for every model.
+            const bool names_voice = contains_any(ascii_lower(error.message()), {"voice", "音色"});
+            if (!names_voice || route.upstream_model_id.find("speech-") != std::string::npos) throw;
+            throw upstream_rejected_error("请在“手填 ID”中填写该模型自己的音色。" + error.message());
+        }
         throw upstream_rejected_error("该模型没有音色“" + voice + "”，请在“手填 ID”中填写："
             + std::string(others->voices) + "。" + error.message());
     }

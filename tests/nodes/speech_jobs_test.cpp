@@ -17,6 +17,8 @@
 
 namespace {
 
+using namespace std::string_literals;
+
 const Json success{{"status_code", 0}};
 
 /// A canvas with a node that reads "你好" aloud.
@@ -265,6 +267,15 @@ TEST_F(SpeechJobs, GoToRelaysInTheFormThatTheseHave)
     relay_answers({{"status", 302}, {"headers", {{"location", services.secure_origin() + "/files/a.mp3"}}}});
     EXPECT_EQ(sound_of(act(canvas, speech())), "\xFFother");
     EXPECT_EQ(services.orders().size(), 1u);
+
+    // Others send bare samples unless asked for a format, which some of their models refuse.
+    relay_answers({{"base64", base64_encode(std::string("\1\0\xFF\xFF", 4))},
+        {"headers", {{"content-type", "audio/pcm;rate=16000;channels=1"}}}});
+    const std::string head = "RIFF(\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x80>\0\0\0}\0\0\2\0\x10\0data\4\0\0\0"s;
+    EXPECT_EQ(sound_of(act(canvas, speech())), head + "\1\0\xFF\xFF"s);
+    relay_answers({{"base64", base64_encode("\0\xFFmp3"s)}, {"headers", {{"content-type", "audio/mpeg"}}}});
+    EXPECT_EQ(sound_of(act(canvas, speech())), "\0\xFFmp3"s)
+        << "players skip what lies before the first frame";
 
     const struct {
         Json service;
