@@ -130,7 +130,10 @@ Json build_service_model_choice(const EffectiveSettings& settings, std::string_v
 std::optional<Json> resolve_service_connection(
     const EffectiveSettings& settings, std::string_view kind, std::optional<std::string_view> requested_id)
 {
-    return connect_service(settings, kind, ServiceModels(settings, kind).choose(requested_id));
+    auto connection = connect_service(settings, kind, ServiceModels(settings, kind).choose(requested_id));
+    if (connection || requested_id) return connection;
+    const auto usable = list_usable_service_models(settings, kind);
+    return usable.empty() ? std::nullopt : connect_service(settings, kind, usable.front());
 }
 
 std::vector<const Json*> list_usable_service_models(const EffectiveSettings& settings, std::string_view kind)

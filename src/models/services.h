@@ -13,8 +13,8 @@
 
 /// The connection of a service: {"modelId" (the upstream id), "apiId" (the connection's id), "type"
 /// (null), "baseUrl", "endpoint", "apiKey", "authMode", "authHeaderName", "authHeaderPrefix"}.
-/// Without a requested id the default model of the kind is taken. Nothing when no such model is
-/// enabled or none of its routes is usable; a requested id never falls back to another model.
+/// Without a requested id the default model of the kind is taken, and where none of its routes is usable the
+/// first one that has any. Nothing when there is none; a requested id never falls back to another model.
 std::optional<Json> resolve_service_connection(const EffectiveSettings& settings, std::string_view kind,
     std::optional<std::string_view> requested_id = std::nullopt);
 

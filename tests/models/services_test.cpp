@@ -43,6 +43,8 @@ TEST(Services, TakeTheRequestedModelOrTheDefault)
         {"id": "s1", "kind": "audio", "enabled": true},
         {"id": "speech:s2", "kind": "audio", "enabled": true, "upstreamModelId": "s2",
             "extra": {"serviceKind": "speech", "defaultServiceModel": true, "originalModelId": "s2"}},
+        {"id": "t0", "kind": "audio", "enabled": true, "at": "http://a.b",
+            "extra": {"serviceKind": "transcription"}},
         {"id": "t", "kind": "audio", "enabled": true, "extra": {"serviceKind": "transcription"}},
         {"id": "off", "kind": "audio", "enabled": false},
         {"id": "m", "kind": "chat", "series": "mark", "enabled": true},
