@@ -5,6 +5,7 @@
 #include <exception>
 #include <span>
 
+#include "base/text.h"
 #include "media/ffmpeg.h"
 #include "media/mp4_boxes.h"
 #include "media/tools.h"
@@ -22,7 +23,7 @@ bool is_fragmented(std::string_view mp4)
 
 /// The elements of a WebM file that lead to its duration, and the one with which the film itself begins.
 constexpr std::uint64_t webm_header = 0x1A45DFA3, webm_segment = 0x18538067, webm_info = 0x1549A966,
-                        webm_duration = 0x4489, webm_cluster = 0x1F43B675;
+                        webm_duration = 0x4489, webm_tracks = 0x1654AE6B, webm_cluster = 0x1F43B675;
 
 struct WebmElement {
     std::uint64_t id = 0; // 0 at the end and for a damaged one
@@ -120,6 +121,17 @@ std::optional<std::string> repack_recording(const AppState& state, std::string_v
     } catch (const std::exception&) {
         return std::nullopt; // it plays as it came
     }
+}
+
+bool is_only_sound(std::string_view film)
+{
+    std::string_view rest = film;
+    if (next_webm_element(rest).id == webm_header) {
+        const std::string_view tracks = find_webm_element(find_webm_element(film, webm_segment), webm_tracks);
+        return !tracks.empty() && !contains_any(tracks, {"V_VP", "V_AV1", "V_MPEG"});
+    }
+    const std::string_view tracks = find_mp4_box(film, "moov");
+    return !tracks.empty() && tracks.find("vide") == std::string_view::npos;
 }
 
 void hide_origin(std::string& film)

@@ -18,6 +18,9 @@ std::optional<std::string> repack_recording(const AppState& state, std::string_v
 bool needs_repacking(std::string_view beginning);
 inline constexpr std::uint64_t recording_head = 1 << 20;
 
+/// Whether an MP4 or WebM file holds sounds and no picture. Recorders name these like films.
+bool is_only_sound(std::string_view film);
+
 /// Blanks what an MP4 or MOV file tells about its making, such as the place. Everything else stays where it
 /// is.
 void hide_origin(std::string& film);

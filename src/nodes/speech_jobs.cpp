@@ -114,7 +114,9 @@ http::FormField read_audio(const Job& job)
     if (const std::string* const node_id = find_json_text(job.body, {"/nodeId"})) {
         return make_audio_field(read_edited_audio(job, asset_id, *node_id));
     }
-    if (asset.size > max_sent_bytes) return make_audio_field(compress(job, asset.path, "audio.m4a"));
+    // Most relays can't tell how long a WebM file is, and refuse it.
+    if (asset.size > max_sent_bytes || mime_type == "audio/webm")
+        return make_audio_field(compress(job, asset.path, "audio.m4a"));
     std::string bytes = read_file(asset.path);
     hide_origin(bytes);
     return make_audio_field({

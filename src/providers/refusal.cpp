@@ -42,8 +42,9 @@ constexpr int refusals[]
 constexpr int unreached[] = {521, 523, 525, 526};
 
 /// Codes of relays that said no themselves, or give the money back since no maker took the order.
-constexpr std::string_view free_codes[] = {"convert_request_failed", "build_request_failed",
-    "sensitive_words_detected", "model_price_error", "invalid_request", "get_channel_failed"};
+constexpr std::string_view free_codes[]
+    = {"convert_request_failed", "build_request_failed", "sensitive_words_detected", "model_price_error",
+        "count_token_failed", "invalid_request", "get_channel_failed"};
 
 /// Of these, what the relay couldn't hand on as it was ordered.
 constexpr std::string_view order_codes[] = {"build_request_failed", "invalid_request"};

@@ -51,6 +51,20 @@ TEST(Recording, WithoutAnIndexGetsOne)
     EXPECT_TRUE(std::filesystem::is_empty(state.data_root / "media-temp"));
 }
 
+TEST(Recording, WithoutAPictureIsASound)
+{
+    const std::string voice = "-f lavfi -i sine=d=1 ";
+    const std::tuple<std::string, const char*, bool> cases[] = {
+        {voice + "-c:a libopus", "a.webm", true},
+        {voice + "-c:a aac", "a.mp4", true},
+        {source + "-c:v libvpx -c:a libopus", "a.webm", false},
+        {source + "-c:v libx264 -c:a aac", "a.mp4", false},
+        {voice + "-c:a pcm_s16le", "a.wav", false},
+    };
+    for (const auto& [recording, name, is_sound] : cases)
+        EXPECT_EQ(is_only_sound(support::make_media(recording, name)), is_sound) << recording;
+}
+
 TEST(Recording, KeepsItsOriginToItself)
 {
     const std::pair<const char*, const char*> cases[] = {

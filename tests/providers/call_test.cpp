@@ -133,6 +133,8 @@ TEST(UpstreamCall, JudgesEveryAnswerAlike)
             "400 UPSTREAM_REJECTED AI 接口 HTTP 503：分组 a 下无可用渠道"},
         {{{"status", 503}, {"json", {{"error", {{"message", "无可用渠道"}, {"code", "bad_response"}}}}}},
             "502 UPSTREAM_UNCERTAIN AI 接口 HTTP 503：无可用渠道"},
+        {{{"status", 500}, {"json", {{"error", {{"message", "no"}, {"code", "count_token_failed"}}}}}},
+            "400 UPSTREAM_REJECTED AI 接口 HTTP 500：no"},
         {{{"status", 500}, {"json", {{"error", {{"message", "no"}, {"code", "get_channel_failed"}}}}}},
             "400 UPSTREAM_REJECTED AI 接口 HTTP 500：no"},
         {{{"status", 500}, {"json", {{"code", "build_request_failed"}, {"message", "size"}}}},
