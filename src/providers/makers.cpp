@@ -28,7 +28,8 @@ constexpr Maker makers[] = {
     {.domains = "minimaxi.com|minimax.io|minimax.cn|minimax.chat",
         .own = "/v2",
         .openai = "/v1",
-        .films = "minimax-v2-video-generation"},
+        .films = "minimax-v2-video-generation",
+        .unlisted = "MiniMax-H3-Image|MiniMax-H3-Image-Highspeed|MiniMax-H3|speech-2.8-hd"},
     {.domains = "api.apimart.ai", .own = "/v1", .openai = "/v1", .pictures = "apimart-v1-async-image"},
 };
 

@@ -12,6 +12,7 @@ struct Maker {
     std::string_view openai; // and here those in OpenAI's form, in the place of "/v1"
     std::string_view pictures = {}; // the protocol of all his pictures, where it is his alone
     std::string_view films = {}; // the only protocol by which films are ordered from him; empty without any
+    std::string_view unlisted = {}; // "a|b": models that his list, which is of those that talk, leaves out
 
     /// The protocol by which he makes pictures. The wanted one comes from lists and the catalog, which go by
     /// the names of models and know nothing of the address, or was chosen by hand.

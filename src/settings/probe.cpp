@@ -1,9 +1,11 @@
 #include "settings/probe.h"
 
+#include <algorithm>
 #include <chrono>
 #include <unordered_set>
 
 #include "base/number.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "base/url.h"
 #include "http/client.h"
@@ -12,6 +14,7 @@
 #include "models/settings.h"
 #include "providers/auth_headers.h"
 #include "providers/call.h"
+#include "providers/makers.h"
 #include "settings/connection_auth.h"
 
 namespace {
@@ -205,7 +208,12 @@ http::Response test_connection(AppState& state, const http::Request& request)
 
 http::Response list_connection_models(AppState& state, const http::Request& request)
 {
-    const auto ids = fetch_connection_models(load_connection(state, request.path("id")));
+    const Json connection = load_connection(state, request.path("id"));
+    auto ids = fetch_connection_models(connection);
+    const Maker* const maker = find_maker(get_json_str(connection, "baseUrl"));
+    for (const std::string_view id : split(maker ? maker->unlisted : "", '|')) {
+        if (!id.empty() && std::ranges::find(ids, id) == ids.end()) ids.emplace_back(id);
+    }
     Json video_series = Json::object();
     for (const std::string& id : ids) {
         const std::string_view series = find_video_preset(id);
