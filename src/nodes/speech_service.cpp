@@ -55,9 +55,24 @@ http::Answer send_order(const UpstreamRoute& route, const char* path, const Json
     return send_upstream(std::move(call), upstream_uncertain_error(lost_answer));
 }
 
+/// Resellers answer in forms of their own, with the address of the sound or with the sound as text. Nothing
+/// for MiniMax's own form.
+std::optional<std::string> find_resold_sound(const Json& reply, const UpstreamRoute& route)
+{
+    const std::string* const told = find_json_text(
+        reply, {"/output/audio/url", "/data/0/url", "/data/0/b64_json", "/data/audio", "/url", "/audio"});
+    if (!told || told->empty()) return std::nullopt;
+    if (told->starts_with("http") || told->starts_with("data:"))
+        return fetch_only_result(*told, max_sound_bytes, &route);
+    if (reply.contains("base_resp")) return std::nullopt;
+    auto sound = from_hex(*told);
+    return sound ? sound : base64_decode(*told);
+}
+
 std::string read_minimax_sound(http::Answer answer, const UpstreamRoute& route)
 {
     Json reply = read_upstream_response(std::move(answer), route);
+    if (auto sound = find_resold_sound(reply, route)) return std::move(*sound);
     check_speech_service_status(reply, route, error_code::upstream_rejected);
     std::optional<std::string> sound;
     // A long text gives 100 MB of digits, so they are moved and not copied.

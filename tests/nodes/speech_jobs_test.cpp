@@ -288,6 +288,7 @@ TEST_F(SpeechJobs, GoToRelaysInTheFormThatTheseHave)
         {{{"json", {{"base_resp", {{"status_code", 1008}}}}}}, "声音 API 账户余额不足，请充值后重试",
             "failed"},
         {{{"text", "<!doctype html>"}}, "语音服务连接中断", "unknown"},
+        {{{"json", {{"message", "busy"}, {"audio", ""}}}}, "服务未返回有效的音色结果", "unknown"},
     };
     for (const auto& [service, error, recorded] : cases) {
         relay_answers(service);
@@ -295,6 +296,12 @@ TEST_F(SpeechJobs, GoToRelaysInTheFormThatTheseHave)
         EXPECT_EQ(act(canvas, refused).body["error"], error);
         EXPECT_EQ(record(canvas, refused)["status"], recorded);
     }
+
+    // Resellers of some makers name the place in JSON.
+    services.answer({{"path", "/files/b.wav"}, {"base64", base64_encode("\xFFthird")}});
+    relay_answers({{"json",
+        {{"output", {{"audio", {{"data", ""}, {"url", services.secure_origin() + "/files/b.wav"}}}}}}}});
+    EXPECT_EQ(sound_of(act(canvas, speech())), "\xFFthird");
 }
 
 TEST_F(SpeechJobs, OrderNothingForAClientThatHasLeft)
