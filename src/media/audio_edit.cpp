@@ -181,14 +181,16 @@ std::optional<SoundPart> cut_sound(AppState& state, const Json& canvas, std::str
         is_wav ? "audio/wav" : "audio/mp4"};
 }
 
-std::string compress_audio(AppState& state, const fs::path& sound, const std::function<bool()>& cancelled)
+std::string compress_audio(
+    AppState& state, const fs::path& sound, const char* bit_rate, const std::function<bool()>& cancelled)
 {
     const fs::path tool = ensure_media_tools(state);
     const MediaWorkDir work = create_media_work_dir(state);
     const fs::path output = work / "small.m4a";
     std::vector<std::string> arguments = ffmpeg_base_args();
     arguments.insert(arguments.end(),
-        {"-i", sound, "-vn", "-map_metadata", "-1", "-c:a", "aac", "-ac", "1", "-b:a", "64k", "-y", output});
+        {"-i", sound, "-vn", "-map_metadata", "-1", "-c:a", "aac", "-ac", "1", "-ar", "16000", "-b:a",
+            bit_rate, "-y", output});
     run_ffmpeg(tool, arguments, cancelled);
     return describe_failure("无法读取音频输出", [&] { return read_file(output); });
 }

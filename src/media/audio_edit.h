@@ -39,7 +39,7 @@ struct SoundPart {
 std::optional<SoundPart> cut_sound(AppState& state, const Json& canvas, std::string_view asset_id,
     const Json& edit, std::uint64_t max_bytes, const std::function<bool()>& cancelled);
 
-/// A small copy of a sound for whoever writes down what is said, AAC in an MP4 file: 25 MB hold 50 minutes.
-/// Throws as render_audio_edit.
-std::string compress_audio(
-    AppState& state, const std::filesystem::path& sound, const std::function<bool()>& cancelled = {});
+/// A small copy of a sound for whoever writes down what is said, AAC in an MP4 file: 25 MB hold 50 minutes at
+/// "64k", more than two hours at "24k". Throws as render_audio_edit.
+std::string compress_audio(AppState& state, const std::filesystem::path& sound, const char* bit_rate,
+    const std::function<bool()>& cancelled = {});

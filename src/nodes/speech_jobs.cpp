@@ -81,7 +81,8 @@ Order prepare_speech(const Job& job)
 /// A sound that is too large as it is.
 FormFilePart compress(const Job& job, const std::filesystem::path& sound, const char* file_name)
 {
-    std::string bytes = compress_audio(job.state, sound, job.client_gone);
+    std::string bytes = compress_audio(job.state, sound, "64k", job.client_gone);
+    if (bytes.size() > max_sent_bytes) bytes = compress_audio(job.state, sound, "24k", job.client_gone);
     if (bytes.size() > max_sent_bytes) throw ApiError(400, "音频过长，压缩后仍超过 25 MB，请先截取后再转写");
     return {.file_name = file_name,
         .content_type = "audio/mp4",
