@@ -108,8 +108,8 @@ export function joinSoftly(
   /** By how much the pictures differ where something is selected, and where nothing is. */
   const [within, beyond, visible] = [cells(), cells(), cells()]
   const count = within.across * within.down
-  /** Of the differences beyond, in green. */
-  const squares = new Float32Array(count)
+  /** Of the differences beyond, in green; and what is painted there, with its squares. */
+  const [squares, painted, paintedSquares] = [0, 0, 0].map(() => new Float32Array(count))
   for (let y = 0, i = 0; y < height; y++) {
     const row = Math.floor(y / side) * within.across
     for (let x = 0; x < width; x++, i++) {
@@ -121,7 +121,10 @@ export function joinSoftly(
       values[to + 1] += edited[at + 1] - source[at + 1]
       values[to + 2] += edited[at + 2] - source[at + 2]
       values[to + 3]++
-      if (data[i] === 0) squares[to / 4] += (edited[at + 1] - source[at + 1]) ** 2
+      if (data[i] > 0) continue
+      squares[to / 4] += (edited[at + 1] - source[at + 1]) ** 2
+      painted[to / 4] += edited[at + 1]
+      paintedSquares[to / 4] += edited[at + 1] ** 2
     }
   }
   within.average()
@@ -129,14 +132,23 @@ export function joinSoftly(
 
   for (let cell = 0; cell < count; cell++) {
     const known = cell * 4 + 3
-    const variance = squares[cell] / beyond.values[known] - beyond.values[known - 2] ** 2
-    beyond.values[known] = within.values[known] === 0 && variance < calm ** 2 ? 1 : 0
+    const pixels = beyond.values[known]
+    const variance = squares[cell] / pixels - beyond.values[known - 2] ** 2
+    const ofPainted = paintedSquares[cell] / pixels - (painted[cell] / pixels) ** 2
+    const isBeyond = within.values[known] === 0 && pixels > 0
+    beyond.values[known] = isBeyond && variance < calm ** 2 ? 1 : 0
+    visible.values[known] = isBeyond ? 1 : 0
+    visible.values[known - 2] = isBeyond ? Math.sqrt(Math.max(0, Math.min(variance, ofPainted))) : 0
     within.values[known] = Math.min(1, within.values[known] / (side * side))
   }
   beyond.fill()
   within.fill()
+  visible.fill()
   for (let cell = 0; cell < count; cell++) {
-    const levels = within.mostAround(cell, other => difference(within, other, beyond, other))
+    // What the model has painted beside its place differs as much where nothing was selected.
+    const misfit = visible.mostAround(cell, other => visible.values[other * 4 + 1])
+    const levels =
+      within.mostAround(cell, other => difference(within, other, beyond, other)) - 2 * misfit
     const t = Math.min(1, Math.max(0, (levels - unseen) / (seen - unseen)))
     visible.values[cell * 4] = t * t * (3 - 2 * t)
   }

@@ -379,6 +379,15 @@ test('a selection goes over into a ground that stays, and nothing else shows thr
       x < 40 ? level : 200
   const shade = 'a thing beside the selection that was painted lighter'
   expect(join(beside(60), beside(100)), shade).toEqual([60, 200, 200, 200])
+  const boards =
+    (moved: number): Level =>
+    (_, y) =>
+      (y + moved) % 12 < 6 ? 90 : 170
+  const [, first, , last] = join(boards(0), boards(4))
+  expect(first, 'what was painted beside its place everywhere goes over softly').toBeGreaterThan(
+    160,
+  )
+  expect(last).toBe(90)
   const grain: Level = (x, y) => 200 + 6 * ((x + y) % 2)
   expect(join(grain, () => 203).slice(0, 2), 'grain goes on').toEqual([206, 200])
 })
