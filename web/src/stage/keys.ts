@@ -132,6 +132,12 @@ function isForCanvas(event: Event): boolean {
   return !isBehindDialog && (target === document.body || target?.closest('.ai-editor') != null)
 }
 
+/** Whether a field or a list wants this key. A slider wants only those that move it. */
+function isTaken({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  const isSlider = target instanceof Element && target.matches('[type="range"]')
+  return takesKeys(target) && !(isSlider && (ctrlKey || metaKey || key === ' '))
+}
+
 /** Selects what Tab has led to, when nothing was selected since and no more than one thing is. */
 function pickReached(editor: Editor, { reached }: HeldKeys): void {
   const { selection } = editor.state.getState()
@@ -167,7 +173,7 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
         held.reached = { element: document.activeElement, selection }
       })
     }
-    if (takesKeys(event.target)) return
+    if (isTaken(event)) return
     // The browser would mark the words of every bar, and copy them in place of the cards.
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') event.preventDefault()
     if (event.key === ' ') {

@@ -301,7 +301,7 @@ test('a film card offers the shapes that its model makes', async () => {
   await expect.poll(() => played.graph.nodes[0].data?.aspectRatio).toBe('16:9')
 })
 
-test('the arrow keys move a slider on that the mouse has let go', async () => {
+test('the arrow keys move a slider on that the mouse has let go, and Ctrl+Z moves it back', async () => {
   await open('ai-tts', { prompt: '从前有一只小猫。' })
   await page.getByRole('button', { name: /^参数与高级设置/ }).click()
   const speed = page.getByRole('slider', { name: '语速' })
@@ -310,6 +310,8 @@ test('the arrow keys move a slider on that the mouse has let go', async () => {
   await page.waitForTimeout(100)
   await page.keyboard.press('ArrowRight')
   expect(Number(await speed.inputValue())).toBeCloseTo(clicked + 0.1)
+  await page.keyboard.press('Control+z')
+  await expect.poll(async () => Number(await speed.inputValue())).toBeCloseTo(clicked)
 })
 
 test('a stack opens by a double click, and the arrow keys move the line between two pictures', async () => {
