@@ -341,12 +341,11 @@ describe('gestures', () => {
     expect([near[0].x, near.at(-1)?.x]).toEqual([97.5, 103.5])
   })
 
-  test('a picture is dropped on the nearest one that can take it', () => {
-    const graph = graphOf(
-      ['a', 'b', 'c', 'd'].map((id, i) => node(id, 'image-display', { assetId: id, x: i * 100 })),
-      [],
-      { groups: [{ id: 'g', memberIds: ['b', 'd'] }] },
+  test('a picture is dropped on the nearest one that can take it, in a group as well', () => {
+    const cards = ['a', 'b', 'c', 'd'].map((id, i) =>
+      node(id, i === 1 ? 'text-display' : 'image-display', { assetId: id, x: i * 100 }),
     )
+    const graph = graphOf(cards, [], { groups: [{ id: 'g', memberIds: ['b', 'c'] }] })
     expect(findStackTarget(graph, 'a', contentBoxes(graph))).toBe('c')
   })
 })

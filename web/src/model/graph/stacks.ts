@@ -1,5 +1,4 @@
 import { indexOf } from '../flow/graph-index'
-import { groupsByMember } from '../flow/selection'
 import { activeIndexIn, linkValue, ownAssets, shownAssets, unique } from '../flow/values'
 import { CanvasLimits, clampPlace } from '../limits'
 import { hasPicture, newNode } from '../nodes/kinds'
@@ -44,7 +43,6 @@ export function findStackTarget(
 ): Id | undefined {
   const dragged = boxes.get(draggedId)
   if (!dragged) return undefined
-  const grouped = groupsByMember(graph)
   const centre = (box: Box) => box.x + box.width / 2
   let nearest: { id: Id; distance: number } | undefined
   for (const [id, box] of boxes) {
@@ -53,7 +51,7 @@ export function findStackTarget(
     if (dx >= 0.64 * Math.min(box.width, dragged.width) || dy >= 100) continue
     const distance = Math.hypot(dx, dy)
     if (nearest && distance >= nearest.distance) continue
-    if (!grouped.has(id) && stackUnion(graph, draggedId, id)) nearest = { id, distance }
+    if (stackUnion(graph, draggedId, id)) nearest = { id, distance }
   }
   return nearest?.id
 }
