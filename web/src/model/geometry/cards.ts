@@ -1,5 +1,5 @@
 import { indexOf } from '../flow/graph-index'
-import { shownAssets } from '../flow/values'
+import { activeIndexIn, shownAssets } from '../flow/values'
 import { CanvasLimits } from '../limits'
 import {
   hasPicture,
@@ -35,13 +35,14 @@ function pictureSize(
   pictures?: PictureSizes,
 ): Size | undefined {
   const shown = shownAssets(graph, node)
-  if (shown.length !== 1) return undefined
+  const top = shown[activeIndexIn(node, shown)]
+  if (!top) return undefined
   const stored = {
     width: dataNumber(node, 'sourceWidth') ?? 0,
     height: dataNumber(node, 'sourceHeight') ?? 0,
   }
-  const size = pictures?.get(shown[0]) ?? stored
-  return isPictureSize(size.width, size.height) ? size : undefined
+  const size = pictures?.get(top) ?? (shown.length === 1 ? stored : undefined)
+  return size && isPictureSize(size.width, size.height) ? size : undefined
 }
 
 const captionHeight = 28
@@ -52,7 +53,7 @@ export const pictureRoom: Size = { width: 560, height: 440 + captionHeight }
 /** The same for any film, which may be upright. */
 export const filmRoom: Size = { width: 280, height: 500 + captionHeight }
 
-/** How large the picture on a card is drawn: in its own shape when it is the only one, else on a wide sheet. */
+/** How large the picture on a card is drawn: the one on top in its own shape, on a wide sheet while that is unknown. */
 function pictureSpace(graph: Dataflow, node: DataflowNode, pictures?: PictureSizes): Size {
   const passed = new Set<Id>()
   let card: DataflowNode | undefined = node

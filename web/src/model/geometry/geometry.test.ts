@@ -5,7 +5,7 @@ import { findStackTarget } from '../graph/stacks'
 import { graphOf, link, node } from '../sample-graph'
 import type { Box, Dataflow } from '../types'
 import { overlap } from './box'
-import { estimatedHeight } from './cards'
+import { cardWidth, estimatedHeight } from './cards'
 import { findFreeSpot } from './free-spot'
 import { itemsInMarquee, pointsNearWire, resizeTextBox, tracePoints } from './gestures'
 import { contentBoxes, layoutItems } from './items'
@@ -142,6 +142,15 @@ describe('layout tools', () => {
     expect(findFreeSpot(items, box(10, 0, 40, 400), 10)).toEqual({ x: 10, y: 204 })
     expect(findFreeSpot(items, box(200, 0, 240, 400))).toEqual({ x: 312, y: 0 })
     expect(findFreeSpot(items, box(312, 0, 240, 400))).toEqual({ x: 312, y: 0 })
+  })
+
+  test('a picture keeps its size when it lies on others', () => {
+    const pictures = new Map([['new', { width: 768, height: 1360 }]])
+    const widthOf = (...assetIds: string[]) => {
+      const card = node('a', 'image-display', { assetIds, activeIndex: assetIds.length - 1 })
+      return cardWidth(graphOf([card], []), card, pictures)
+    }
+    expect(widthOf('old', 'new')).toBe(widthOf('new'))
   })
 })
 
