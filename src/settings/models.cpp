@@ -163,14 +163,30 @@ std::string add_model(Json& settings, const Json& body, Json model)
     return id;
 }
 
+/// Models from a service's list repeat their name and protocol in their routes, where these come first.
+void let_routes_follow(Json& routes, const Json& before, const Json& model)
+{
+    for (Json& route : routes) {
+        for (const char* field : {"upstreamModelId", "protocol"}) {
+            const std::string told = get_trimmed_str(route, field);
+            if (!told.empty() && told == get_trimmed_str(before, field)) route[field] = model[field];
+        }
+    }
+}
+
 void change_model(Json& settings, Json& model, const Json& body)
 {
     const std::string& id = get_json_str(model, "id");
     if (body.contains("routes")) {
         store_routes(settings, id, parse_model_routes(settings, get_json_str(model, "kind"), body["routes"]));
     }
+    if (!get_json_flag(model, "builtin")) {
+        const Json before = model;
+        apply_changes(model, body);
+        if (!body.contains("routes") && settings["routes"].contains(id))
+            let_routes_follow(settings["routes"][id], before, model);
+    }
     const Json& routes = get_json_array(settings["routes"], id);
-    if (!get_json_flag(model, "builtin")) apply_changes(model, body);
     apply_switch(model, get_json_member(body, "enabled"), !routes.empty());
     if (body.contains("routes") || body.contains("upstreamModelId")) {
         check_minimax_official_routes(settings, model, routes);

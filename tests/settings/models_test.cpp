@@ -130,6 +130,20 @@ TEST_F(Models, AreSwitchedOffWithTheirLastRoute)
     EXPECT_EQ(stored("own"), nullptr);
 }
 
+TEST_F(Models, FromAServicesListAreOrderedAsTheirFormSays)
+{
+    const auto over = [](const char* connection, const char* name) {
+        return Json{{"connectionId", connection}, {"upstreamModelId", name},
+            {"protocol", "openai-v1-images-generations"}};
+    };
+    send("POST", path, draft({{"id", "own"}, {"routes", {over("a", "up"), over("minimax", "image-01")}}}));
+    send("PATCH", path + "/own", {{"upstreamModelId", "up-2"}, {"protocol", "bfl-flux2-image"}});
+    const Json routes = settings()["routes"]["own"];
+    EXPECT_EQ(routes[0]["upstreamModelId"], "up-2");
+    EXPECT_EQ(routes[0]["protocol"], "bfl-flux2-image");
+    EXPECT_EQ(routes[1]["upstreamModelId"], "image-01") << "a name of its own stays";
+}
+
 TEST_F(Models, OfTheProgramAreOnlyRoutedAndSwitched)
 {
     const Json builtin = stored("gpt-image-2");
