@@ -34,19 +34,27 @@ UpstreamRoute build_upstream_route(
     return route;
 }
 
-/// The connection that a snapshot names. When that was deleted, its address tells who has the work, and the
-/// newest connection with it serves: new ones are put at the end.
+/// Both ways to write the address of a gateway lead there: with "/v1" at its end and without.
+std::string_view gateway_of(std::string_view address)
+{
+    address = strip_api_address(address);
+    if (address.ends_with("/v1")) address.remove_suffix(3);
+    return address;
+}
+
+/// The connection that a snapshot names. When that was deleted or leads elsewhere by now, its address then
+/// tells who has the work, and the newest connection with it serves: new ones are put at the end.
 const Json* find_stored_connection(const EffectiveSettings& settings, const Json& snapshot)
 {
-    const std::string_view base = strip_api_address(get_json_str(snapshot, "base"));
+    const std::string_view gateway = gateway_of(get_json_str(snapshot, "base"));
     const auto serves = [&](const Json& connection) {
-        return !base.empty() && strip_api_address(get_json_str(connection, "baseUrl")) == base
+        return !gateway.empty() && gateway_of(get_json_str(connection, "baseUrl")) == gateway
             && !get_trimmed_str(connection, "apiKey").empty();
     };
     const Json& id = get_json_member(snapshot, "relayId");
     if (id.is_string()) {
         const Json* const named = settings.find_connection(id.get_ref<const std::string&>());
-        if (named) return serves(*named) ? named : nullptr;
+        if (named && serves(*named)) return named;
     }
     const Json* newest = nullptr;
     for (const Json& connection : get_json_array(settings.settings(), "connections")) {

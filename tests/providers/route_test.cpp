@@ -198,8 +198,9 @@ TEST_F(StoredSettings, StoredWorkFindsItsConnectionAgain)
     EXPECT_EQ(found(first), same_first);
     EXPECT_EQ(found(older), same_first);
     EXPECT_EQ(found(second), same_second);
-    EXPECT_EQ(found({{"base", "https://two.test"}}).substr(0, 11), "legacy_2 k2");
-    EXPECT_EQ(found({{"base", "https://one.test/v1"}, {"relayId", "legacy_2"}}), changed);
+    EXPECT_EQ(found({{"base", "https://two.test/v1"}}).substr(0, 11), "legacy_2 k2") << "written otherwise";
+    // The connection leads to another service by now, and the one from before was added again.
+    EXPECT_EQ(found({{"base", "https://one.test/v1"}, {"relayId", "legacy_2"}}).substr(0, 6), "one k1");
     EXPECT_EQ(found(nullptr), changed);
 
     // Neither the model nor the connection is in use any more.
