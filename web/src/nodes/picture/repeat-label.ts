@@ -1,5 +1,6 @@
 import { editTaskOf } from '../../model/edits/tasks'
 import type { ModelEntry } from '../../model/models/catalog'
+import { pickResolution } from '../../model/models/traits'
 import { expectedPrice, perLayer } from '../../model/price'
 import type { DataflowNode } from '../../model/types'
 
@@ -8,6 +9,7 @@ export function repeatLabel(node: DataflowNode, models: readonly ModelEntry[]): 
   const task = editTaskOf(node)
   const model = models.find(({ id }) => id === task?.model.id)
   const unit = task?.mode === 'layers' ? perLayer : ''
-  const price = task && expectedPrice(model, task.model.defaultResolution, unit)
+  const size = pickResolution(model, task?.model.defaultResolution)
+  const price = task && expectedPrice(model, size, unit)
   return price ? `重新生成 · ${price}` : '重新生成'
 }
