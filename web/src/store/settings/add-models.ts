@@ -9,6 +9,7 @@ import {
 import { classifyImageSeries } from '../../model/models/series'
 import { cutText } from '../../model/text'
 import { namedKind } from './model-names'
+import { withRouteField } from './routes'
 import type { Settings } from './settings'
 import { namedService, protocolsOf } from './sound'
 
@@ -123,8 +124,15 @@ function changeFor(
   const isUntold = !existing.builtin && existing.resolutions.join() === untoldLength
   const mended = isUntold && resolutions.join() !== untoldLength && { resolutions }
   const routes = view.routes[existing.id] ?? []
-  if (routes.some(other => other.connectionId === connectionId)) {
-    return mended ? { id: existing.id, ...mended } : null
+  const bound = routes.find(other => other.connectionId === connectionId)
+  if (bound) {
+    // Another service may stand there by now, and write the name otherwise.
+    const { upstreamModelId: told = existing.upstreamModelId } = bound
+    const isOther = sameName(told, upstreamModelId) && told !== upstreamModelId
+    const renamed = isOther && {
+      routes: withRouteField(routes, connectionId, 'upstreamModelId', upstreamModelId),
+    }
+    return mended || renamed ? { id: existing.id, ...mended, ...renamed } : null
   }
   // Whoever switched off a model that had a way to a service wants it off.
   const enabled = isReady && routes.length === 0

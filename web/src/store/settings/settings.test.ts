@@ -217,16 +217,21 @@ describe('models of a gateway', () => {
         model('veo-4', { ...film, builtin: false, series: 'video-veo' }),
         model('claude', { builtin: false, upstreamModelId: 'claude-opus-4-6' }),
         model('text-embedding-3', { builtin: false }),
+        model('flux', { builtin: false, upstreamModelId: 'Flux-Dev' }),
       ],
-      routes: { 'veo-4': [{ connectionId: 'a' }], claude: [{ connectionId: 'a' }] },
+      routes: {
+        'veo-4': [{ connectionId: 'a' }],
+        claude: [{ connectionId: 'a' }],
+        flux: [{ connectionId: 'a', upstreamModelId: 'Flux-Dev' }],
+      },
     })
     const { request, calls } = scriptedFetch(({ method }) =>
       method === 'GET' ? view : { settings: view },
     )
-    const chosen = ['veo-4', 'claude-opus-4-6', 'sora-2', 'text-embedding-3']
+    const chosen = ['veo-4', 'claude-opus-4-6', 'sora-2', 'text-embedding-3', 'flux-dev']
     const series = { 'veo-4': 'video-veo', 'sora-2': 'video-sora' }
     const answer = await addModels(createSettings(request), view.connections[0], chosen, series)
-    expect(answer).toEqual({ added: 3, mended: 1, refused: [] })
+    expect(answer).toEqual({ added: 4, mended: 1, refused: [] })
     const route = { connectionId: 'a', upstreamModelId: 'text-embedding-3', protocol: 'p' }
     expect(calls.at(-1)?.body).toEqual({
       models: [
@@ -234,6 +239,7 @@ describe('models of a gateway', () => {
         expect.objectContaining({ kind: 'chat', upstreamModelId: 'claude-opus-4-6' }),
         expect.objectContaining({ resolutions: ['4s', '8s', '12s'], enabled: true }),
         { id: 'text-embedding-3', routes: [route] },
+        { id: 'flux', routes: [{ connectionId: 'a', upstreamModelId: 'flux-dev' }] },
       ],
     })
   })
