@@ -7,7 +7,6 @@ import {
   align,
   deleteSelection,
   groupSelection,
-  pick,
   renameSelectedGroup,
   ungroupSelection,
 } from '../canvas/commands/selection'
@@ -146,7 +145,7 @@ function pickReached(editor: Editor, { reached }: HeldKeys): void {
   if (!isMeant || selection.size > 1 || !focused?.matches('.card, .note')) return
   const { id = '' } = (focused as HTMLElement).dataset
   // The one with the focus, and not all of its group.
-  pick(editor, id, false)
+  editor.select([id])
 }
 
 /** Keys and clipboard of the stage, until the returned function is called. */

@@ -328,6 +328,34 @@ test('a stack opens by a double click, and the arrow keys move the line between 
   expect(await line.inputValue()).toBe('51')
 })
 
+test('a second click in a group means one card: its actions, its pictures, the wish to the assistant', async () => {
+  const assetIds = ['sea1', 'mount1', 'tin1'].map(picture)
+  const stack = { ...newNode('image-display', 'a', { x: 200, y: 100 }), assetIds }
+  const other = {
+    ...newNode('image-display', 'b', { x: 900, y: 100 }),
+    assetIds: [picture('sea1')],
+  }
+  played.graph = { nodes: [stack, other], links: [], groups: [{ id: 'g', memberIds: ['a', 'b'] }] }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  const face = page.locator('.card[data-id="a"] .face')
+  const references = page.getByRole('button', { name: /^移除引用/ })
+  await page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' }).fill('改成蓝色')
+  await face.click()
+  await expect.poll(() => references.count()).toBe(2)
+  await page.waitForTimeout(500) // else it would be a double click
+  await face.click()
+  await expect.poll(() => references.count()).toBe(1)
+  await page.getByRole('button', { name: '裁剪' }).waitFor()
+  await page.waitForTimeout(500)
+  await face.click()
+  const last = page.locator('.spread').nth(2)
+  await last.waitFor()
+  await page.waitForTimeout(600) // until it lies still
+  const { x = 0, y = 0, width = 0, height = 0 } = (await last.boundingBox()) ?? {}
+  await page.mouse.click(x + width - 40, y + height / 2)
+  await expect.poll(() => played.graph.nodes[0].activeIndex).toBe(2)
+})
+
 test('a film whose size is told late is played all the same', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await page.addInitScript(() => {

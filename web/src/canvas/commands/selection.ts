@@ -1,4 +1,4 @@
-import { effectiveSelection, selectedGroups } from '../../model/flow/selection'
+import { effectiveSelection, itemOf, selectedGroups } from '../../model/flow/selection'
 import type { Axis, Side } from '../../model/geometry/align'
 import { groupItems, ungroupItems } from '../../model/graph/groups'
 import { alignSelection, distributeSelection, tidyCanvas } from '../../model/graph/layout'
@@ -10,12 +10,19 @@ import type { Id } from '../../model/types'
 import type { Editor } from '../editor'
 import { showAll } from '../view-commands'
 
-/** Selects a card, note or group; with `isAdded` beside the others, or no longer when it was selected. */
-export function pick(editor: Editor, id: Id, isAdded: boolean): void {
-  const { selection } = editor.state.getState()
-  const others = [...selection].filter(other => other !== id)
-  if (isAdded) editor.select(selection.has(id) ? others : [...others, id])
-  else editor.select(selection.has(id) ? selection : [id])
+/**
+ * Selects a card, note or group; with `isAdded` beside the others, or no longer when it was selected. What is in a group stands
+ * for it at first, and is selected by itself from then on.
+ */
+export function pick({ session, state, select }: Editor, id: Id, isAdded: boolean): void {
+  const { graph } = session.state.getState()
+  const { selection } = state.getState()
+  const item = itemOf(graph, id)
+  const others = [...selection].filter(other => other !== item)
+  const [only] = selection
+  if (isAdded) select(selection.has(item) ? others : [...others, item])
+  else if (selection.size === 1 && itemOf(graph, only) === item) select([id])
+  else select(selection.has(item) ? selection : [item])
 }
 
 /** Takes the selected link or items away, after a question when others depend on them. */

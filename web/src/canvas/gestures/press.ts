@@ -93,14 +93,14 @@ function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: E
   const { session, state, gestures } = editor
   const { graph } = session.state.getState()
   const { selection } = state.getState()
-  const id = itemOf(graph, pressedId)
-  const wasSelected = selection.has(id)
-  pick(editor, id, press.shiftKey)
+  const item = itemOf(graph, pressedId)
+  const isMember = item !== pressedId && !target.matches('[data-frame]')
+  const wasSelected = selection.has(pressedId)
+  pick(editor, isMember ? pressedId : item, press.shiftKey)
   if (press.shiftKey) return
   if (!editor.isEditable() || isOnControl(target, press)) return
 
   // A member that is taken hold of itself leaves the others where they are.
-  const isMember = id !== pressedId && !target.matches('[data-frame]')
   const { selection: now } = state.getState()
   const moved = isMember ? new Set([pressedId]) : effectiveSelection(graph, now)
   const lifted = target.closest<HTMLElement>('[data-lift]')

@@ -34,12 +34,15 @@ export function selectedGroups(graph: Dataflow, selection: Iterable<Id>): Datafl
   return (graph.groups ?? []).filter(({ id }) => selected.has(id))
 }
 
-/** A selection after the graph has changed: what is gone is left out, and a grouped item stands for its group. */
+/**
+ * A selection after the graph has changed: what is gone is left out, and grouped items stand for their group, but for a single
+ * one that was selected by itself.
+ */
 export function keptSelection(graph: Dataflow, selection: ReadonlySet<Id>): ReadonlySet<Id> {
   if (selection.size === 0) return selection
   const items = [...graph.nodes, ...(graph.notes ?? []), ...(graph.groups ?? [])]
   const present = new Set(items.map(({ id }) => id))
-  const members = groupsByMember(graph)
+  const members = selection.size > 1 ? groupsByMember(graph) : new Map<Id, DataflowGroup>()
   const kept = new Set(
     [...selection].filter(id => present.has(id)).map(id => members.get(id)?.id ?? id),
   )

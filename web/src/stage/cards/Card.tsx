@@ -4,7 +4,6 @@ import { useEditor, useEditorState } from '../../canvas/editor'
 import type { SceneCard } from '../../canvas/scene'
 import { focusNodes } from '../../canvas/view-commands'
 import { scaleStyle } from '../../canvas/viewport'
-import { itemOf } from '../../model/flow/selection'
 import { estimatedHeight, portRows, portSpacing } from '../../model/geometry/cards'
 import type { Corner } from '../../model/geometry/gestures'
 import { cardHeading, isMediaKind } from '../../model/nodes/kinds'
@@ -32,7 +31,7 @@ interface Props {
 export const Card = memo(function Card({ card, isEditable, isSelected, hasActions }: Props) {
   const { node, width, minHeight, ports } = card
   const editor = useEditor()
-  const { measures, viewport, session } = editor
+  const { measures, viewport } = editor
   const element = useRef<HTMLElement>(null)
   const isStackTarget = useEditorState(state => state.stackTarget === node.id)
   const open = useEditorState(state => (state.open?.id === node.id ? state.open.what : undefined))
@@ -70,7 +69,7 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
         if (event.key !== 'Enter' || event.target !== event.currentTarget) return
         event.preventDefault()
         if (hasActions && !event.shiftKey) focusNodes(editor, [node.id])
-        else pick(editor, itemOf(session.state.getState().graph, node.id), event.shiftKey)
+        else pick(editor, node.id, event.shiftKey)
       }}
       data-id={node.id}
       data-kind={node.kind}

@@ -2,7 +2,6 @@ import { memo, useLayoutEffect, useRef } from 'react'
 import { pick } from '../../canvas/commands/selection'
 import { useEditable, useEditor, useEditorState, useScene } from '../../canvas/editor'
 import { scaleStyle } from '../../canvas/viewport'
-import { itemOf } from '../../model/flow/selection'
 import { CanvasLimits } from '../../model/limits'
 import type { DataflowNote } from '../../model/types'
 import { classes } from '../../ui/classes'
@@ -42,7 +41,7 @@ interface Props {
 /** Words written on the table itself. */
 const Note = memo(function Note({ note, isEditable, isSelected, isAlone, isEdited }: Props) {
   const editor = useEditor()
-  const { measures, viewport, open, session } = editor
+  const { measures, viewport, open } = editor
   const element = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     if (element.current) return measures.watch(note.id, element.current)
@@ -59,7 +58,7 @@ const Note = memo(function Note({ note, isEditable, isSelected, isAlone, isEdite
         if (event.key !== 'Enter' || event.target !== event.currentTarget) return
         event.preventDefault()
         if (isAlone && isEditable && !event.shiftKey) open({ what: 'note', id: note.id })
-        else pick(editor, itemOf(session.state.getState().graph, note.id), event.shiftKey)
+        else pick(editor, note.id, event.shiftKey)
       }}
       data-id={note.id}
       data-frame=""
