@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { overlap } from '../../src/model/geometry/box'
 import { newNode } from '../../src/model/nodes/kinds'
-import type { DataflowNode, NodeKind } from '../../src/model/types'
+import type { Box, DataflowNode, NodeKind } from '../../src/model/types'
 import { accessibilityFaults } from './accessibility'
 import { addressOf, openPage } from './chromium'
 import { type PlayedCanvas, playCanvas, smallPicture } from './played-canvas'
@@ -457,6 +457,13 @@ test('a film with a poster loads when it is sought', async () => {
   await page.getByRole('slider', { name: '视频时间进度条' }).fill('0.5')
   await page.getByText('00:01 / 00:02').waitFor()
   expect(await video.isVisible()).toBe(true)
+
+  const { x, y, width, height } = (await video.boundingBox()) as Box
+  await page.mouse.move(x + width / 2, y + height - 20)
+  await page.mouse.down()
+  await page.mouse.move(x + width / 2 + 40, y + height - 20, { steps: 4 })
+  await page.mouse.up()
+  expect((await video.boundingBox())?.x, 'it can be moved by every part').toBeCloseTo(x + 40)
 })
 
 test('beside the right edge everything that can be done with a picture is in reach', async () => {

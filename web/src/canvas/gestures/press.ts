@@ -21,7 +21,7 @@ const controls =
 const videoControls = 48
 
 export function isOnControl(target: Element, press: { clientY: number }): boolean {
-  if (target instanceof HTMLVideoElement) {
+  if (target instanceof HTMLVideoElement && target.controls) {
     return press.clientY > target.getBoundingClientRect().bottom - videoControls
   }
   return target.closest(controls) !== null
