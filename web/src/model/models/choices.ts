@@ -2,7 +2,7 @@ import { indexOf } from '../flow/graph-index'
 import { ownAssets } from '../flow/values'
 import { markStale, updateNode } from '../graph/edit'
 import { removeLinks } from '../graph/links'
-import { defaultTitle, portsOf, shortLabel } from '../nodes/kinds'
+import { defaultTitle, ownTitle, portsOf, shortLabel } from '../nodes/kinds'
 import { dataText, withData } from '../nodes/node-data'
 import { busyState } from '../nodes/run-state'
 import type { Dataflow, DataflowNode, Id } from '../types'
@@ -130,7 +130,7 @@ export function switchNodeSeries(
       ...(media === 'video' && { videoQuality: null, videoInputMode: null }),
     },
     {
-      title: defaultTitle(kind),
+      title: ownTitle(node) || defaultTitle(kind),
       modelId: model?.id,
       providerModelId: undefined,
       error: undefined,

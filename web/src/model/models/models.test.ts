@@ -227,9 +227,13 @@ describe('models of a node', () => {
     })
     expect(switched.links).toEqual(graph.links)
     expect(nodeOf(switched, 'next').status).toBe('stale')
-    const video = graphOf([node('v', 'ai-video-minimax')])
+    const video = graphOf([node('v', 'ai-video-minimax', { title: '镜头 3' })])
     const dance = switchNodeSeries(video, 'v', 'video', 'seedance-2.5', models, 'h3')
-    expect(nodeOf(dance, 'v')).toMatchObject({ kind: 'ai-video-dreamina', modelId: 'dance' })
+    expect(nodeOf(dance, 'v')).toMatchObject({
+      kind: 'ai-video-dreamina',
+      title: '镜头 3',
+      modelId: 'dance',
+    })
   })
 
   test.each([
