@@ -356,6 +356,24 @@ test('a second click in a group means one card: its actions, its pictures, the w
   await expect.poll(() => played.graph.nodes[0].activeIndex).toBe(2)
 })
 
+test('pictures are taken off an open stack one after the other', async () => {
+  const assetIds = ['sea1', 'mount1', 'tin1'].map(picture)
+  await open('image-display', { assetIds, data: { followInput: false } })
+  await page.getByTitle('单击展开图像牌堆').click()
+  for (let i = 0; i < 4; i++) await page.getByRole('button', { name: '缩小画布' }).click()
+  for (const y of [200, 600]) {
+    await page.waitForTimeout(600)
+    const last = await page.locator('.spread').last().boundingBox()
+    if (!last) throw new Error('the stack has closed')
+    await page.mouse.move(last.x + last.width - 15, last.y + last.height / 2)
+    await page.mouse.down()
+    await page.mouse.move(1300, y, { steps: 4 })
+    await page.mouse.up()
+  }
+  const shown = () => played.graph.nodes.map(node => node.assetIds)
+  await expect.poll(shown).toEqual([['sea1'], ['tin1'], ['mount1']])
+})
+
 test('a film whose size is told late is played all the same', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await page.addInitScript(() => {

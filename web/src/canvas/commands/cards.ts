@@ -113,7 +113,9 @@ export function takeOffStack(editor: Editor, nodeId: Id, assetId: Id, at: Point)
   })
   const { graph } = editor.session.state.getState()
   if (!graph.nodes.some(node => node.id === id)) return
+  const { open } = editor.state.getState()
   editor.select([id])
   const rest = graph.nodes.find(node => node.id === nodeId)
-  if (!rest || shownAssets(graph, rest).length < 2) editor.close(nodeId)
+  // The next one is within reach, too.
+  if (open?.id === nodeId && rest && shownAssets(graph, rest).length > 1) editor.open(open)
 }
