@@ -149,6 +149,15 @@ describe('places', () => {
     expect(placeAt(1000)).toMatchObject({ x: 5, y: 1000 })
     expect(placeAt(6).y, 'below the photo that lies there').toBeGreaterThan(280)
   })
+
+  test('each of several edits keeps the room for its result', () => {
+    const photos = [photo(), photo({ id: otherId, x: 632 }), photo({ id: noteId, x: 1264 })]
+    const nodes = ['first', 'second'].map(id => entry(id))
+    const links = nodes.map(({ id }, at) => link(`${photos[at].id}.output`, `${id}.reference`))
+    const { graph, run } = apply(graphOf(photos), { nodes, links, run: ['first', 'second'] })
+    const beside = run.map(id => nodeOf(graph, id)).map(({ x, y }) => ({ x: x + 440, y }))
+    expect(graph.nodes.slice(-2).map(({ x, y }) => ({ x, y }))).toEqual(beside)
+  })
 })
 
 describe('present nodes', () => {

@@ -145,7 +145,8 @@ export function placeNewItems(before: Dataflow, after: Dataflow, placing: Placin
     if (!bounds) return graph
     const beside = source && cardBox(graph, source, measures?.sizes, measures?.pictures)
     const wanted = beside ? { x: beside.x + beside.width + gap, y: beside.y } : {}
-    const place = placeBelow(layoutItems(only(graph, placed), measures), { ...bounds, ...wanted })
+    const taken = layoutItems(only(graph, placed), measures).map(withResult)
+    const place = placeBelow(taken, { ...bounds, ...wanted })
     for (const id of ids) placed.add(id)
     const shiftOf = (id: Id) => ({
       x: place.x - bounds.x + (apart.get(id) ?? 0),
