@@ -16,6 +16,6 @@ export async function addPictures(assistant: Assistant, files: readonly File[]):
     editor.notify(tooManyPictures(assistant))
     return
   }
-  const ids = await importFiles(editor, files)
+  const ids = await importFiles(editor, files, { isSeen: true })
   if (ids.length > 0) addReferences(assistant, ids)
 }

@@ -26,6 +26,8 @@ interface Options {
   /** Where files were dropped, in graph units. */
   at?: Point
   target?: ImportTarget
+  /** They are shown beside the canvas as well, so the view stays. */
+  isSeen?: boolean
 }
 
 /** The line below a picture, which keeps its distance too. */
@@ -76,7 +78,7 @@ async function importNext(
   editor: Editor,
   files: Promise<readonly File[]>,
   refused: string[],
-  { at, target }: Options = {},
+  { at, target, isSeen = at !== undefined }: Options = {},
 ): Promise<Id[]> {
   const nodes: DataflowNode[] = []
   try {
@@ -86,7 +88,7 @@ async function importNext(
       target,
       ready.map(({ type }) => type),
     )
-    const put = placeInRows(editor, ready.length, at)
+    const put = placeInRows(editor, ready.length, isSeen, at)
     for (const [index, file] of ready.entries()) {
       if (index > 0) editor.notify(`正在导入素材 ${index + 1}/${ready.length}…`)
       const uploaded = await uploadFile(editor, file).catch(error => {
@@ -129,6 +131,7 @@ function checkTarget(
 function placeInRows(
   editor: Editor,
   count: number,
+  isSeen: boolean,
   at?: Point,
 ): (file: ImportedFile) => DataflowNode {
   const step = Symbol('import')
@@ -165,26 +168,33 @@ function placeInRows(
     nodes.push(placed)
     // Who looks at something else by now is left there.
     if (editor.viewport.target === shown) {
-      showImported(editor, count === 1 ? nodes : [room, ...nodes], wasEmpty)
+      const boxes = count === 1 ? nodes : [room, ...nodes]
+      showImported(editor, boxes, { wasEmpty, isSeen })
       shown = editor.viewport.target
     }
     return placed
   }
 }
 
-/** Moves the view out as far as the new cards need, and from below what the assistant covers. */
-function showImported({ viewport, state }: Editor, boxes: readonly Box[], wasEmpty: boolean): void {
+/** Moves the view out as far as the new cards need, to where they found room, and from below what the assistant covers. */
+function showImported(
+  { viewport, state }: Editor,
+  boxes: readonly Box[],
+  { wasEmpty, isSeen }: { wasEmpty: boolean; isSeen: boolean },
+): void {
   const bounds = boundsOf(boxes)
   if (!bounds) return
   const { target, size } = viewport
   const { panel } = state.getState()
-  const isCovered = panel !== undefined && overlap(boxOnScreen(bounds, target), panel)
+  const near = panTo(bounds, target, size, panel)
+  const isAside = !isSeen && (near.x !== target.x || near.y !== target.y)
+  const isHidden = isAside || (panel !== undefined && overlap(boxOnScreen(bounds, target), panel))
   if (boxes.length === 1 && !wasEmpty) {
-    if (isCovered) viewport.move(panTo(bounds, target, size, panel))
+    if (isHidden) viewport.move(near)
     return
   }
   const view = fitBox(bounds, size, target.scale, panel)
-  if (!view || (view.scale >= target.scale && !isCovered)) return
+  if (!view || (view.scale >= target.scale && !isHidden)) return
   if (boxes.length === 1) viewport.change(view)
   else viewport.move(view)
 }
