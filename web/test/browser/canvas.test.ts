@@ -320,6 +320,18 @@ test('notes and groups are written on, and move as one', async () => {
   expect(page.problems).toEqual([])
 })
 
+test('a wire that lies in a group can be deleted alone', async () => {
+  const id = await open({
+    nodes: [1, 2].map(index => at(index, 'text-display', { height: 210 })),
+    links: [wire(3, [1, 'output'], [2, 'text'])],
+    groups: [{ id: uuid(4), memberIds: [uuid(1), uuid(2)] }],
+  })
+  await page.mouse.click(...(await middleOf(page.locator('.wire-line'))))
+  await page.keyboard.press('Delete')
+  const { nodes, links } = await stored(id)
+  expect([nodes.length, links.length]).toEqual([2, 0])
+})
+
 test('a second window that only looks leaves the first one alone, one that writes is told', async () => {
   const id = await open({ nodes: [at(1, 'text-display', { height: 210 })], links: [] })
   const second = await openPage()

@@ -68,7 +68,8 @@ function pressPrimary(editor: Editor, press: PointerEvent, target: Element, mayE
     if (gesture) gestures.start(press, gesture)
   } else if (item instanceof SVGElement) {
     const group = press.altKey || !mayEdit ? undefined : groupAt(editor, press)
-    if (group) pressItem(editor, press, group, target)
+    // Pulled it moves the group, clicked it is meant itself: Delete would take the whole group.
+    if (group) pressItem(editor, press, group, target, () => editor.selectLink(id))
     else editor.selectLink(id)
   } else if (item) {
     pressItem(editor, press, id, target)
@@ -89,7 +90,13 @@ function groupAt({ scene, viewport }: Editor, press: PointerEvent): Id | undefin
 }
 
 /** A press on a card, a note or the frame of a group. */
-function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: Element): void {
+function pressItem(
+  editor: Editor,
+  press: PointerEvent,
+  pressedId: Id,
+  target: Element,
+  onClick = () => {},
+): void {
   const { session, state, gestures } = editor
   const { graph } = session.state.getState()
   const { selection } = state.getState()
@@ -110,10 +117,8 @@ function pressItem(editor: Editor, press: PointerEvent, pressedId: Id, target: E
   }
   const isPicture = wasSelected && selection.size === 1 && target.closest('[data-picture]') !== null
   const spreads = isPicture || target.closest('[data-spreads]') !== null
-  const onClick = () => {
-    if (spreads) spreadStack(editor, pressedId)
-  }
-  gestures.start(press, moveGesture(editor, press, moved, onClick))
+  const click = () => (spreads ? spreadStack(editor, pressedId) : onClick())
+  gestures.start(press, moveGesture(editor, press, moved, click))
 }
 
 /** Lays the pictures of a stack side by side, to where the stage has more room. */
