@@ -127,6 +127,18 @@ test('a wish that costs money waits for the user, then leads to its results', as
   expect(page.problems).toEqual([])
 })
 
+test('a result that was put on another picture is found there', async () => {
+  const stack = node('s', 'image-display', 100, { assetId: 'old', assetIds: ['old', 'made'] })
+  const references = { selectedNodeIds: ['r'], activeOnly: false, assetIds: ['made'] }
+  await open(
+    [stack],
+    [{ id: 'm', role: 'assistant', content: '已完成 1 个任务。', nodeIds: ['r'], references }],
+  )
+  await button('展开长对话').click()
+  await button('查看结果').click()
+  await page.locator('.card.is-selected').waitFor({ timeout: 5000 })
+})
+
 test('each way to talk goes just as far as it says', async () => {
   const question = {
     reply: '先选风格。',

@@ -6,6 +6,7 @@ import { conversationOf, questionBefore } from '../../model/assistant/conversati
 import { readableWish } from '../../model/assistant/marked-edit'
 import { nodeImages } from '../../model/assistant/references'
 import { indexOf } from '../../model/flow/graph-index'
+import { hasPicture } from '../../model/nodes/kinds'
 import { characterCount } from '../../model/text'
 import type { AssistantMessage, Id } from '../../model/types'
 import { useGraph } from '../../store/use-session'
@@ -67,14 +68,13 @@ function Attached({ assetIds }: { assetIds: readonly Id[] }) {
   )
 }
 
-/** The card that shows a picture now. */
+/** The card that shows a picture now: one of the turn, or another one on whose pictures it was put. */
 function cardOf({ editor }: Assistant, nodeIds: readonly Id[], assetId: Id): Id | undefined {
   const { graph } = editor.session.state.getState()
-  const { nodes } = indexOf(graph)
-  return nodeIds.find(id => {
-    const node = nodes.get(id)
-    return node && nodeImages(graph, node).includes(assetId)
-  })
+  const cards = graph.nodes.filter(node => nodeImages(graph, node).includes(assetId))
+  const ofTurn = cards.filter(({ id }) => nodeIds.includes(id))
+  const card = [...ofTurn, ...cards].find(({ kind }) => hasPicture(kind)) ?? ofTurn[0]
+  return card?.id
 }
 
 /** What a turn has made, with the way to it and on from it. */
@@ -98,7 +98,10 @@ function Results({ message }: { message: AssistantMessage }) {
     focusNodes(editor, present)
   }
   const shown = references?.selectedNodeIds ?? []
-  const focusAll = () => focus(shown.length > 0 ? shown : nodeIds)
+  const focusAll = () => {
+    const cards = pictures.flatMap(assetId => cardOf(assistant, nodeIds, assetId) ?? [])
+    focus([...(shown.length > 0 ? shown : nodeIds), ...cards])
+  }
   const act = (assetId: Id, use: (card: Id) => void) => {
     const card = cardOf(assistant, nodeIds, assetId)
     if (card) use(card)
