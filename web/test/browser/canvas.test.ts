@@ -332,6 +332,21 @@ test('a wire that lies in a group can be deleted alone', async () => {
   expect([nodes.length, links.length]).toEqual([2, 0])
 })
 
+test('beside others a card of a group stands for its group, and is never in two', async () => {
+  const id = await open({
+    nodes: [1, 2, 3].map(index => at(index, 'text-display', { height: 210 })),
+    links: [],
+    groups: [{ id: uuid(4), memberIds: [uuid(1), uuid(2)] }],
+  })
+  await card(1).click()
+  await page.waitForTimeout(500) // else it would be a double click
+  await card(1).click()
+  await card(3).click({ modifiers: ['Shift'] })
+  await page.keyboard.press('Control+g')
+  const { groups = [] } = await stored(id)
+  expect(groups.map(({ memberIds }) => memberIds)).toEqual([[uuid(1), uuid(2), uuid(3)]])
+})
+
 test('a second window that only looks leaves the first one alone, one that writes is told', async () => {
   const id = await open({ nodes: [at(1, 'text-display', { height: 210 })], links: [] })
   const second = await openPage()

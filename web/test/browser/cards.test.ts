@@ -356,6 +356,24 @@ test('a second click in a group means one card: its actions, its pictures, the w
   await expect.poll(() => played.graph.nodes[0].activeIndex).toBe(2)
 })
 
+test('several cards of a group can be selected, and only these are aligned and deleted', async () => {
+  const nodes = ['a', 'b', 'c', 'd'].map((id, index) => ({
+    ...newNode('image-display', id, { x: 100 + index * 600, y: 100 + index * 50 }),
+    assetIds: [picture('sea1')],
+  }))
+  played.graph = { nodes, links: [], groups: [{ id: 'g', memberIds: ['a', 'b', 'c', 'd'] }] }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  const face = (id: string) => page.locator(`.card[data-id="${id}"] .face`)
+  await face('a').click()
+  await page.waitForTimeout(500) // else it would be a double click
+  await face('a').click()
+  await face('b').click({ modifiers: ['Shift'] })
+  await page.getByRole('button', { name: '向上对齐' }).click()
+  await expect.poll(() => played.graph.nodes.map(({ y }) => y)).toEqual([100, 100, 200, 250])
+  await page.keyboard.press('Delete')
+  await expect.poll(() => played.graph.nodes.map(({ id }) => id)).toEqual(['c', 'd'])
+})
+
 test('pictures are taken off an open stack one after the other', async () => {
   const assetIds = ['sea1', 'mount1', 'tin1'].map(picture)
   await open('image-display', { assetIds, data: { followInput: false } })

@@ -12,17 +12,18 @@ import { showAll } from '../view-commands'
 
 /**
  * Selects a card, note or group; with `isAdded` beside the others, or no longer when it was selected. What is in a group stands
- * for it at first, and is selected by itself from then on.
+ * for it at first, and for itself from then on, also with others of that group; beside anything else it stands for its group.
  */
 export function pick({ session, state, select }: Editor, id: Id, isAdded: boolean): void {
   const { graph } = session.state.getState()
   const { selection } = state.getState()
   const item = itemOf(graph, id)
-  const others = [...selection].filter(other => other !== item)
-  const [only] = selection
-  if (isAdded) select(selection.has(item) ? others : [...others, item])
-  else if (selection.size === 1 && itemOf(graph, only) === item) select([id])
-  else select(selection.has(item) ? selection : [item])
+  const items = new Set([...selection].map(other => itemOf(graph, other)))
+  const isInside = items.size === 1 && items.has(item) && !(isAdded && selection.has(item))
+  const [picked, before] = isInside ? [id, selection] : [item, items]
+  const others = [...before].filter(other => other !== picked)
+  if (isAdded) select(before.has(picked) ? others : [...others, picked])
+  else select(before.has(picked) ? before : [picked])
 }
 
 /** Takes the selected link or items away, after a question when others depend on them. */

@@ -109,7 +109,8 @@ function pressItem(
 
   // A member that is taken hold of itself leaves the others where they are.
   const { selection: now } = state.getState()
-  const moved = isMember ? new Set([pressedId]) : effectiveSelection(graph, now)
+  const isHeld = isMember && !now.has(pressedId)
+  const moved = isHeld ? new Set([pressedId]) : effectiveSelection(graph, now)
   const lifted = target.closest<HTMLElement>('[data-lift]')
   if (lifted) {
     gestures.start(press, liftGesture(editor, press, pressedId, lifted))

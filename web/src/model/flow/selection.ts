@@ -35,17 +35,17 @@ export function selectedGroups(graph: Dataflow, selection: Iterable<Id>): Datafl
 }
 
 /**
- * A selection after the graph has changed: what is gone is left out, and grouped items stand for their group, but for a single
- * one that was selected by itself.
+ * A selection after the graph has changed: what is gone is left out, and grouped items stand for their group, but for those of
+ * one group that were selected by themselves.
  */
 export function keptSelection(graph: Dataflow, selection: ReadonlySet<Id>): ReadonlySet<Id> {
   if (selection.size === 0) return selection
   const items = [...graph.nodes, ...(graph.notes ?? []), ...(graph.groups ?? [])]
   const present = new Set(items.map(({ id }) => id))
-  const members = selection.size > 1 ? groupsByMember(graph) : new Map<Id, DataflowGroup>()
-  const kept = new Set(
-    [...selection].filter(id => present.has(id)).map(id => members.get(id)?.id ?? id),
-  )
+  const members = groupsByMember(graph)
+  const left = new Set([...selection].filter(id => present.has(id)))
+  const picked = new Set([...left].map(id => members.get(id)?.id ?? id))
+  const kept = picked.size === 1 ? left : picked
   const isSame = kept.size === selection.size && [...kept].every(id => selection.has(id))
   return isSame ? selection : kept
 }

@@ -454,6 +454,8 @@ test('groups merge, dissolve and lose what is gone', () => {
   )
   const merged = groupItems(graph, ['g', 'c'], 'h')
   expect(merged.groups).toEqual([{ id: 'h', memberIds: ['a', 'b', 'c'] }])
+  const taken = groupItems(graph, ['b', 'c'], 'h')
+  expect(taken.groups, 'nothing is in two groups').toEqual([{ id: 'h', memberIds: ['b', 'c'] }])
   expect(groupItems(graph, ['g'], 'h')).toBe(graph)
   expect(ungroupItems(merged, ['h'])).toMatchObject({ selection: ['a', 'b', 'c'] })
   expect(renameGroup(graph, 'g', ' 分组 1 ')).toBe(graph)

@@ -13,7 +13,12 @@ export function groupItems(graph: Dataflow, selection: Iterable<Id>, newId: Id):
   const selected = new Set(selection)
   const memberIds = [...effectiveSelection(graph, selected)]
   if (selected.size < 2 || memberIds.length < 2) return graph
-  const others = (graph.groups ?? []).filter(({ id }) => !selected.has(id))
+  const moved = new Set(memberIds)
+  const others = (graph.groups ?? [])
+    .filter(({ id }) => !selected.has(id))
+    // Nothing is in two groups: no other canvas would take them.
+    .map(group => ({ ...group, memberIds: group.memberIds.filter(id => !moved.has(id)) }))
+    .filter(group => group.memberIds.length >= 2)
   const without = { ...graph, groups: others }
   if (!hasRoomFor(without, { groups: 1 })) return graph
   return { ...graph, groups: [...others, { id: newId, memberIds }] }

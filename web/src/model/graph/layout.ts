@@ -1,6 +1,7 @@
+import { groupsByMember } from '../flow/selection'
 import { type Axis, alignItems, distributeItems, type Side } from '../geometry/align'
 import type { Item } from '../geometry/box'
-import { layoutItems, type Measures, withoutCaptions } from '../geometry/items'
+import { contentBoxes, layoutItems, type Measures, withoutCaptions } from '../geometry/items'
 import { tidyItems } from '../geometry/tidy'
 import type { Dataflow, Id } from '../types'
 import { isWithinCanvas, moveItems } from './move'
@@ -8,7 +9,11 @@ import { isWithinCanvas, moveItems } from './move'
 function selectedItems(graph: Dataflow, selection: Iterable<Id>, measures: Measures): Item[] {
   const selected = new Set(selection)
   const sizes = measures.sizes && withoutCaptions(graph, measures.sizes)
-  return layoutItems(graph, { ...measures, sizes }).filter(({ id }) => selected.has(id))
+  const shown = { ...measures, sizes }
+  const members = groupsByMember(graph)
+  const boxes = [...contentBoxes(graph, shown)].filter(([id]) => members.has(id))
+  const items = [...layoutItems(graph, shown), ...boxes.map(([id, box]) => ({ id, ...box }))]
+  return items.filter(({ id }) => selected.has(id))
 }
 
 export function alignSelection(
