@@ -16,6 +16,8 @@ namespace {
 
 constexpr std::uint64_t max_answer_bytes = 128 * 1024 * 1024;
 
+constexpr std::chrono::minutes longest_blindness{15};
+
 constexpr const char* lost_reply = "没有收到完整的回复，可能已经扣费；重新发送会再次付费";
 
 /// How a connection wants to be asked.
@@ -24,8 +26,11 @@ struct Manner {
     bool is_streamed = false;
     bool is_free_form = false; // without `text.format`
     bool is_uncounted = false; // without the usage at the end of a stream of chat completions
-    bool is_blind = false; // without the pictures beside a wish for a plan, which can be made unseen
+    /// Until then without the pictures beside a wish for a plan, which can be made unseen. Not for ever: the
+    /// next maker whom a relay asks for the model may see them.
+    std::chrono::steady_clock::time_point blind_until;
 
+    bool is_blind() const { return std::chrono::steady_clock::now() < blind_until; }
     bool operator==(const Manner&) const = default;
 };
 
@@ -39,25 +44,36 @@ bool speaks_of_streams(std::string_view text)
     return false;
 }
 
-/// Said of models that only read, by each service in words of its own. Gateways that gave up waiting have
-/// pages with such words, too, and then the order may be paid.
+/// Whether words or pictures were refused for what they say or show: they must not be sent again in another
+/// manner. Some services put the whole answer of another one into their own, so any part of it counts.
+bool refuses_content(const http::Answer& answer)
+{
+    return (answer.status == 400 || answer.status == 422) && is_content_refusal({{"message", answer.body}});
+}
+
+/// Said of models that only read, by each service in words of its own. Other answers have such words, too:
+/// those of gateways that gave up waiting, when the order may be paid, and of models that see fewer pictures.
 bool takes_no_pictures(const http::Answer& answer)
 {
-    if (is_web_page(answer.headers) || (answer.status >= 500 && answer.status != 501)) return false;
+    constexpr int statuses[] = {400, 404, 422, 501};
+    if (std::ranges::find(statuses, answer.status) == std::end(statuses) || is_web_page(answer.headers)
+        || refuses_content(answer))
+        return false;
     const std::string text = ascii_lower(answer.body);
-    return contains_any(text, {"expected `text`", "content.type", "item type in content", "not a vlm"})
-        || (contains_any(text, {"image", "multimodal", "图片", "图像"})
-            && contains_any(text, {"support", "enabled", "不支持"}) && !contains_any(text, {"too many"}));
+    if (contains_any(text,
+            {"expected `text`", "content.type", "item type in content", "not a vlm", "not a multimodal"}))
+        return true;
+    return contains_any(text, {"image", "multimodal", "图片", "图像"})
+        && contains_any(text, {"support", "enabled", "不支持"})
+        && !contains_any(text, {"too many", "up to", "at most", "more than", "maximum", "最多", "多张"});
 }
 
 /// In which manner to ask again after a refusal; the same one when that would not help.
-Manner learn_from(const http::Answer& answer, Manner manner, bool can_be_blind)
+Manner learn_from(const http::Answer& answer, Manner manner)
 {
-    if (answer.status < 400) return manner;
+    if (answer.status < 400 || refuses_content(answer)) return manner;
     const std::string text = ascii_lower(answer.body);
-    if (can_be_blind && !manner.is_blind && takes_no_pictures(answer)) {
-        manner.is_blind = true;
-    } else if (answer.status == 404 || answer.status == 405 || answer.status == 501
+    if (answer.status == 404 || answer.status == 405 || answer.status == 501
         || contains_any(text, {"convert_request_failed", "messages is required"})) {
         manner.is_chat = true;
     } else if (answer.status == 400
@@ -120,7 +136,7 @@ bool shows_pictures(const JsonBody& order)
 /// The answer to one order. Of a stream that breaks off, what has come: its words are paid.
 http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manner)
 {
-    if (manner.is_blind && is_plan(order)) hide_pictures(order.value);
+    if (manner.is_blind() && is_plan(order)) hide_pictures(order.value);
     if (manner.is_free_form) order.value.erase("text");
     if (manner.is_chat) {
         order.value = as_chat_order(order.value);
@@ -196,10 +212,9 @@ struct Reply {
 /// The answer to the first order that is not refused for its manner, which begins as given.
 http::Answer send_as_told(const JsonBody& order, const UpstreamRoute& route, Manner& manner)
 {
-    const bool can_be_blind = is_plan(order) && shows_pictures(order);
     http::Answer arrived = send_order(order, route, manner);
     while (!route.hosted) {
-        const Manner other = learn_from(arrived, manner, can_be_blind);
+        const Manner other = learn_from(arrived, manner);
         if (other == manner) break;
         manner = other;
         arrived = send_order(order, route, manner);
@@ -216,7 +231,7 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
     // Many a maker has only some models here, or wants more of each message, and says so in words of his own.
     // Where he knows no such chat either, the first refusal tells more.
     if ((arrived.status == 400 || arrived.status == 422) && !manner.is_chat && !route.hosted
-        && !is_content_refusal({{"message", arrived.body}})) {
+        && !refuses_content(arrived)) {
         Manner chat{.is_chat = true};
         http::Answer other = send_as_told(order, route, chat);
         if (other.status != 404) {
@@ -224,14 +239,23 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
             manner = chat;
         }
     }
+    // Only now, as some services take pictures in chats and nowhere else.
+    const bool is_hidden = is_plan(order) && manner.is_blind();
+    bool is_unseen = shows_pictures(order) && !is_hidden && takes_no_pictures(arrived);
+    if (is_unseen && is_plan(order)) {
+        Manner blind = manner;
+        blind.blind_until = std::chrono::steady_clock::now() + longest_blindness;
+        arrived = send_as_told(order, route, blind);
+        if (arrived.status < 300) manner = blind;
+        is_unseen = false;
+    }
     const bool has_end_mark = trim(arrived.body).ends_with("[DONE]");
-    // A connection that refuses the manner it once answered in is asked in the usual one next time. A gateway
-    // that gave up waiting for the whole answer waits for a stream.
+    // A gateway that gave up waiting for the whole answer waits for a stream.
     const bool is_impatient = arrived.status == 504 || arrived.status == 524;
     if (is_impatient) manner.is_streamed = true;
-    manners.keep(route, arrived.status < 300 || is_impatient ? manner : Manner());
-    if (arrived.status >= 400 && shows_pictures(order) && takes_no_pictures(arrived))
-        throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
+    // A connection that refuses the manner it once answered in is asked in the usual one next time.
+    manners.keep(route, arrived.status < 300 || is_impatient || is_unseen ? manner : Manner());
+    if (is_unseen) throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
     return {read_upstream_response(std::move(arrived), route), has_end_mark};
 }
 

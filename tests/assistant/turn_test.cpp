@@ -236,21 +236,46 @@ TEST_F(AssistantTurn, AModelThatOnlyReadsPlansWithoutThePictures)
     const auto sends_picture
         = [&] { return contains_any(json_value_to_string(last_order()), {"data:image"}); };
 
-    services.answer({{"status", 400}, {"json", {{"error", refusal}}}});
+    const auto refuse = [&](const Json& error, int times) {
+        services.forget();
+        services.answer({{"status", 400}, {"times", times}, {"json", {{"error", error}}}});
+    };
+    refuse(refusal, 2);
     EXPECT_EQ(post("assistant", say("这张图调亮", plans)).first, 200);
     EXPECT_FALSE(sends_picture());
     EXPECT_EQ(post("assistant", say("再亮一点", plans)).first, 200);
     EXPECT_FALSE(sends_picture());
-    EXPECT_EQ(services.requests().size(), 3u);
+    EXPECT_EQ(services.requests().size(), 4u);
 
-    services.answer({{"status", 400}, {"times", 2}, {"json", {{"error", refusal}}}});
+    refuse(refusal, 2);
     const auto [status, answer] = post("assistant", say("描述这张图", looks));
     EXPECT_EQ(status, 400) << "a description of nothing";
     EXPECT_EQ(answer["error"], "所选模型不能识别图片，请换用支持图片的模型");
 
     const char* const limit = "Too many images provided. This model supports up to 5 images";
-    services.answer({{"status", 400}, {"times", 2}, {"json", {{"error", {{"message", limit}}}}}});
+    refuse({{"message", limit}}, 2);
     EXPECT_EQ(post("assistant", say("拼在一起", plans)).first, 400) << "it sees fewer of them";
+
+    const char* const values = "Invalid value: 'input_image'. Supported values are: 'text' and 'image_url'.";
+    refuse({{"message", values}}, 1);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(post("assistant", say("调亮", plans)).first, 200);
+        EXPECT_TRUE(sends_picture()) << "it sees them in chats";
+    }
+}
+
+TEST_F(AssistantTurn, RefusedContentIsNotSentAgain)
+{
+    const Json looks{{"imageAssetIds", {source}}, {"workflow", Json::object()}};
+    for (const char* words :
+        {"The response was filtered (content_filter). Image support: https://help.example",
+            "Input image data_inspection_failed, not supported. Upstream, stream"}) {
+        services.forget();
+        services.answer({{"status", 400}, {"json", {{"error", {{"message", words}}}}}});
+        const std::string error = get_json_str(post("assistant", say("调亮", looks)).second, "error");
+        EXPECT_NE(error.find("内容未通过审核"), error.npos) << error;
+        EXPECT_EQ(services.requests().size(), 1u);
+    }
 }
 
 /// Such an answer may be paid, and the next one would end in the same way.

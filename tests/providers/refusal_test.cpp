@@ -12,6 +12,7 @@ TEST(ContentRefusals, AreKnownByTheirCodes)
         {R"({"code":"DataInspectionFailed","message":"x"})", true},
         {R"({"error":{"code":"data_inspection_failed","message":"x"}})", true},
         {R"({"error":{"message":"Content Exists Risk"}})", true},
+        {R"({"error":{"code":"content_filter","message":"filtered due to the prompt"}})", true},
         {R"({"error":{"message":"your prompt was flagged as potentially violating our usage policy"}})",
             true},
         {R"({"data":[{"error":{"code":"1027"}}]})", true},
