@@ -107,14 +107,18 @@ MergedConnections merge_connections(Json& settings, const Json& imported)
     return merged;
 }
 
-void merge_model(Json& local, const Json& imported)
+/// A model with a way to a service is ordered there as before.
+void merge_model(Json& local, const Json& imported, bool has_routes)
 {
     if (get_json_flag(imported, "enabled")) local["enabled"] = true;
     if (get_json_flag(local, "builtin")) return;
-    for (const char* field : {"label", "description", "series", "protocol", "upstreamModelId", "resolutions",
-             "localEditEnabled", "maxReferenceImages"}) {
-        if (imported.contains(field)) local[field] = imported[field];
-    }
+    const auto take = [&](std::initializer_list<const char*> fields) {
+        for (const char* field : fields) {
+            if (imported.contains(field)) local[field] = imported[field];
+        }
+    };
+    take({"label", "description", "series", "resolutions", "localEditEnabled", "maxReferenceImages"});
+    if (!has_routes) take({"protocol", "upstreamModelId"});
 }
 
 /// Returns the ids of models that are of another kind here. They share nothing but the id, so neither they
@@ -126,7 +130,7 @@ std::set<std::string> merge_models(Json& settings, const Json& imported)
         const std::string& id = get_json_str(model, "id");
         if (Json* const local = find_by_id(settings["models"], id)) {
             if (get_json_str(*local, "kind") == get_json_str(model, "kind")) {
-                merge_model(*local, model);
+                merge_model(*local, model, !get_json_array(settings["routes"], id).empty());
             } else {
                 unlike.insert(id);
             }

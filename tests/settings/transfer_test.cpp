@@ -213,6 +213,23 @@ TEST_F(Transfer, BindsAConnectionOnceToAModel)
     EXPECT_EQ(settings()["routes"]["m"], one);
 }
 
+TEST_F(Transfer, LeavesAModelThatWorksItsNameAndProtocol)
+{
+    const Json ours = image_model({{"upstreamModelId", "m-new"}});
+    const Json theirs = image_model(
+        {{"upstreamModelId", "m-old"}, {"protocol", "openai-v1-chat-image"}, {"label", "theirs"}});
+    for (const bool has_route : {true, false}) {
+        const Json routes = has_route ? Json::array({{{"connectionId", "c"}}}) : Json::array();
+        put_settings(
+            Json({{"connections", {connection()}}, {"models", {ours}}, {"routes", {{"m", routes}}}}).dump());
+        send("POST", path, file({connection()}, {theirs}));
+        const Json stored = find(settings()["models"], "m");
+        EXPECT_EQ(stored["label"], "theirs");
+        EXPECT_EQ(stored["upstreamModelId"], has_route ? "m-new" : "m-old");
+        EXPECT_EQ(stored["protocol"], (has_route ? ours : theirs)["protocol"]);
+    }
+}
+
 TEST_F(Transfer, GivesOlderFilmsAProtocolForFilms)
 {
     const Json film = {{"id", "film"}, {"kind", "video"}, {"protocol", "google-v1beta-image"}};
