@@ -163,13 +163,15 @@ std::string add_model(Json& settings, const Json& body, Json model)
     return id;
 }
 
-/// Models from a service's list repeat their name and protocol in their routes, where these come first.
+/// Models from a service's list repeat their name and protocol in their routes, where these come first. The
+/// name stands there as the service writes it.
 void let_routes_follow(Json& routes, const Json& before, const Json& model)
 {
-    for (Json& route : routes) {
-        for (const char* field : {"upstreamModelId", "protocol"}) {
-            const std::string told = get_trimmed_str(route, field);
-            if (!told.empty() && told == get_trimmed_str(before, field)) route[field] = model[field];
+    for (const char* field : {"upstreamModelId", "protocol"}) {
+        const std::string was = get_trimmed_str(before, field);
+        if (was.empty() || was == get_trimmed_str(model, field)) continue;
+        for (Json& route : routes) {
+            if (equal_ignoring_ascii_case(get_trimmed_str(route, field), was)) route[field] = model[field];
         }
     }
 }

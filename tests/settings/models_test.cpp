@@ -136,7 +136,9 @@ TEST_F(Models, FromAServicesListAreOrderedAsTheirFormSays)
         return Json{{"connectionId", connection}, {"upstreamModelId", name},
             {"protocol", "openai-v1-images-generations"}};
     };
-    send("POST", path, draft({{"id", "own"}, {"routes", {over("a", "up"), over("minimax", "image-01")}}}));
+    send("POST", path, draft({{"id", "own"}, {"routes", {over("a", "Up"), over("minimax", "image-01")}}}));
+    send("PATCH", path + "/own", {{"upstreamModelId", "up"}, {"label", "neu"}});
+    EXPECT_EQ(settings()["routes"]["own"][0]["upstreamModelId"], "Up") << "as the service writes it";
     send("PATCH", path + "/own", {{"upstreamModelId", "up-2"}, {"protocol", "bfl-flux2-image"}});
     const Json routes = settings()["routes"]["own"];
     EXPECT_EQ(routes[0]["upstreamModelId"], "up-2");

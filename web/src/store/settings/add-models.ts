@@ -91,6 +91,7 @@ function changeFor(
   view: SettingsView,
   connectionId: string,
   upstreamModelId: string,
+  chosen: readonly string[],
   videoSeries: GatewayModels['videoSeries'],
 ) {
   const known = view.models.filter(model => sameName(model.upstreamModelId, upstreamModelId))
@@ -126,9 +127,9 @@ function changeFor(
   const routes = view.routes[existing.id] ?? []
   const bound = routes.find(other => other.connectionId === connectionId)
   if (bound) {
-    // Another service may stand there by now, and write the name otherwise.
+    // Another service may stand there by now, and write the name otherwise. Some list a model in two ways.
     const { upstreamModelId: told = existing.upstreamModelId } = bound
-    const isOther = sameName(told, upstreamModelId) && told !== upstreamModelId
+    const isOther = sameName(told, upstreamModelId) && !chosen.includes(told)
     const renamed = isOther && {
       routes: withRouteField(routes, connectionId, 'upstreamModelId', upstreamModelId),
     }
@@ -159,7 +160,7 @@ export async function addModels(
   const changes = chosen
     .filter((name, place) => chosen.findIndex(other => sameName(other, name)) === place)
     .flatMap(name => {
-      const model = changeFor(view, id, name, videoSeries)
+      const model = changeFor(view, id, name, chosen, videoSeries)
       return model ? [{ name, model }] : []
     })
   if (changes.length === 0) return { added: 0, mended: 0, refused: [] }

@@ -51,6 +51,21 @@ export const withRouteField = (
     return text ? { ...rest, [field]: text } : rest
   })
 
+/** Which connections are told otherwise than the model itself says, for the user. */
+export function toldOtherwise(
+  view: SettingsView,
+  model: ServiceModel,
+  field: 'upstreamModelId' | 'protocol',
+): string {
+  const parts = routesOf(view, model.id).flatMap(({ connectionId, [field]: told = '' }) => {
+    const name = connectionName(view, connectionId)
+    if (!name || !told || told.toLowerCase() === model[field].toLowerCase()) return []
+    const label = view.protocols[model.kind]?.find(({ id }) => id === told)?.label ?? told
+    return `「${name}」单独使用 ${label}，`
+  })
+  return parts.length > 0 ? `${parts.join('')}可在“主用 / 备用 API”中修改` : ''
+}
+
 /** Puts the entry `id` where `targetId` stands. */
 export function movedTo<T>(list: T[], idOf: (entry: T) => string, id: string, targetId: string) {
   const from = list.findIndex(entry => idOf(entry) === id)

@@ -15,6 +15,7 @@ import {
   movedTo,
   refusalOf,
   routesChange,
+  toldOtherwise,
   withoutRoute,
   withRoute,
   withRouteField,
@@ -218,17 +219,20 @@ describe('models of a gateway', () => {
         model('claude', { builtin: false, upstreamModelId: 'claude-opus-4-6' }),
         model('text-embedding-3', { builtin: false }),
         model('flux', { builtin: false, upstreamModelId: 'Flux-Dev' }),
+        model('flux-pro', { builtin: false }),
       ],
       routes: {
         'veo-4': [{ connectionId: 'a' }],
         claude: [{ connectionId: 'a' }],
         flux: [{ connectionId: 'a', upstreamModelId: 'Flux-Dev' }],
+        'flux-pro': [{ connectionId: 'a' }],
       },
     })
     const { request, calls } = scriptedFetch(({ method }) =>
       method === 'GET' ? view : { settings: view },
     )
-    const chosen = ['veo-4', 'claude-opus-4-6', 'sora-2', 'text-embedding-3', 'flux-dev']
+    const twice = ['Flux-Pro', 'flux-pro']
+    const chosen = ['veo-4', 'claude-opus-4-6', 'sora-2', 'text-embedding-3', 'flux-dev', ...twice]
     const series = { 'veo-4': 'video-veo', 'sora-2': 'video-sora' }
     const answer = await addModels(createSettings(request), view.connections[0], chosen, series)
     expect(answer).toEqual({ added: 4, mended: 1, refused: [] })
@@ -301,6 +305,16 @@ describe('routes', () => {
       { connectionId: 'a', upstreamPath: '/v9' },
     ])
     expect(movedTo(['a', 'b', 'c'], id => id, 'a', 'c')).toEqual(['b', 'c', 'a'])
+  })
+
+  test('that the form of their model does not reach are named there', () => {
+    const own = { connectionId: 'a', upstreamModelId: 'ep-1', protocol: 'P' }
+    const view = settingsView({
+      connections: [connection('a')],
+      routes: { m: [own, { connectionId: 'gone', upstreamModelId: 'x' }] },
+    })
+    expect(toldOtherwise(view, model('m'), 'upstreamModelId')).toContain('「A」单独使用 ep-1，')
+    expect(toldOtherwise(view, model('m'), 'protocol')).toBe('')
   })
 
   test('are found by every key of a gateway', () => {

@@ -8,6 +8,7 @@ import {
 } from '../../../api/settings'
 import { filmLengths } from '../../../store/settings/add-models'
 import { isUsable, kindLabels, suitsKind } from '../../../store/settings/gateways'
+import { toldOtherwise } from '../../../store/settings/routes'
 import type { Settings } from '../../../store/settings/settings'
 import {
   protocolsOf,
@@ -180,7 +181,10 @@ export function ModelForm(props: Props) {
             />
           )}
         </Field>
-        <Field label="上游模型 ID（提交给 API 的 model 参数）">
+        <Field
+          label="上游模型 ID（提交给 API 的 model 参数）"
+          hint={model && toldOtherwise(view, model, 'upstreamModelId')}
+        >
           {control => (
             <TextField
               {...control}
@@ -191,7 +195,7 @@ export function ModelForm(props: Props) {
             />
           )}
         </Field>
-        <Field label="请求协议">
+        <Field label="请求协议" hint={model && toldOtherwise(view, model, 'protocol')}>
           {control => (
             <Select
               {...control}
