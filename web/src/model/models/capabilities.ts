@@ -23,9 +23,12 @@ type Skills = Partial<Omit<ModelCapabilityProfile, 'textToImage' | 'imageEdit'>>
 const tellingId =
   /qwen.*(?:image|2[.-]1)|image-qwen|seedream-\d|gpt-image-|chatgpt-image|gemini-|nano-banana|minimax-h3/i
 
+/** It sells models of many makers, and hands on words and pictures, but neither masks nor their other fields. */
+const apimart = 'apimart-v1-async-image'
+
 function qwen(key: string, protocol?: string): Skills {
   if (protocol === 'dashscope-native-image') return { outpaint: 'instruction' }
-  if (protocol !== 'openai-v1-images-generations') return {}
+  if (protocol !== 'openai-v1-images-generations' && protocol !== apimart) return {}
   if (/qwen[\s_-]*image[\s_-]*3[.-]0/.test(key)) return {}
   return { outpaint: 'instruction', transparency: /2[.-]1/.test(key) ? 'prompt' : undefined }
 }
@@ -56,7 +59,7 @@ function gptImage(key: string): Skills {
 const isNanoBanana = ({ providerProtocol, upstreamModelId = '' }: ModelEntry) =>
   providerProtocol === 'google-v1beta-image' ||
   /^nano-banana/i.test(upstreamModelId) ||
-  (providerProtocol === 'apimart-v1-async-image' && /^gemini-/i.test(upstreamModelId))
+  (providerProtocol === apimart && /^gemini-/i.test(upstreamModelId))
 
 function skillsOf(model: ModelEntry): Skills {
   const { id, upstreamModelId, providerProtocol } = model
@@ -72,8 +75,9 @@ function skillsOf(model: ModelEntry): Skills {
     case 'minimax-h3-image':
     case 'google-interactions-image':
     case 'bfl-flux2-image':
-    case 'apimart-v1-async-image':
       return { outpaint: 'instruction' }
+    case apimart:
+      return { markup: gptImage(key).markup || seedream(key).markup, outpaint: 'instruction' }
     case 'openai-v1-images-generations':
       return /\bgpt-image-|\bchatgpt-image/.test(key) ? gptImage(key) : {}
     default:

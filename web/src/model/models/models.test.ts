@@ -12,6 +12,7 @@ import { modelChoices, nodeModel, nodeSeries, nodeTitle, switchNodeSeries } from
 import { classifyImageSeries, modelSeries } from './series'
 
 const openai = 'openai-v1-images-generations'
+const apimart = 'apimart-v1-async-image'
 
 test.each<[string, Partial<ModelEntry>]>([
   ['flux', { id: 'gpt-image', providerProtocol: 'bfl-flux2-image' }],
@@ -80,7 +81,9 @@ describe('abilities', () => {
     ['gpt-image-1', openai, { ...full, nativeMask: true, outpaint: 'mask' }],
     ['gpt-image-2', 'openai-v1-responses-image', full],
     ['flux-2-pro', 'bfl-flux2-image', { ...full, outpaint: 'instruction' }],
-    ['gpt-image-2', 'apimart-v1-async-image', { ...full, outpaint: 'instruction' }],
+    ['gpt-image-2', apimart, { ...full, outpaint: 'instruction' }],
+    ['gpt-image-2.5-flare', apimart, { ...full, markup: true, outpaint: 'instruction' }],
+    ['qwen-image-2.1', apimart, { ...full, outpaint: 'instruction', transparency: 'prompt' }],
   ])('%s over %s', (id, providerProtocol, expected) => {
     expect(capabilityProfile({ id, providerProtocol })).toEqual(expected)
   })
