@@ -14,6 +14,7 @@ export const mediaModels = (models: readonly ModelEntry[], media: MediaKind): Mo
   models.filter(
     model =>
       mediaKindOf(model) === media &&
+      !model.refusal &&
       model.canvasEnabled !== false &&
       model.canvasFeatured !== false &&
       modelSeries(model) !== undefined,
