@@ -281,6 +281,7 @@ constexpr ModelFamily families[] = {
     {.protocols = apimart,
         .names = "gemini|nano-banana",
         .shapes = gemini_shapes,
+        .chooses_shape = false,
         .pictures = apimart_pictures},
     {.protocols = apimart,
         .names = "",

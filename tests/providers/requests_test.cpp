@@ -9,8 +9,11 @@
 #include "providers/answers.h"
 #include "providers/call.h"
 #include "providers/fetch.h"
+#include "providers/fit_pictures.h"
+#include "providers/output_size.h"
 #include "providers/outputs.h"
 #include "providers/submit.h"
+#include "support/photos.h"
 #include "support/route.h"
 #include "support/server.h"
 #include "support/state.h"
@@ -208,6 +211,19 @@ TEST(Requests, ArriveAsEachProtocolWantsThem)
 TEST(Requests, ArriveAsRelaysHandThemOn)
 {
     expect_to_arrive(relay_cases);
+}
+
+/// Untold, APIMart makes a square of every photo.
+TEST(Requests, TellTheShapeOfAPhotoWhereNoneIsChosen)
+{
+    for (const char* model : {"gemini-3-pro-image", "flux-2-pro"}) {
+        const UpstreamRoute route
+            = make_route("", {{"protocol", "apimart-v1-async-image"}, {"model", model}});
+        GenerationFiles files{.references = {make_file(support::make_photo(120, 90), "image/jpeg")}};
+        Json journal{{"aspectRatio", "auto"}, {"resolution", "1K"}};
+        fit_pictures(files, route, journal);
+        EXPECT_EQ(choose_ordered_size(route, journal).shape, "4:3") << model;
+    }
 }
 
 TEST(Requests, EnlargeAPictureUntilItHasTheResolution)
