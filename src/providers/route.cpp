@@ -6,6 +6,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "models/relay.h"
 #include "providers/auth_headers.h"
 #include "providers/makers.h"
 
@@ -34,21 +35,24 @@ UpstreamRoute build_upstream_route(
     return route;
 }
 
-/// Both ways to write the address of a gateway lead there: with "/v1" at its end and without.
-std::string_view gateway_of(std::string_view address)
+/// The host that an address leads to, with its port: scheme and path can be written in several ways. A relay
+/// with two hosts is one gateway.
+std::string host_of(std::string_view address)
 {
-    address = strip_api_address(address);
-    if (address.ends_with("/v1")) address.remove_suffix(3);
-    return address;
+    const auto url = parse_http_url(address);
+    if (!url) return {};
+    if (url->origin() == relay_provider().main_endpoint) return host_of(relay_provider().regional_endpoint);
+    return url->host + ":" + std::to_string(url->port);
 }
 
-/// The connection that a snapshot names. When that was deleted or leads elsewhere by now, its address then
-/// tells who has the work, and the newest connection with it serves: new ones are put at the end.
+/// The connection that a snapshot names. When that was deleted or leads elsewhere by now, its host then tells
+/// who has the work, and the newest connection to it serves: new ones are put at the end.
 const Json* find_stored_connection(const EffectiveSettings& settings, const Json& snapshot)
 {
-    const std::string_view gateway = gateway_of(get_json_str(snapshot, "base"));
+    const std::string_view address = strip_api_address(get_json_str(snapshot, "base"));
+    const std::string host = host_of(address);
     const auto serves = [&](const Json& connection) {
-        return !gateway.empty() && gateway_of(get_json_str(connection, "baseUrl")) == gateway
+        return !host.empty() && host_of(get_json_str(connection, "baseUrl")) == host
             && !get_trimmed_str(connection, "apiKey").empty();
     };
     const Json& id = get_json_member(snapshot, "relayId");
@@ -57,11 +61,16 @@ const Json* find_stored_connection(const EffectiveSettings& settings, const Json
         if (named && serves(*named)) return named;
     }
     const Json* newest = nullptr;
+    bool has_address = false;
     for (const Json& connection : get_json_array(settings.settings(), "connections")) {
         if (!serves(connection)) continue;
+        // Some hosts have several gateways.
+        const bool is_same = strip_api_address(get_json_str(connection, "baseUrl")) == address;
+        if (has_address && !is_same) continue;
         newest = &connection;
+        has_address = is_same;
         // Work recorded by older versions names no connection; those have ids of this form today.
-        if (!id.is_string() && get_json_str(connection, "id").starts_with("legacy_")) break;
+        if (is_same && !id.is_string() && get_json_str(connection, "id").starts_with("legacy_")) break;
     }
     return newest;
 }

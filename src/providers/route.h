@@ -36,7 +36,7 @@ UpstreamRoute resolve_upstream_route(AppState& state, std::string_view model_id)
 
 /// The route on which work was ordered, from its snapshot: for questions about that work, never for an order.
 /// Neither the model nor the connection has to be in use any more, and a connection that was deleted and
-/// entered again serves as well. Takes the data lock. Throws ApiError 503 when none has the address.
+/// entered again serves as well. Takes the data lock. Throws ApiError 503 when none leads to that host.
 UpstreamRoute resolve_stored_route(AppState& state, const Json& snapshot);
 
 /// The preferred route of the model, which must have this protocol (else 400). Without a model: the first

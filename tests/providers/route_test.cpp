@@ -198,7 +198,8 @@ TEST_F(StoredSettings, StoredWorkFindsItsConnectionAgain)
     EXPECT_EQ(found(first), same_first);
     EXPECT_EQ(found(older), same_first);
     EXPECT_EQ(found(second), same_second);
-    EXPECT_EQ(found({{"base", "https://two.test/v1"}}).substr(0, 11), "legacy_2 k2") << "written otherwise";
+    for (const char* address : {"https://two.test/v1", "http://Two.test/openai"})
+        EXPECT_EQ(found({{"base", address}}).substr(0, 11), "legacy_2 k2") << "written otherwise";
     // The connection leads to another service by now, and the one from before was added again.
     EXPECT_EQ(found({{"base", "https://one.test/v1"}, {"relayId", "legacy_2"}}).substr(0, 6), "one k1");
     EXPECT_EQ(found(nullptr), changed);
@@ -224,6 +225,8 @@ TEST_F(StoredSettings, StoredWorkFindsItsConnectionAgain)
         connections[0].update({{"id", "three"}, {"apiKey", "k3"}});
         connections.push_back(connections[0]);
         connections.back().update({{"id", "four"}, {"apiKey", "k4"}, {"baseUrl", "https://one.test/v1"}});
+        connections.push_back(connections[0]); // another service of that host
+        connections.back().update({{"id", "five"}, {"baseUrl", "https://one.test/other/v1"}});
     });
     EXPECT_EQ(found(first), "four k4 minimax-h3-image p-1 /paint");
     change_settings([](Json& settings) {
