@@ -154,16 +154,19 @@ Json submit_video_upstream(
     };
     // A task would take references for frames.
     const bool has_references = order.input_mode == "references";
+    const char* const way_out = "请把图像改接到“首帧”和“尾帧”";
     const bool has_tasks = !has_references && has_film_tasks(route);
     try {
         return send(has_tasks);
     } catch (const MissingPath&) {
         // Nobody was asked: the relay has tasks after all, or only for other films.
+        if (has_references)
+            throw Unavailable(std::string("该中转站只接受首帧和尾帧，此次未发送收费请求；") + way_out);
     } catch (const Unavailable& refusal) {
         // Others speak of the key, of money or of the network.
         const bool is_of_path = contains_any(refusal.message(), {"HTTP 404", "HTTP 500"});
         if (!has_references || !is_of_path || !has_film_tasks(route)) throw;
-        throw Unavailable(refusal.message() + "；该中转站可能只接受首帧和尾帧，请把图像改接到“首帧”和“尾帧”");
+        throw Unavailable(refusal.message() + "；该中转站可能只接受首帧和尾帧，" + way_out);
     }
     return send(!has_tasks);
 }

@@ -206,6 +206,10 @@ TEST(Videos, OfSeedanceAreOrderedWhereTheRelaySellsThem)
     };
     const std::string refusal = refuse();
     EXPECT_NE(refusal.find("请把图像改接到“首帧”和“尾帧”"), std::string::npos) << refusal;
+    services.answer({{"status", 404}, {"json", {{"detail", "Not Found"}}}});
+    EXPECT_EQ(refuse(),
+        "400 UPSTREAM_REJECTED "
+        "该中转站只接受首帧和尾帧，此次未发送收费请求；请把图像改接到“首帧”和“尾帧”");
     services.answer({{"status", 402}, {"json", {{"message", "余额不足"}}}});
     EXPECT_EQ(refuse(), "400 UPSTREAM_REJECTED AI 接口 HTTP 402：余额不足");
 }
