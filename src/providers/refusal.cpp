@@ -54,7 +54,9 @@ constexpr int connection_statuses[] = {401, 402, 403, 404, 405, 407, 410, 429};
 
 /// How servers begin to say that nothing takes orders at a path, in lower case. A maker's own 404, say for an
 /// unknown model, has other words.
-constexpr std::string_view missing_path_words[] = {"invalid url", "cannot post /", "route post"};
+constexpr std::string_view missing_path_words[] = {"invalid url", "unknown request url", "cannot post /",
+    "cannot get /", "route post:", "route get:", "no route matched", "no static resource",
+    "the requested url was not found"};
 
 /// Some say of a key or of money with a 400, in these words or codes.
 constexpr std::string_view account_marks[] = {"api key not valid", "api_key_invalid", "arrearage", "billing"};

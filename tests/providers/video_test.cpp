@@ -225,7 +225,8 @@ TEST(Videos, OfSeedanceAreOrderedInAChatWhereOnlyOtherFilmsAreTasks)
             {404, {{"code", "fail_to_fetch_task"}, {"message", R"({"detail":"Not Found"})"}}},
             {404, {{"error", "Not Found"}, {"message", "Cannot POST /v1/videos"}}},
             {404, {{"error", "Not Found"}, {"message", "Route POST:/v1/videos not found"}}},
-            {404, {{"error", "not found"}}}, {405, {{"detail", "Method Not Allowed"}}}};
+            {404, {{"message", "no Route matched with those values"}}}, {404, {{"error", "not found"}}},
+            {405, {{"detail", "Method Not Allowed"}}}};
     for (const auto& [status, refusal] : refusals) {
         services.answer({{"path", "/v1/videos/0"}, {"status", 400}, {"json", {{"code", "task_not_exist"}}}});
         services.answer({{"path", "/v1/videos"}, {"status", status}, {"json", refusal}});
