@@ -374,9 +374,15 @@ test('several cards of a group can be selected, and only these are aligned and d
   await expect.poll(() => played.graph.nodes.map(({ id }) => id)).toEqual(['c', 'd'])
 })
 
-test('pictures are taken off an open stack one after the other', async () => {
+test.each([
+  ['', []],
+  [' of a group', [{ id: 'g', memberIds: ['a', 'b'] }]],
+])('pictures are taken off an open stack%s one after the other', async (_, groups) => {
+  const stack = newNode('image-display', 'a', { x: 200, y: 100 })
   const assetIds = ['sea1', 'mount1', 'tin1'].map(picture)
-  await open('image-display', { assetIds, data: { followInput: false } })
+  const text = newNode('text-display', 'b', { x: 200, y: 700 })
+  played.graph = { nodes: [{ ...stack, assetIds }, text], links: [], groups }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
   await page.getByTitle('单击展开图像牌堆').click()
   for (let i = 0; i < 4; i++) await page.getByRole('button', { name: '缩小画布' }).click()
   for (const y of [200, 600]) {
@@ -388,8 +394,8 @@ test('pictures are taken off an open stack one after the other', async () => {
     await page.mouse.move(1300, y, { steps: 4 })
     await page.mouse.up()
   }
-  const shown = () => played.graph.nodes.map(node => node.assetIds)
-  await expect.poll(shown).toEqual([['sea1'], ['tin1'], ['mount1']])
+  const shown = () => played.graph.nodes.flatMap(node => node.assetIds ?? [])
+  await expect.poll(shown).toEqual(['sea1', 'tin1', 'mount1'])
 })
 
 test('a film whose size is told late is played all the same', async () => {

@@ -103,7 +103,10 @@ function pressItem(
   const item = itemOf(graph, pressedId)
   const isMember = item !== pressedId && !target.matches('[data-frame]')
   const wasSelected = selection.has(pressedId)
-  pick(editor, isMember ? pressedId : item, press.shiftKey)
+  const lifted = target.closest<HTMLElement>('[data-lift]')
+  // Whoever works on an open stack means it, also when another card is selected by now.
+  if (lifted && !press.shiftKey) editor.select([pressedId])
+  else pick(editor, isMember ? pressedId : item, press.shiftKey)
   if (press.shiftKey) return
   if (!editor.isEditable() || isOnControl(target, press)) return
 
@@ -111,7 +114,6 @@ function pressItem(
   const { selection: now } = state.getState()
   const isHeld = isMember && !now.has(pressedId)
   const moved = isHeld ? new Set([pressedId]) : effectiveSelection(graph, now)
-  const lifted = target.closest<HTMLElement>('[data-lift]')
   if (lifted) {
     gestures.start(press, liftGesture(editor, press, pressedId, lifted))
     return
