@@ -356,7 +356,7 @@ test('a second click in a group means one card: its actions, its pictures, the w
   await expect.poll(() => played.graph.nodes[0].activeIndex).toBe(2)
 })
 
-test('several cards of a group can be selected, and only these are aligned and deleted', async () => {
+test('several cards of a group can be selected, and only these are aligned, or one is deleted', async () => {
   const nodes = ['a', 'b', 'c', 'd'].map((id, index) => ({
     ...newNode('image-display', id, { x: 100 + index * 600, y: 100 + index * 50 }),
     assetIds: [picture('sea1')],
@@ -370,8 +370,9 @@ test('several cards of a group can be selected, and only these are aligned and d
   await face('b').click({ modifiers: ['Shift'] })
   await page.getByRole('button', { name: '向上对齐' }).click()
   await expect.poll(() => played.graph.nodes.map(({ y }) => y)).toEqual([100, 100, 200, 250])
+  await face('b').click()
   await page.keyboard.press('Delete')
-  await expect.poll(() => played.graph.nodes.map(({ id }) => id)).toEqual(['c', 'd'])
+  await expect.poll(() => played.graph.nodes.map(({ id }) => id)).toEqual(['a', 'c', 'd'])
 })
 
 test.each([

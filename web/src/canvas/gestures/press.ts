@@ -95,7 +95,7 @@ function pressItem(
   press: PointerEvent,
   pressedId: Id,
   target: Element,
-  onClick = () => {},
+  onClick?: () => void,
 ): void {
   const { session, state, gestures } = editor
   const { graph } = session.state.getState()
@@ -120,7 +120,12 @@ function pressItem(
   }
   const isPicture = wasSelected && selection.size === 1 && target.closest('[data-picture]') !== null
   const spreads = isPicture || target.closest('[data-spreads]') !== null
-  const click = () => (spreads ? spreadStack(editor, pressedId) : onClick())
+  const click = () => {
+    if (spreads) spreadStack(editor, pressedId)
+    else if (onClick) onClick()
+    // Pulled it moves all that are selected in its group, clicked it is meant alone.
+    else if (isMember && now.has(pressedId)) editor.select([pressedId])
+  }
   gestures.start(press, moveGesture(editor, press, moved, click))
 }
 
