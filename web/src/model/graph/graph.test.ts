@@ -457,6 +457,7 @@ test('groups merge, dissolve and lose what is gone', () => {
   const taken = groupItems(graph, ['b', 'c'], 'h')
   expect(taken.groups, 'nothing is in two groups').toEqual([{ id: 'h', memberIds: ['b', 'c'] }])
   expect(groupItems(graph, ['g'], 'h')).toBe(graph)
+  expect(groupItems(graph, ['a', 'b'], 'h'), 'a group stays what it is').toBe(graph)
   expect(ungroupItems(merged, ['h'])).toMatchObject({ selection: ['a', 'b', 'c'] })
   expect(renameGroup(graph, 'g', ' 分组 1 ')).toBe(graph)
   expect(renameGroup(graph, 'g', '海报').groups?.[0].title).toBe('海报')

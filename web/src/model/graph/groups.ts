@@ -14,6 +14,9 @@ export function groupItems(graph: Dataflow, selection: Iterable<Id>, newId: Id):
   const memberIds = [...effectiveSelection(graph, selected)]
   if (selected.size < 2 || memberIds.length < 2) return graph
   const moved = new Set(memberIds)
+  const isThere = ({ memberIds: ids }: DataflowGroup) =>
+    ids.length === moved.size && ids.every(id => moved.has(id))
+  if (graph.groups?.some(isThere)) return graph
   const others = (graph.groups ?? [])
     .filter(({ id }) => !selected.has(id))
     // Nothing is in two groups: no other canvas would take them.
