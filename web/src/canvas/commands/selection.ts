@@ -1,4 +1,9 @@
-import { effectiveSelection, itemOf, selectedGroups } from '../../model/flow/selection'
+import {
+  effectiveSelection,
+  itemOf,
+  keptSelection,
+  selectedGroups,
+} from '../../model/flow/selection'
 import type { Axis, Side } from '../../model/geometry/align'
 import { groupItems, ungroupItems } from '../../model/graph/groups'
 import { alignSelection, distributeSelection, tidyCanvas } from '../../model/graph/layout'
@@ -10,19 +15,27 @@ import type { Id } from '../../model/types'
 import type { Editor } from '../editor'
 import { showAll } from '../view-commands'
 
+/** What is selected, with groups in place of what is selected in them. */
+function selectedItems({ session, state }: Editor): Set<Id> {
+  const { graph } = session.state.getState()
+  return new Set([...state.getState().selection].map(id => itemOf(graph, id)))
+}
+
 /**
  * Selects a card, note or group; with `isAdded` beside the others, or no longer when it was selected. What is in a group stands
  * for it at first, and for itself from then on, also with others of that group; beside anything else it stands for its group.
  */
-export function pick({ session, state, select }: Editor, id: Id, isAdded: boolean): void {
-  const { graph } = session.state.getState()
+export function pick(editor: Editor, id: Id, isAdded: boolean): void {
+  const { session, state, select } = editor
   const { selection } = state.getState()
+  const { graph } = session.state.getState()
   const item = itemOf(graph, id)
-  const items = new Set([...selection].map(other => itemOf(graph, other)))
+  const items = selectedItems(editor)
   const isInside = items.size === 1 && items.has(item) && !(isAdded && selection.has(item))
   const [picked, before] = isInside ? [id, selection] : [item, items]
   const others = [...before].filter(other => other !== picked)
-  if (isAdded) select(before.has(picked) ? others : [...others, picked])
+  const added = before.has(picked) ? others : [...others, picked]
+  if (isAdded) select(keptSelection(graph, new Set(added)))
   else select(before.has(picked) ? before : [picked])
 }
 
@@ -65,18 +78,17 @@ export function groupSelection(editor: Editor): void {
 
 export function ungroupSelection(editor: Editor): void {
   const { graph } = editor.session.state.getState()
-  const { selection } = editor.state.getState()
-  const { selection: members } = ungroupItems(graph, selection)
-  editor.edit(now => ungroupItems(now, selection).graph)
+  const items = selectedItems(editor)
+  const { selection: members } = ungroupItems(graph, items)
+  editor.edit(now => ungroupItems(now, items).graph)
   editor.select(members)
 }
 
 /** Opens the name of the one selected group. */
-export function renameSelectedGroup({ session, state, open }: Editor): void {
-  const { graph } = session.state.getState()
-  const { selection } = state.getState()
-  const groups = selectedGroups(graph, selection)
-  if (groups.length === 1) open({ what: 'name', id: groups[0].id })
+export function renameSelectedGroup(editor: Editor): void {
+  const { graph } = editor.session.state.getState()
+  const groups = selectedGroups(graph, selectedItems(editor))
+  if (groups.length === 1) editor.open({ what: 'name', id: groups[0].id })
 }
 
 export function align(editor: Editor, side: Side): void {

@@ -1,3 +1,4 @@
+import { keptSelection } from '../../model/flow/selection'
 import { boxBetween } from '../../model/geometry/box'
 import { itemsInMarquee } from '../../model/geometry/gestures'
 import { toGraph, toScreen } from '../../model/geometry/view'
@@ -7,7 +8,7 @@ import type { Gesture } from './gesture'
 
 /** Picks what a rectangle encloses; drawn upwards, what it touches. With Shift it adds to the selection. */
 export function marqueeGesture(editor: Editor, press: PointerEvent): Gesture {
-  const { state, viewport } = editor
+  const { state, scene, viewport } = editor
   const before = state.getState().selection
   const kept = press.shiftKey ? [...before] : []
   const start = toGraph(viewport.pointOf(press), viewport.shown)
@@ -17,7 +18,8 @@ export function marqueeGesture(editor: Editor, press: PointerEvent): Gesture {
   editor.select(kept)
 
   const pick = (at: Point) => {
-    const picked = new Set([...kept, ...itemsInMarquee(items, start, toGraph(at, viewport.shown))])
+    const reached = itemsInMarquee(items, start, toGraph(at, viewport.shown))
+    const picked = keptSelection(scene.getState().graph, new Set([...kept, ...reached]))
     const { selection } = state.getState()
     const isSame = picked.size === selection.size && [...picked].every(id => selection.has(id))
     if (!isSame) editor.select(picked)

@@ -45,7 +45,8 @@ export function keptSelection(graph: Dataflow, selection: ReadonlySet<Id>): Read
   const members = groupsByMember(graph)
   const left = new Set([...selection].filter(id => present.has(id)))
   const picked = new Set([...left].map(id => members.get(id)?.id ?? id))
-  const kept = picked.size === 1 ? left : picked
+  const isInside = picked.size === 1 && ![...picked].some(id => left.has(id))
+  const kept = isInside ? left : picked
   const isSame = kept.size === selection.size && [...kept].every(id => selection.has(id))
   return isSame ? selection : kept
 }
