@@ -79,9 +79,16 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
   [
     'gets nothing when a new picture is to have something added',
     '画一张新年海报，加上“新年快乐”',
-    edit({ nodes: [{ id: 'n', kind: 'ai-image-openai', prompt: '海报', aspectRatio: '3:4' }] }),
+    edit(),
     {},
     [],
+  ],
+  [
+    'gets its picture in another shape, too',
+    '改成海边，16:9',
+    edit({ nodes: [{ id: 'n', kind: 'ai-image-openai', aspectRatio: '16:9' }] }),
+    {},
+    ['marked.output>n.reference'],
   ],
   ['gets nothing when two pictures were meant', '换成海边', edit(), { assetIds: ['1', '3'] }, []],
   [

@@ -137,9 +137,7 @@ export function adjustForMarkedEdit(
     selectedNodeIds.length === 1 &&
     otherNodeIds.length < 2 &&
     pictureCount === 1 + otherNodeIds.length
-  // A model gives a shape to what it draws anew: “画一张海报，加上标题” speaks of no picture.
-  const isNew = (edited?.aspectRatio ?? 'auto') !== 'auto'
-  if (!edited || isNew || !isOnePicture || !asksForChange(text)) return { ...reply, links }
+  if (!edited || !isOnePicture || !asksForChange(text)) return { ...reply, links }
   const hasPicture = links.some(
     ({ from, to }) =>
       to.nodeId === edited.id &&

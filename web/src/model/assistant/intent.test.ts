@@ -62,7 +62,12 @@ test.each([
   ['配个文案', true],
   ['怎么导出？', false],
   ['给这一张写个标题', true],
+  ['再来一张，去掉文字', true],
+  ['给她画一顶帽子，去掉眼镜', true],
+  ['画一张她的侧面，保留发型', true],
   ['画一张海报，标题“早安”', false],
+  ['画一张海报，加上标题', false],
+  ['帮我设计一个好看的招牌', false],
   ['画一只橘猫', false],
 ])('“%s” speaks of the selected picture: %s', (text, expected) =>
   expect(mentionsSelection(text)).toBe(expected),

@@ -11,6 +11,12 @@ const aboutSelection = /图|照片|这张|这个|选中|所选/
 const needsSight =
   /好看|怎么样|如何|评价|缺点?什么|[配写].{0,6}(?:文案|标题|文字|介绍|说明|诗|广告|朋友圈)/
 
+/** “画一张海报”, but not “画得细一点”, “再来一张，去掉文字” or “给她画一顶帽子”. */
+const drawing =
+  /^[请帮忙麻烦给我你能可以不想再另外，,\s]*(?:画(?![成面布质风里中得框家])|(?:生成|设计|制作|做|来|出|要)(?=[一两几三四五六\d个张幅]))(?![一两几]?[张个幅只]?[，,。！!])/
+
+const pointing = /这|原图|照片|选中|所选|参考|刚才|类似|相似|同款|一样|更|[他她它]的/
+
 const change =
   /改为|改成|换成|换为|替换|调整|变成|修改|去掉|去除|保留|加上|移除|调亮|调暗|换个|换背景|参考这张图|相似图|再[亮暗冷暖]一点/
 
@@ -25,12 +31,18 @@ export const wantsComparison = (text: string): boolean => comparing.test(text)
 export const mentionsImages = (text: string): boolean =>
   wantsComparison(text) || aboutImages.test(text)
 
+/** Wants a new picture. What is to be added or left out belongs to that one: “画一张海报，加上标题”. */
+const asksForNew = (text: string): boolean => drawing.test(text) && !pointing.test(text)
+
 /** Wants something else in a picture, which need not be named: “把天空改成紫色”. */
-export const asksForChange = (text: string): boolean => change.test(text)
+export const asksForChange = (text: string): boolean => change.test(text) && !asksForNew(text)
 
 /** Speaks of a picture or of what is selected. */
 export const mentionsSelection = (text: string): boolean =>
-  aboutSelection.test(text) || needsSight.test(text) || mentionsImages(text) || asksForChange(text)
+  aboutSelection.test(text) ||
+  mentionsImages(text) ||
+  asksForChange(text) ||
+  (needsSight.test(text) && !asksForNew(text))
 
 /** Says that nothing is to be changed yet: “先别改”. “别改构图” forbids only a part. */
 export const forbidsChange = (text: string): boolean =>
