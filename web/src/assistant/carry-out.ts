@@ -200,8 +200,8 @@ export async function carryOut(
     const hasCompared = compare(cropped.reply)
     const message = closing(graphNow(), applied, cropped.nodeIds, hasCompared)
     await say(assistant, message)
-    state.setState({ hasSelected: false })
     const shown = message.references?.selectedNodeIds ?? []
+    if (shown.length > 0) state.setState({ hasSelected: false })
     if (shown.length > 0 && isSelectionSame()) focusNodes(editor, shown)
     const marked = markedPicture(editor)
     if (marked && turn.isPlainEdit) editor.close(marked.nodeId)

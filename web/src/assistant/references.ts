@@ -54,11 +54,12 @@ export function referencesFor(
   const marked = markedPicture(editor)
   const { ids, namedIds } = referencedNodes(graph, { explicit, added, selection, marked }, text)
   const isExplicit = explicit !== null || marked !== undefined
-  const last = lastResults(graph, ids, hasSelected)
+  const last = lastResults(graph, ids, hasSelected, added)
   const goesOn = wantsComparison(text) || (mentionsSelection(text) && !last.isPast)
   const results = goesOn && !isExplicit && !isNewTopic ? last.nodeIds : []
   const chosen = chooseReferences(graph, ids, text, { review, isExplicit, results })
   if (namedIds.length > 0) chosen.references.namedNodeIds = namedIds
+  if (added.length > 0) chosen.references.addedNodeIds = [...added]
   return chosen
 }
 

@@ -64,7 +64,7 @@ function chooseModels(
 /** The message as it would be sent now, with everything that goes along. */
 function compose(assistant: Assistant): Turn {
   const { editor, state } = assistant
-  const { draft, mode, isNewTopic, approval, added, hasSelected } = state.getState()
+  const { draft, mode, isNewTopic, approval, explicit, hasSelected } = state.getState()
   const text = draft.trim()
   const marked = markedPicture(editor)
   const marks = marked ? marksNow(editor, marked) : []
@@ -98,8 +98,7 @@ function compose(assistant: Assistant): Turn {
     message: { id: newId(), role: 'user', content, references },
     isTrusted: mode === 'run',
     isPlainEdit,
-    addedIds: added,
-    hasSelected,
+    hasSelected: hasSelected || explicit !== null,
     waiting: isNewTopic ? undefined : approval?.reply,
   }
 }

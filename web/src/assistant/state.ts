@@ -18,9 +18,7 @@ export interface Turn {
   isTrusted: boolean
   /** A plain edit of a marked picture, which needs no model to plan it. */
   isPlainEdit: boolean
-  /** What the user has put beside the words himself, by “@” or as a file: other cards may still be selected. */
-  addedIds?: readonly Id[]
-  /** See `AssistantState`. */
+  /** See `AssistantState`; also when the user has put the references together himself. */
   hasSelected?: boolean
   /** Why the last plan for this wish could not be carried out; the model is told. */
   fault?: string

@@ -143,9 +143,9 @@ const planRequest =
   '[计划模式] 有关键分歧时先用 questions 确认；信息足够时返回完整画布操作和 plan，由客户端等待确认。用将来时说明方案，不要宣称已执行。'
 
 /** The wish as the model gets it, with what it has to know beside it. */
-function wordsOf(graph: Dataflow, { message, addedIds = [], fault, waiting }: Turn): string {
+function wordsOf(graph: Dataflow, { message, fault, waiting }: Turn): string {
   const { content, references = {} } = message
-  const { selectedNodeIds = [], namedNodeIds = [] } = references
+  const { selectedNodeIds = [], namedNodeIds = [], addedNodeIds: addedIds = [] } = references
   const isPlanned = !references.discussion
   // What was named by “@” would look like one more selected card.
   const isPicked =
@@ -156,7 +156,7 @@ function wordsOf(graph: Dataflow, { message, addedIds = [], fault, waiting }: Tu
       content,
       isPlanned &&
         isPicked &&
-        `这句话特意引用了节点 ${JSON.stringify(addedIds)}；其他选中的节点可能只是之前就选着的，按这句话的意思判断是否要用。`,
+        `这句话特意引用了节点 ${JSON.stringify(addedIds)}，首先指它们；其他选中的节点和刚生成的结果，按这句话的意思判断是否要用。`,
       plan && `上面的计划还没有执行，内容是 ${planText(plan)}。要改它时返回改好的整份计划。`,
       fault && `上一次返回的计划无法执行：${fault}。请改正后重新返回。`,
     ]
@@ -180,10 +180,12 @@ function ask(
   const {
     selectedNodeIds = [],
     namedNodeIds = [],
+    addedNodeIds,
     assetIds,
     chatModelId,
   } = message.references ?? {}
-  const last = lastResults(graph, [...selectedNodeIds, ...namedNodeIds], hasSelected)
+  const selectedIds = [...selectedNodeIds, ...namedNodeIds]
+  const last = lastResults(graph, selectedIds, hasSelected, addedNodeIds)
   const workflow = modelDefaults && {
     selectedNodeIds,
     namedNodeIds,

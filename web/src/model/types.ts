@@ -253,6 +253,8 @@ export interface AssistantReferences {
   namedNodeIds?: string[]
   /** Cards whose pictures go along, too: those that the words name, and what was made last. */
   otherNodeIds?: string[]
+  /** What the user has put beside the words himself, by “@” or as a file: other cards may still be selected. */
+  addedNodeIds?: string[]
   includeCanvasImages?: boolean
   review?: boolean
   discussion?: boolean

@@ -283,7 +283,10 @@ test('marked places are edited without a call that plans', async () => {
 
 test('the selected picture goes along when the words speak of it, else only its name', async () => {
   const photos = [1, 2, 3].map(picture)
-  replies = [{ reply: '清茶一盏' }]
+  const options = [{ label: '一点点' }, { label: '很多' }]
+  const question = { reply: '好的。', questions: [{ id: 'q', prompt: '亮多少？', options }] }
+  const answer = { reply: '清茶一盏' }
+  replies = [answer, answer, question, answer]
   await open(photos)
   await page.getByRole('button', { name: '适应全部对象' }).click()
   const card = page.locator(`[data-id="${photos[2].id}"]`)
@@ -306,7 +309,13 @@ test('the selected picture goes along when the words speak of it, else only its 
   await page.keyboard.press('Enter')
   await say('再亮一点')
   await expect.poll(() => turns.length).toBe(3)
-  expect(turns[2].messages.at(-1)?.content, 'which of both is meant').toContain(photos[0].id)
+  await page.locator('.questions button:focus').waitFor()
+  await page.keyboard.press('1')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => turns.length).toBe(4)
+  for (const { messages } of turns.slice(2)) {
+    expect(messages.at(-1)?.content, 'which of both is meant').toContain(photos[0].id)
+  }
 })
 
 test('the last words of a long plan stay in sight when it is done, and so does the canvas', async () => {
@@ -341,7 +350,8 @@ test('each wish goes on from the last result, and from the plan that still waits
     links: [{ from, to: { nodeId: 'n', portId: 'reference' } }],
     run: ['n'],
   }
-  replies = [night, drawing, { reply: '橘色。' }]
+  const renamed = { reply: '好的。', nodes: [{ id: photo.id, kind: photo.kind, title: '原图' }] }
+  replies = [night, { reply: '亮了。' }, drawing, { reply: '橘色。' }, renamed, { reply: '亮了。' }]
   await open([photo])
   await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })
   await say('把这张图换成夜晚')
@@ -349,19 +359,26 @@ test('each wish goes on from the last result, and from the plan that still waits
   await button('确认生成').click()
   await page.getByText('已完成 1 个任务').waitFor()
 
+  // Who takes the result out of a wish means the photo.
   await button('发送给画布 AI').waitFor()
+  await field().fill('再亮一点')
+  await button('移除引用 2').click()
   await say('再亮一点')
-  await expect.poll(() => turns.length).toBe(2)
+  await page.getByText('亮了。').waitFor()
+  expect(turns[1].workflow?.selectedSince).toBe(true)
+
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(3)
   const result = played.graph.nodes.find(({ kind, id }) => kind === photo.kind && id !== photo.id)
-  expect(turns[1].imageAssetIds).toEqual(['p1', 'result1'])
-  const { selectedNodeIds, resultNodeIds } = turns[1].workflow ?? {}
+  expect(turns[2].imageAssetIds).toEqual(['p1', 'result1'])
+  const { selectedNodeIds, resultNodeIds } = turns[2].workflow ?? {}
   expect([selectedNodeIds, resultNodeIds]).toEqual([[photo.id], [result?.id]])
 
   await button('确认生成').waitFor()
   expect(await field().getAttribute('placeholder')).toBe('补充修改要求，或点击上方按钮确认…')
   await say('要橘色的')
   await page.getByText('橘色。').waitFor()
-  expect(turns[2].messages.at(-1)?.content).toContain('"prompt":"一只小猫"')
+  expect(turns[3].messages.at(-1)?.content).toContain('"prompt":"一只小猫"')
   expect(orders).toBe(1)
 
   // Who does not like the result selects the photo again.
@@ -369,10 +386,12 @@ test('each wish goes on from the last result, and from the plan that still waits
   for (const id of [result?.id, photo.id]) {
     await page.locator(`[data-id="${id}"]`).click({ position: { x: 20, y: 20 } })
   }
+  await say('给它改名')
+  await page.getByText('画布已更新。').waitFor()
   await say('再亮一点')
-  await expect.poll(() => turns.length).toBe(4)
-  expect(turns[3].imageAssetIds).toEqual(['p1'])
-  expect(turns[3].workflow?.selectedSince).toBe(true)
+  await expect.poll(() => turns.length).toBe(6)
+  expect(turns[5].imageAssetIds).toEqual(['p1'])
+  expect(turns[5].workflow?.selectedSince).toBe(true)
 })
 
 test('a wish goes on from what a plan has made before it ended early', async () => {

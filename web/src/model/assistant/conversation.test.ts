@@ -99,6 +99,11 @@ test('what was made last is known until the user selects another picture', () =>
   expect(lastResults(said(), ['summary'])).toEqual(night)
   expect(lastResults(said(), ['other'])).toEqual({ ...night, isPast: true })
   expect(lastResults(said(), ['night'])).toEqual({ nodeIds: [], isPast: true })
+  const [isSelected, isNamed] = [true, ['photo']]
+  expect(lastResults(said(), ['photo'], isSelected)).toEqual({ ...night, isPast: true })
+  expect(lastResults(said(), ['photo'], false, isNamed)).toEqual({ ...night, isPast: true })
+  // “放到右下角” goes on from the last result.
+  expect(lastResults(said(), ['photo', 'other'], false, ['other'])).toEqual(night)
   expect(topicTexts(said(user('6', '按清单画'), user('7', '继续')))).toEqual([
     'list',
     'summary',

@@ -87,12 +87,14 @@ export interface LastResults {
 
 /**
  * What a wish like “再亮一点” goes on from: a picture stays selected while it is changed step by step. Who has selected it
- * again since goes back to it.
+ * again since goes back to it, as does who names it by “@”. Beside a selected picture that may as well name what is to go
+ * into it.
  */
 export function lastResults(
   graph: Dataflow,
   selectedIds: readonly Id[],
   hasSelected = false,
+  addedIds: readonly Id[] = [],
 ): LastResults {
   const { nodes } = indexOf(graph)
   const messages = currentTopic(conversationOf(graph))
@@ -110,9 +112,14 @@ export function lastResults(
     questionBefore(messages, made?.id ?? '')?.references ?? {}
   const before = [...selectedNodeIds, ...namedNodeIds]
   const results = made?.references?.selectedNodeIds ?? []
+  const pictures = selectedIds.filter(hasPictures)
+  const selected = pictures.filter(id => !addedIds.includes(id))
   return {
     nodeIds: results.filter(id => isThere(id) && !selectedIds.includes(id)),
-    isPast: selectedIds.some(id => hasPictures(id) && (hasSelected || !before.includes(id))),
+    isPast:
+      selected.length > 0
+        ? selected.some(id => hasSelected || !before.includes(id))
+        : pictures.length > 0,
   }
 }
 

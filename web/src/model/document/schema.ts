@@ -208,6 +208,7 @@ const assistantMessage = v.object({
       selectedNodeIds: optional(list(reference, 300)),
       namedNodeIds: optional(list(reference, 300)),
       otherNodeIds: optional(list(reference, 300)),
+      addedNodeIds: optional(list(reference, 300)),
       includeCanvasImages: flag,
       review: flag,
       discussion: flag,
