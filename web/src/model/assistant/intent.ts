@@ -31,8 +31,11 @@ export const wantsComparison = (text: string): boolean => comparing.test(text)
 export const mentionsImages = (text: string): boolean =>
   wantsComparison(text) || aboutImages.test(text)
 
-/** Wants a new picture. What is to be added or left out belongs to that one: “画一张海报，加上标题”. */
-const asksForNew = (text: string): boolean => drawing.test(text) && !pointing.test(text)
+/**
+ * Wants a new picture. What is to be added or left out belongs to that one: “画一张海报，加上标题”, but not “来一张去掉背景的”.
+ */
+const asksForNew = (text: string): boolean =>
+  drawing.test(text) && !pointing.test(text) && !change.test(text.split(/[，,。]/)[0])
 
 /** Wants something else in a picture, which need not be named: “把天空改成紫色”. */
 export const asksForChange = (text: string): boolean => change.test(text) && !asksForNew(text)
