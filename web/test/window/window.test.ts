@@ -84,6 +84,8 @@ test('one day: write, run, crop, erase, play, undo', async () => {
   await expect.poll(async () => (await nodes()).at(-1)?.status).toBe('ready')
 
   await view.click('button', '适应全部对象')
+  const film = await view.find('[data-kind="video-display"] img')
+  await view.drag(film, { x: film.x + 30, y: film.y }) // it is only moved, and plays with a click
   await view.click('[data-kind="video-display"] img')
   await view.find('video')
   await expect

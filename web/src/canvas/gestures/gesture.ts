@@ -27,6 +27,13 @@ export interface Gestures {
   readonly isRunning: boolean
 }
 
+/** After a press that has moved something WebKit still clicks what lay below it, in the same moment: a film would play. */
+function ignoreClick(): void {
+  const ignore = (event: Event) => event.stopPropagation()
+  window.addEventListener('click', ignore, { capture: true })
+  setTimeout(() => window.removeEventListener('click', ignore, { capture: true }))
+}
+
 /** Runs one gesture at a time, outside React: it writes styles while it lasts and edits once at its end. */
 export function createGestures(viewport: Viewport, scene: StoreApi<Scene>): Gestures {
   let running: { cancel(): void } | null = null
@@ -87,8 +94,10 @@ export function createGestures(viewport: Viewport, scene: StoreApi<Scene>): Gest
     })
     listen('pointerup', event =>
       stop(() => {
-        if (hasBegun) gesture.end(viewport.pointOf(event), event)
-        else gesture.click?.(event)
+        if (hasBegun) {
+          ignoreClick()
+          gesture.end(viewport.pointOf(event), event)
+        } else gesture.click?.(event)
       }),
     )
     listen('pointercancel', cancel)
