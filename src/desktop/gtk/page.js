@@ -68,7 +68,7 @@
     if (!event.isTrusted || event.clipboardData?.files.length > 0) return
     pasteTarget = event.target
     // Without words on the clipboard the view would put nothing in the place of marked ones.
-    const isInField = event.target.matches?.('input, textarea')
+    const isInField = event.target.matches?.('input:not([type="range"]), textarea')
     const hasNoWords = isInField && !event.clipboardData?.getData('text/plain')
     if (hasNoWords) event.preventDefault()
     // The page may have a use for what else lies on the clipboard.

@@ -131,11 +131,12 @@ function isForCanvas(event: Event): boolean {
   return !isBehindDialog && (target === document.body || target?.closest('.ai-editor') != null)
 }
 
-/** Whether a field or a list wants this key. A slider wants only those that move it. */
-function isTaken({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-  const isSlider = target instanceof Element && target.matches('[type="range"]')
-  return takesKeys(target) && !(isSlider && (ctrlKey || metaKey || key === ' '))
-}
+/** Whether a field or a list is in use. A slider wants only the keys that move it. */
+const takesWords = (target: EventTarget | null) =>
+  takesKeys(target) && !(target instanceof Element && target.matches('[type="range"]'))
+
+const isTaken = ({ target, key, ctrlKey, metaKey }: KeyboardEvent) =>
+  ctrlKey || metaKey || key === ' ' ? takesWords(target) : takesKeys(target)
 
 /** Selects what Tab has led to, when nothing was selected since and no more than one thing is. */
 function pickReached(editor: Editor, { reached }: HeldKeys): void {
@@ -209,7 +210,7 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
 
   listen('copy', event => {
     const hasText = !window.getSelection()?.isCollapsed
-    if (!event.clipboardData || hasText || takesKeys(event.target) || !isForCanvas(event)) return
+    if (!event.clipboardData || hasText || takesWords(event.target) || !isForCanvas(event)) return
     if (copySelection(editor, event.clipboardData)) event.preventDefault()
   })
   listen('paste', event => {
@@ -218,7 +219,7 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
     const files = [...event.clipboardData.files]
     // A field takes words; a screenshot has none.
     const hasWords = event.clipboardData.getData('text/plain') !== ''
-    if (takesKeys(event.target) && (hasWords || files.length === 0)) return
+    if (takesWords(event.target) && (hasWords || files.length === 0)) return
     if (pasteCopied(editor, event.clipboardData)) event.preventDefault()
     else if (files.length > 0) {
       event.preventDefault()

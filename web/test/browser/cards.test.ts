@@ -326,6 +326,9 @@ test('a stack opens by a double click, and the arrow keys move the line between 
   await page.waitForTimeout(100)
   await page.keyboard.press('ArrowRight')
   expect(await line.inputValue()).toBe('51')
+  await page.keyboard.press('Control+c')
+  await page.keyboard.press('Control+v')
+  await expect.poll(() => played.graph.nodes.length).toBe(2)
 })
 
 test('a second click in a group means one card: its actions, its pictures, the wish to the assistant', async () => {
