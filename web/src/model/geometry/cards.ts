@@ -35,13 +35,15 @@ function pictureSize(
   pictures?: PictureSizes,
 ): Size | undefined {
   const shown = shownAssets(graph, node)
-  const top = shown[activeIndexIn(node, shown)]
-  if (!top) return undefined
+  const index = activeIndexIn(node, shown)
+  const known = (at: number) => pictures?.get(shown.at(at % shown.length) ?? '')
   const stored = {
     width: dataNumber(node, 'sourceWidth') ?? 0,
     height: dataNumber(node, 'sourceHeight') ?? 0,
   }
-  const size = pictures?.get(top) ?? (shown.length === 1 ? stored : undefined)
+  // On a wide sheet a picture that just came on top would lie over other cards until its size is known.
+  const ofNeighbour = () => known(index - 1) ?? known(index + 1)
+  const size = known(index) ?? (shown.length === 1 ? stored : ofNeighbour())
   return size && isPictureSize(size.width, size.height) ? size : undefined
 }
 

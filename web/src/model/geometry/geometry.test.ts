@@ -151,6 +151,7 @@ describe('layout tools', () => {
       return cardWidth(graphOf([card], []), card, pictures)
     }
     expect(widthOf('old', 'new')).toBe(widthOf('new'))
+    expect(widthOf('new', 'unmeasured')).toBe(widthOf('new'))
   })
 })
 
