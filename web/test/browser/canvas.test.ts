@@ -413,18 +413,27 @@ test('files arrive by drop, clipboard and picker, and say why when they cannot',
   expect((await stored(id)).nodes).toHaveLength(3)
 })
 
-test('a pasted picture comes into sight, however full the stage is', async () => {
+test('a pasted picture comes into sight, however full the stage is, unless somebody writes there', async () => {
   const columns = [1, 2, 3, 4].map(n => at(n, 'text-display', { y: -1500, height: 3000 }))
-  await open({ nodes: columns, links: [] })
-  await page.evaluate(base64 => {
-    const bytes = Uint8Array.from(atob(base64), letter => letter.charCodeAt(0))
-    const clipboardData = new DataTransfer()
-    clipboardData.items.add(new File([bytes], '茶.jpg', { type: 'image/jpeg' }))
-    const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-    document.querySelector('.stage')?.dispatchEvent(paste)
-  }, picture.toString('base64'))
-  const caption = page.locator('.caption')
-  await expect.poll(async () => (await caption.boundingBox())?.x).toBeGreaterThan(0)
+  await open({ nodes: [...columns, at(5, 'ai-image-openai', { x: 500 })], links: [] })
+  const paste = () =>
+    page.evaluate(base64 => {
+      const bytes = Uint8Array.from(atob(base64), letter => letter.charCodeAt(0))
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File([bytes], '茶.jpg', { type: 'image/jpeg' }))
+      const options = { clipboardData, bubbles: true, cancelable: true }
+      document.activeElement?.dispatchEvent(new ClipboardEvent('paste', options))
+    }, picture.toString('base64'))
+  const left = async () => (await page.locator('.caption').last().boundingBox())?.x
+  await card(5).getByRole('textbox').click()
+  await paste()
+  await page.locator('.caption').waitFor({ state: 'attached' })
+  await page.waitForTimeout(500)
+  expect(await left(), 'the view stays').toBeLessThan(0)
+
+  await page.locator('.stage').focus()
+  await paste()
+  await expect.poll(left).toBeGreaterThan(0)
 })
 
 test('the view is zoomed and moved, and the canvas keeps its look', async () => {

@@ -184,10 +184,12 @@ function showImported(
 ): void {
   const bounds = boundsOf(boxes)
   if (!bounds) return
-  const { target, size } = viewport
+  const { layer, target, size } = viewport
   const { panel } = state.getState()
   const near = panTo(bounds, target, size, panel)
-  const isAside = !isSeen && (near.x !== target.x || near.y !== target.y)
+  // Whoever writes on a card goes on there.
+  const stays = isSeen || layer?.querySelector(':read-write:focus')
+  const isAside = !stays && (near.x !== target.x || near.y !== target.y)
   const isHidden = isAside || (panel !== undefined && overlap(boxOnScreen(bounds, target), panel))
   if (boxes.length === 1 && !wasEmpty) {
     if (isHidden) viewport.move(near)
