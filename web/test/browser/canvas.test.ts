@@ -436,6 +436,22 @@ test('a pasted picture comes into sight, however full the stage is, unless someb
   await expect.poll(left).toBeGreaterThan(0)
 })
 
+test('copied cards are pasted where the stage has been moved to', async () => {
+  await open({ nodes: [at(1, 'text-display', { height: 210 })], links: [] })
+  await page.mouse.click(120, 300)
+  await page.keyboard.press('Control+c')
+  await page.mouse.move(1300, 700)
+  await page.mouse.down({ button: 'middle' })
+  await page.mouse.move(100, 300, { steps: 3 })
+  await page.mouse.up({ button: 'middle' })
+  const place = async () => page.locator('.card.is-selected').boundingBox()
+  await page.keyboard.press('Control+v')
+  await expect.poll(async () => (await place())?.x).toBeGreaterThan(400)
+  const { x, y } = (await place()) as Box
+  await page.keyboard.press('Control+v')
+  await expect.poll(place).toMatchObject({ x: x + 28, y: y + 28 })
+})
+
 test('the view is zoomed and moved, and the canvas keeps its look', async () => {
   const id = await open({
     nodes: [at(1, 'ai-image-openai', { prompt: '竹影' }), at(2, 'text-display')],
