@@ -518,7 +518,7 @@ test('a small picture of the program arrives whole', async () => {
   await expect.poll(names).toEqual(['拖入的图像720 × 900'])
   const [{ assetId }] = (await stored(id)).nodes
   await drop(`${program.origin}/api/ai-canvases/${id}/assets/${assetId}?thumb=1&w=128`)
-  await expect.poll(names).toEqual(['拖入的图像720 × 900', `${assetId}720 × 900`])
+  await expect.poll(names).toEqual(['拖入的图像720 × 900', '拖入的图像720 × 900'])
 })
 
 test('the keyboard alone reaches, shows and deletes what has the focus, and a held Enter presses nothing', async () => {

@@ -43,7 +43,9 @@ function wholePicture(address: string): string {
 }
 
 function nameOf(address: string): string {
-  const name = /^https?:/.test(address) ? new URL(address).pathname.split('/').pop() : ''
+  // Pictures of this program have an id for a name.
+  const isNamed = /^https?:/.test(address) && !address.startsWith(`${location.origin}/`)
+  const name = isNamed ? new URL(address).pathname.split('/').pop() : ''
   try {
     return decodeURIComponent(name ?? '') || '拖入的图像'
   } catch {
