@@ -48,8 +48,7 @@ http::Response add_picture(AppState& state, const Json& canvas, std::string_view
 http::Response add_file(
     AppState& state, const Json& canvas, const UploadedFile& file, std::string_view mime_type)
 {
-    if (mime_type == "video/webm" && is_only_sound(file.bytes)) mime_type = "audio/webm";
-    if (mime_type == "video/mp4" && is_only_sound(file.bytes)) mime_type = "audio/mp4";
+    mime_type = type_of_recording(file.bytes, mime_type);
     if (!extension_for_mime(mime_type)) throw bad_request_error("支持图像、音视频、PDF 和文本文件");
     const bool plays = mime_type.starts_with("video/") || mime_type.starts_with("audio/");
     const auto whole = plays ? repack_recording(state, file.bytes) : std::nullopt;

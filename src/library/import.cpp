@@ -11,6 +11,7 @@
 #include "library/store.h"
 #include "library/template.h"
 #include "library/texts.h"
+#include "media/recording.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/new_canvas.h"
@@ -57,7 +58,7 @@ Json import_graph(AppState& state, const LibraryContext& library, const Item& it
         const std::string_view type = library_asset_mime_type(name);
         const std::string bytes
             = library.reach([=](const SharedFolder& folder) { return read_library_asset(folder, name); });
-        copies[name] = get_json_str(store(type, bytes), "id");
+        copies[name] = get_json_str(store(type_of_recording(bytes, type), bytes), "id");
     }
     rewrite_template_asset_refs(graph, copies);
     return graph;

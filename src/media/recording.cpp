@@ -5,7 +5,6 @@
 #include <exception>
 #include <span>
 
-#include "base/text.h"
 #include "media/ffmpeg.h"
 #include "media/mp4_boxes.h"
 #include "media/tools.h"
@@ -23,7 +22,8 @@ bool is_fragmented(std::string_view mp4)
 
 /// The elements of a WebM file that lead to its duration, and the one with which the film itself begins.
 constexpr std::uint64_t webm_header = 0x1A45DFA3, webm_segment = 0x18538067, webm_info = 0x1549A966,
-                        webm_duration = 0x4489, webm_tracks = 0x1654AE6B, webm_cluster = 0x1F43B675;
+                        webm_duration = 0x4489, webm_tracks = 0x1654AE6B, webm_track_type = 0x83,
+                        webm_cluster = 0x1F43B675;
 
 struct WebmElement {
     std::uint64_t id = 0; // 0 at the end and for a damaged one
@@ -123,15 +123,23 @@ std::optional<std::string> repack_recording(const AppState& state, std::string_v
     }
 }
 
-bool is_only_sound(std::string_view film)
+std::string_view type_of_recording(std::string_view bytes, std::string_view mime_type)
 {
-    std::string_view rest = film;
-    if (next_webm_element(rest).id == webm_header) {
-        const std::string_view tracks = find_webm_element(find_webm_element(film, webm_segment), webm_tracks);
-        return !tracks.empty() && !contains_any(tracks, {"V_VP", "V_AV1", "V_MPEG"});
+    if (mime_type != "video/webm" && mime_type != "video/mp4") return mime_type;
+    bool has_sound = false, has_picture = false;
+    std::string_view rest = bytes;
+    const bool is_webm = next_webm_element(rest).id == webm_header;
+    std::string_view tracks = is_webm ? find_webm_element(find_webm_element(bytes, webm_segment), webm_tracks)
+                                      : find_mp4_box(bytes, "moov");
+    while (!tracks.empty()) {
+        const std::string_view type = is_webm
+            ? find_webm_element(next_webm_element(tracks).content, webm_track_type)
+            : find_mp4_box(find_mp4_box(next_mp4_box(tracks).content, "mdia"), "hdlr");
+        has_sound |= type == "\2" || type.substr(0, 12).ends_with("soun");
+        has_picture |= type == "\1" || type.substr(0, 12).ends_with("vide");
     }
-    const std::string_view tracks = find_mp4_box(film, "moov");
-    return !tracks.empty() && tracks.find("vide") == std::string_view::npos;
+    if (!has_sound || has_picture) return mime_type;
+    return is_webm ? "audio/webm" : "audio/mp4";
 }
 
 void hide_origin(std::string& film)

@@ -18,8 +18,9 @@ std::optional<std::string> repack_recording(const AppState& state, std::string_v
 bool needs_repacking(std::string_view beginning);
 inline constexpr std::uint64_t recording_head = 1 << 20;
 
-/// Whether an MP4 or WebM file holds sounds and no picture. Recorders name these like films.
-bool is_only_sound(std::string_view film);
+/// "audio/webm" or "audio/mp4" for a WebM or MP4 film that holds sounds and no picture: recorders name these
+/// like films. Any other file has the type that it came with.
+std::string_view type_of_recording(std::string_view bytes, std::string_view mime_type);
 
 /// Blanks what an MP4 or MOV file tells about its making, such as the place. Everything else stays where it
 /// is.

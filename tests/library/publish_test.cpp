@@ -201,6 +201,11 @@ TEST_F(LibraryApi, WhatWasCutOffASoundStaysBehind)
         }
         EXPECT_EQ(levels, (std::vector{1, 3})) << sound;
     }
+    // Its name in the library is that of a film.
+    const Json note = take_over(publish(anna.put_asset(make_tone("a.webm"), "audio/webm"), {{0, 3}}));
+    EXPECT_EQ(load_canvas_asset(
+                  ben.state, get_json_str(ben.canvas, "id"), get_json_str(note, "assetId"))["mimeType"],
+        "audio/webm");
 }
 
 TEST_F(LibraryApi, TwoFirstPublishesShareOneIdentity)

@@ -54,15 +54,18 @@ TEST(Recording, WithoutAnIndexGetsOne)
 TEST(Recording, WithoutAPictureIsASound)
 {
     const std::string voice = "-f lavfi -i sine=d=1 ";
-    const std::tuple<std::string, const char*, bool> cases[] = {
-        {voice + "-c:a libopus", "a.webm", true},
-        {voice + "-c:a aac", "a.mp4", true},
-        {source + "-c:v libvpx -c:a libopus", "a.webm", false},
-        {source + "-c:v libx264 -c:a aac", "a.mp4", false},
-        {voice + "-c:a pcm_s16le", "a.wav", false},
+    const std::tuple<std::string, const char*, const char*> cases[] = {
+        {voice + "-c:a libopus -live 1", "a.webm", "audio/webm"},
+        {voice + "-c:a aac -metadata title='a video diary'", "a.mp4", "audio/mp4"},
+        {source + "-c:v libvpx -c:a libopus", "a.webm", "video/mp4"},
+        {source + "-c:v mjpeg -c:a libopus -f matroska", "a.webm", "video/mp4"},
+        {source + "-c:v libx264 -c:a aac", "a.mp4", "video/mp4"},
+        {source + "-c:v libx264 -an", "a.mp4", "video/mp4"},
+        {voice + "-c:a pcm_s16le", "a.wav", "video/mp4"},
     };
-    for (const auto& [recording, name, is_sound] : cases)
-        EXPECT_EQ(is_only_sound(support::make_media(recording, name)), is_sound) << recording;
+    for (const auto& [recording, name, type] : cases)
+        EXPECT_EQ(type_of_recording(support::make_media(recording, name), "video/mp4"), type) << recording;
+    EXPECT_EQ(type_of_recording(support::make_media(voice, "a.mov"), "video/quicktime"), "video/quicktime");
 }
 
 TEST(Recording, KeepsItsOriginToItself)

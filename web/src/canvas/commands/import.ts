@@ -207,7 +207,7 @@ const everything = 'image/*,video/*,audio/*,text/plain,text/markdown,application
 const extensions: Readonly<Record<string, string>> = {
   image: 'image/*',
   video: 'video/*',
-  audio: 'audio/*',
+  audio: 'audio/*,video/webm,video/mp4', // recorders name sounds like films
 }
 
 /** Opens the system's file picker; gives nothing when it is closed without a choice. */

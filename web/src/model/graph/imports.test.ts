@@ -17,6 +17,7 @@ describe('what a node refuses to take', () => {
     [
       node('picture', 'image-display', { assetIds: ['p'] }),
       node('film', 'video-display'),
+      node('sound', 'audio-display'),
       node('maker', 'ai-image-openai', { referenceAssetIds: ['a'] }),
     ],
     [['picture.output', 'maker.source']],
@@ -30,6 +31,8 @@ describe('what a node refuses to take', () => {
     expect(into('film', ['', 'video/mp4'])).toBe('此节点只能导入一个文件，多选请使用“添加素材”')
     expect(into('film', ['']), 'the type may still turn out right').toBeUndefined()
     expect(into('film', [''], true)).toBe('请选择视频文件')
+    expect(into('sound', ['video/webm']), 'it may hold no picture').toBeUndefined()
+    expect(into('sound', ['video/webm'], true)).toBe('请选择音频文件')
   })
 
   test('more references than its model takes', () => {

@@ -78,7 +78,10 @@ export function importRefusal(
     return '此节点只能导入一个文件，多选请使用“添加素材”'
   }
   const media = acceptedMedia(node, isReference)
-  const isKnown = (type: string) => isUploaded || (type && type !== 'application/octet-stream')
+  // Recordings without a picture are named like films until the server has looked into them.
+  const mayBeSound = (type: string) => media === 'audio' && /^video\/(webm|mp4)$/.test(type)
+  const isKnown = (type: string) =>
+    isUploaded || (type && type !== 'application/octet-stream' && !mayBeSound(type))
   if (media && mimeTypes.some(type => isKnown(type) && !type.startsWith(`${media}/`))) {
     return `请选择${mediaNames[media]}文件`
   }
