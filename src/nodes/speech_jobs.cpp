@@ -141,7 +141,8 @@ Json store(AppState& state, const Json& canvas, const SpeechJobRecord& record, c
 {
     Json result = delivery.result;
     if (result.is_null()) {
-        result["asset"] = save_edit_asset(state, canvas, delivery.sound, "audio/mpeg", delivery.asset_id);
+        const char* const type = delivery.sound.starts_with("RIFF") ? "audio/wav" : "audio/mpeg";
+        result["asset"] = save_edit_asset(state, canvas, delivery.sound, type, delivery.asset_id);
     }
     record.complete(result);
     return result;

@@ -44,17 +44,18 @@ std::optional<Json> SpeechJobRecord::find_result() const
     } catch (const ApiError&) {
         // The sound may be there without its record.
     }
-    try {
-        const Json canvas{{"id", canvas_id_}, {"ownerId", owner_id_}};
-        return Json{{"asset", restore_canvas_asset(lock, canvas, "audio/mpeg", asset_id)}};
-    } catch (const ApiError&) {
-        refuse_running();
-        const std::string& reason = get_json_str(record, "message");
-        if (get_json_str(record, "status") == "failed")
-            throw ApiError(409, reason, error_code::upstream_rejected);
-        throw ApiError(
-            409, reason.empty() ? "原请求已中断，结果未知" : reason, error_code::upstream_uncertain);
+    const Json canvas{{"id", canvas_id_}, {"ownerId", owner_id_}};
+    for (const char* type : {"audio/mpeg", "audio/wav"}) {
+        try {
+            return Json{{"asset", restore_canvas_asset(lock, canvas, type, asset_id)}};
+        } catch (const ApiError&) {
+        }
     }
+    refuse_running();
+    const std::string& reason = get_json_str(record, "message");
+    if (get_json_str(record, "status") == "failed")
+        throw ApiError(409, reason, error_code::upstream_rejected);
+    throw ApiError(409, reason.empty() ? "原请求已中断，结果未知" : reason, error_code::upstream_uncertain);
 }
 
 void SpeechJobRecord::begin(const std::string& asset_id) const

@@ -1,15 +1,18 @@
 #include "nodes/speech_service.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/error.h"
 #include "base/hash.h"
 #include "base/number.h"
 #include "base/text.h"
+#include "image/bytes.h"
 #include "nodes/speech_status.h"
 #include "providers/call.h"
 #include "providers/fetch.h"
 #include "providers/learned.h"
+#include "providers/outputs.h"
 #include "providers/refusal.h"
 
 namespace {
@@ -57,16 +60,19 @@ http::Answer send_order(const UpstreamRoute& route, const char* path, const Json
 
 /// Resellers answer in forms of their own, with the address of the sound or with the sound as text. Nothing
 /// for MiniMax's own form.
-std::optional<std::string> find_resold_sound(const Json& reply, const UpstreamRoute& route)
+std::optional<std::string> find_resold_sound(Json& reply, const UpstreamRoute& route)
 {
-    const std::string* const told = find_json_text(
-        reply, {"/output/audio/url", "/data/0/url", "/data/0/b64_json", "/data/audio", "/url", "/audio"});
-    if (!told || told->empty()) return std::nullopt;
-    if (told->starts_with("http") || told->starts_with("data:"))
-        return fetch_only_result(*told, max_sound_bytes, &route);
-    if (reply.contains("base_resp")) return std::nullopt;
-    auto sound = from_hex(*told);
-    return sound ? sound : base64_decode(*told);
+    const std::string* const told = find_json_text(reply, {"/data/audio", "/audio"});
+    if (told && !told->empty()) {
+        if (told->starts_with("http") || told->starts_with("data:"))
+            return fetch_only_result(*told, max_sound_bytes, &route);
+        if (reply.contains("base_resp")) return std::nullopt;
+        auto sound = from_hex(*told);
+        return sound ? sound : fetch_result_bytes("data:;base64," + *told, max_sound_bytes);
+    }
+    const auto places = extract_output_refs(reply, "video", route.base);
+    if (places.empty()) return std::nullopt;
+    return fetch_only_result(places.front(), max_sound_bytes, &route);
 }
 
 std::string read_minimax_sound(http::Answer answer, const UpstreamRoute& route)
@@ -107,9 +113,20 @@ bool has_head(std::string_view sound)
 {
     return sound.starts_with("ID3") || sound.starts_with("RIFF") || sound.starts_with("OggS")
         || sound.starts_with("fLaC") || sound.starts_with("\x1A\x45\xDF\xA3")
-        || sound.substr(0, 8).ends_with("ftyp")
-        || (sound.starts_with('\xFF') && !sound.starts_with("\xFF\xFF"));
+        || sound.substr(0, 8).ends_with("ftyp");
 }
+
+/// How far samples of 16 bits lie from the next ones, on average. In a sound that is little; in the wrong
+/// order of their bytes, and in all that is coded, it is as much as in noise.
+double find_roughness(std::string_view samples, ByteOrder order)
+{
+    double sum = 0;
+    const auto read = [&](std::size_t at) { return std::int16_t(read_number(samples, at, 2, order)); };
+    for (std::size_t at = 2; at + 1 < samples.size(); at += 2) sum += std::abs(read(at) - read(at - 2));
+    return sum / std::max<double>(1, samples.size() / 2);
+}
+
+constexpr double roughest_sound = 10'000; // noise has 21,845, loud speech 3,000
 
 std::uint32_t read_parameter(std::string_view type, std::string_view name, std::uint32_t usual)
 {
@@ -120,18 +137,30 @@ std::uint32_t read_parameter(std::string_view type, std::string_view name, std::
 }
 
 /// Unless asked for a format, some services send bare samples, "audio/pcm;rate=24000;channels=1", and for
-/// some of their models they refuse any other. Nothing plays these without the head of a WAV file.
-std::string add_head(std::string samples, std::string_view type)
+/// some of their models they refuse any other. Nothing plays these without the head of a WAV file. Relays may
+/// name them like any other sound.
+std::string make_playable(std::string sound, std::string_view type)
 {
+    const bool is_frame = sound.starts_with('\xFF') && !sound.starts_with("\xFF\xFF"); // or a loud sample
+    if (has_head(sound) || (is_frame && !contains_any(type, {"pcm", "l16"}))) return sound;
+    const double little = find_roughness(sound, ByteOrder::little),
+                 big = find_roughness(sound, ByteOrder::big);
+    if (std::min(little, big) > roughest_sound) return sound;
+
     const std::uint32_t rate = read_parameter(type, "rate=", 24'000);
-    const std::uint32_t frame = 2 * read_parameter(type, "channels=", 1), size = samples.size();
+    const std::uint32_t frame = 2 * std::clamp(read_parameter(type, "channels=", 1), 1u, 8u);
+    sound.resize(sound.size() / frame * frame);
+    if (big < little) {
+        for (std::size_t at = 0; at < sound.size(); at += 2) std::swap(sound[at], sound[at + 1]);
+    }
+    const std::uint32_t size = sound.size();
     std::string head;
     const auto put = [&](std::uint32_t number, int bytes) {
         for (; bytes > 0; --bytes, number >>= 8) head += char(number & 0xFF);
     };
     head += "RIFF", put(36 + size, 4), head += "WAVEfmt ", put(16, 4), put(1, 2), put(frame / 2, 2);
     put(rate, 4), put(rate * frame, 4), put(frame, 2), put(16, 2), head += "data", put(size, 4);
-    return head + samples;
+    return head + sound;
 }
 
 /// The answer is the sound itself, or says where it lies.
@@ -149,12 +178,10 @@ std::string speak_as_relay(const UpstreamRoute& route, const Speech& speech)
     }
     if (answer.status == 200 && !is_text(answer.body)) {
         const std::string type = ascii_lower(answer.headers.get("content-type").value_or(""));
-        const bool is_whole
-            = !contains_any(type, {"pcm"}) && (contains_any(type, {"mpeg"}) || has_head(answer.body));
-        return is_whole ? std::move(answer.body) : add_head(std::move(answer.body), type);
+        return make_playable(std::move(answer.body), type);
     }
     try {
-        return read_minimax_sound(std::move(answer), route);
+        return make_playable(read_minimax_sound(std::move(answer), route), "");
     } catch (const ApiError& error) {
         const bool is_known = others && contains_any(others->voices, {voice});
         if (is_known || error.code() != error_code::upstream_rejected) throw;

@@ -14,8 +14,8 @@ struct Speech {
     double speed = 1;
 };
 
-/// The sound of a text, as MP3 or in the usual format of a relay. It is ordered as MiniMax wants it, and from
-/// a relay that lacks MiniMax's path in the form that relays have.
+/// The sound of a text, as MP3 or in the usual format of a relay; bare samples get the head of a WAV file. It
+/// is ordered as MiniMax wants it, and from a relay that lacks MiniMax's path in the form that relays have.
 std::string speak(AppState& state, const UpstreamRoute& route, const Speech& speech);
 
 /// What is said in a recording; empty when nobody speaks.

@@ -268,15 +268,6 @@ TEST_F(SpeechJobs, GoToRelaysInTheFormThatTheseHave)
     EXPECT_EQ(sound_of(act(canvas, speech())), "\xFFother");
     EXPECT_EQ(services.orders().size(), 1u);
 
-    // Others send bare samples unless asked for a format, which some of their models refuse.
-    relay_answers({{"base64", base64_encode(std::string("\1\0\xFF\xFF", 4))},
-        {"headers", {{"content-type", "audio/pcm;rate=16000;channels=1"}}}});
-    const std::string head = "RIFF(\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x80>\0\0\0}\0\0\2\0\x10\0data\4\0\0\0"s;
-    EXPECT_EQ(sound_of(act(canvas, speech())), head + "\1\0\xFF\xFF"s);
-    relay_answers({{"base64", base64_encode("\0\xFFmp3"s)}, {"headers", {{"content-type", "audio/mpeg"}}}});
-    EXPECT_EQ(sound_of(act(canvas, speech())), "\0\xFFmp3"s)
-        << "players skip what lies before the first frame";
-
     const struct {
         Json service;
         const char* error;
@@ -302,6 +293,40 @@ TEST_F(SpeechJobs, GoToRelaysInTheFormThatTheseHave)
     relay_answers({{"json",
         {{"output", {{"audio", {{"data", ""}, {"url", services.secure_origin() + "/files/b.wav"}}}}}}}});
     EXPECT_EQ(sound_of(act(canvas, speech())), "\xFFthird");
+}
+
+/// Some services send these unless asked for a format, which some of their models refuse.
+TEST_F(SpeechJobs, GetAHeadWhereARelaySendsBareSamples)
+{
+    const Json canvas = put_node();
+    services.answer({{"path", "/v1/t2a_v2"}, {"status", 404}});
+    std::string wave, swapped;
+    for (const int level : {0, 300, 500, 600, 500, 300, 0, -300, -500}) {
+        const std::string sample = little(std::uint16_t(level), 2);
+        wave += sample, swapped += {sample[1], sample[0]};
+    }
+    const auto head_of = [&](int rate) {
+        return "RIFF" + little(36 + wave.size(), 4) + "WAVEfmt \x10\0\0\0\1\0\1\0"s + little(rate, 4)
+            + little(2 * rate, 4) + "\2\0\x10\0data"s + little(wave.size(), 4);
+    };
+    const std::string whole = head_of(8000) + wave, mp3 = "\0\xFF\xFB\x90\x64\0\x0F\xF0\0\0"s;
+    const struct {
+        const char* type;
+        std::string sent, stored;
+    } cases[] = {
+        {"audio/pcm;rate=16000;channels=1", wave, head_of(16'000) + wave},
+        {"audio/L16; rate=16000", swapped, head_of(16'000) + wave},
+        {"audio/L16;codec=pcm;rate=24000", wave + "\1", head_of(24'000) + wave},
+        {"audio/mpeg", wave, head_of(24'000) + wave}, {"audio/pcm", whole, whole},
+        {"audio/mpeg", mp3, mp3}, // players skip what lies before the first frame
+    };
+    for (const auto& [type, sent, stored] : cases) {
+        services.answer({{"path", "/v1/audio/speech"}, {"base64", base64_encode(sent)},
+            {"headers", {{"content-type", type}}}});
+        const Json asset = act(canvas, speech()).body["asset"];
+        EXPECT_EQ(file_text(canvas_asset_path(state, asset)), stored) << type;
+        EXPECT_EQ(asset["mimeType"], stored == mp3 ? "audio/mpeg" : "audio/wav");
+    }
 }
 
 TEST_F(SpeechJobs, OrderNothingForAClientThatHasLeft)
