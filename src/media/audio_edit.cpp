@@ -9,6 +9,7 @@
 #include "base/describe_failure.h"
 #include "base/descriptor.h"
 #include "base/hash.h"
+#include "base/text.h"
 #include "media/audio_edit_spec.h"
 #include "media/ffmpeg.h"
 #include "media/tools.h"
@@ -29,6 +30,7 @@ constexpr double edited_bytes_per_second = edited_frames_per_second * edited_fra
 constexpr double part_bit_rate = 192'000;
 constexpr double longest_missing_part = 0.001; // players don't agree on where a sound ends
 constexpr std::chrono::hours longest_cut(1);
+constexpr std::size_t least_part = 2500; // with 0.2 seconds of speech
 
 const Json& require_edit(const Json& canvas, const AudioEditRequest& request)
 {
@@ -181,16 +183,23 @@ std::optional<SoundPart> cut_sound(AppState& state, const Json& canvas, std::str
         is_wav ? "audio/wav" : "audio/mp4"};
 }
 
-std::string compress_audio(
-    AppState& state, const fs::path& sound, const char* bit_rate, const std::function<bool()>& cancelled)
+std::vector<std::string> compress_audio(
+    AppState& state, const fs::path& sound, int seconds, const std::function<bool()>& cancelled)
 {
     const fs::path tool = ensure_media_tools(state);
     const MediaWorkDir work = create_media_work_dir(state);
-    const fs::path output = work / "small.m4a";
+    const std::string pattern = replace_all((work / "").string(), "%", "%%") + "%d.m4a";
     std::vector<std::string> arguments = ffmpeg_base_args();
     arguments.insert(arguments.end(),
-        {"-i", sound, "-vn", "-map_metadata", "-1", "-c:a", "aac", "-ac", "1", "-ar", "16000", "-b:a",
-            bit_rate, "-y", output});
+        {"-i", sound, "-vn", "-map_metadata", "-1", "-c:a", "aac", "-ac", "1", "-ar", "16000", "-b:a", "64k",
+            "-f", "segment", "-segment_time", std::to_string(seconds), "-reset_timestamps", "1", pattern});
     run_ffmpeg(tool, arguments, cancelled);
-    return describe_failure("无法读取音频输出", [&] { return read_file(output); });
+    return describe_failure("无法读取音频输出", [&] {
+        std::vector<std::string> parts{read_file(work / "0.m4a")};
+        for (fs::path next; fs::exists(next = work / (std::to_string(parts.size()) + ".m4a"));)
+            parts.push_back(read_file(next));
+        // Encoders fill up the last tenth of a second. Services refuse to listen to no more than that.
+        if (parts.size() > 1 && parts.back().size() < least_part) parts.pop_back();
+        return parts;
+    });
 }

@@ -39,7 +39,7 @@ struct SoundPart {
 std::optional<SoundPart> cut_sound(AppState& state, const Json& canvas, std::string_view asset_id,
     const Json& edit, std::uint64_t max_bytes, const std::function<bool()>& cancelled);
 
-/// A small copy of a sound for whoever writes down what is said, AAC in an MP4 file: 25 MB hold 50 minutes at
-/// "64k", more than two hours at "24k". Throws as render_audio_edit.
-std::string compress_audio(AppState& state, const std::filesystem::path& sound, const char* bit_rate,
+/// A small copy of a sound for whoever writes down what is said, AAC in MP4 files: one after the other, none
+/// of them much longer than `seconds`. An hour has 32 MB. Throws as render_audio_edit.
+std::vector<std::string> compress_audio(AppState& state, const std::filesystem::path& sound, int seconds,
     const std::function<bool()>& cancelled = {});

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "base/error.h"
+#include "base/hash.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "media/audio_edit.h"
@@ -13,6 +14,7 @@
 #include "nodes/speech_service.h"
 #include "nodes/speech_text.h"
 #include "providers/call.h"
+#include "providers/refusal.h"
 #include "providers/services.h"
 #include "records/canvas_assets.h"
 #include "records/canvas_text.h"
@@ -27,6 +29,8 @@ namespace {
 
 constexpr std::size_t longest_spoken_text = 7'000;
 constexpr std::uint64_t max_sent_bytes = 25 * 1024 * 1024;
+constexpr int longest_part = 45 * 60; // in seconds; as many as these bytes hold for sure
+constexpr int short_part = 8 * 60; // for models that hear and write only so much at once
 
 /// One request of the page.
 struct Job {
@@ -78,60 +82,136 @@ Order prepare_speech(const Job& job)
     return [&state = job.state, route, speech] { return Delivery{.sound = speak(state, route, speech)}; };
 }
 
-/// A sound that is too large as it is.
-FormFilePart compress(const Job& job, const std::filesystem::path& sound, const char* file_name)
+/// A sound to write down.
+struct Recording {
+    std::filesystem::path path;
+    const char* part_name; // where it doesn't go out as it is
+    std::vector<http::FormField> parts;
+};
+
+void compress(AppState& state, Recording& recording, int seconds, const std::function<bool()>& cancelled = {})
 {
-    std::string bytes = compress_audio(job.state, sound, "64k", job.client_gone);
-    if (bytes.size() > max_sent_bytes) bytes = compress_audio(job.state, sound, "24k", job.client_gone);
-    if (bytes.size() > max_sent_bytes) throw ApiError(400, "音频过长，压缩后仍超过 25 MB，请先截取后再转写");
-    return {.file_name = file_name,
-        .content_type = "audio/mp4",
-        .bytes = std::make_shared<const std::string>(std::move(bytes))};
+    recording.parts.clear();
+    for (std::string& part : compress_audio(state, recording.path, seconds, cancelled)) {
+        recording.parts.push_back(make_audio_field({.file_name = recording.part_name,
+            .content_type = "audio/mp4",
+            .bytes = std::make_shared<const std::string>(std::move(part))}));
+    }
 }
 
 /// The sound as the node's card plays it.
-FormFilePart read_edited_audio(const Job& job, const std::string& asset_id, const std::string& node_id)
+std::filesystem::path render_edit(const Job& job, const std::string& asset_id, const std::string& node_id)
 {
     const std::string* const revision = find_json_text(job.body, {"/audioRevision"});
     const AudioEditRequest edit{.node_id = node_id,
         .asset_id = asset_id,
         .revision = revision ? std::optional(*revision) : std::nullopt};
-    const auto wav = render_audio_edit(job.state, job.canvas, edit, job.client_gone).wav;
-    std::error_code failure;
-    const std::uint64_t size = std::filesystem::file_size(wav, failure);
-    if (failure) throw InternalError(failure);
-    if (size > max_sent_bytes) return compress(job, wav, "edited-audio.m4a");
-    return {.file_name = "edited-audio.wav",
-        .content_type = "audio/wav",
-        .bytes = std::make_shared<const std::string>(read_file(wav))};
+    return render_audio_edit(job.state, job.canvas, edit, job.client_gone).wav;
 }
 
-http::FormField read_audio(const Job& job)
+Recording read_recording(const Job& job)
 {
     const std::string& asset_id = require_str_field(job.body, "assetId");
     const EditAssetFile asset = find_edit_asset(job.state, job.canvas, asset_id);
-    const std::string& mime_type = require_str_field(asset.record, "mimeType");
+    std::string mime_type = require_str_field(asset.record, "mimeType");
     if (!mime_type.starts_with("audio/")) throw ApiError(400, "音频无法读取");
+    Recording recording{asset.path, "audio.m4a", {}};
+    std::string file_name = get_json_str(asset.record, "fileName");
     if (const std::string* const node_id = find_json_text(job.body, {"/nodeId"})) {
-        return make_audio_field(read_edited_audio(job, asset_id, *node_id));
+        recording = {render_edit(job, asset_id, *node_id), "edited-audio.m4a", {}};
+        file_name = "edited-audio.wav", mime_type = "audio/wav";
     }
+    std::error_code failure;
+    const std::uint64_t size = std::filesystem::file_size(recording.path, failure);
+    if (failure) throw InternalError(failure);
     // Most relays can't tell how long a WebM file is, and refuse it.
-    if (asset.size > max_sent_bytes || mime_type == "audio/webm")
-        return make_audio_field(compress(job, asset.path, "audio.m4a"));
-    std::string bytes = read_file(asset.path);
+    if (size > max_sent_bytes || mime_type == "audio/webm") {
+        compress(job.state, recording, longest_part, job.client_gone);
+        return recording;
+    }
+    std::string bytes = read_file(recording.path);
     hide_origin(bytes);
-    return make_audio_field({
-        .file_name = get_json_str(asset.record, "fileName"),
+    recording.parts.push_back(make_audio_field({.file_name = file_name,
         .content_type = mime_type,
-        .bytes = std::make_shared<const std::string>(std::move(bytes)),
-    });
+        .bytes = std::make_shared<const std::string>(std::move(bytes))}));
+    return recording;
+}
+
+/// Thrown for a part when those before it are paid.
+class LaterPartFailed : public ApiError {
+    using ApiError::ApiError;
+};
+
+/// Each part is paid by itself. Until the whole is there its text stays with the canvas, so that whoever
+/// orders anew after a failure doesn't pay for it again.
+std::string transcribe_parts(const Job& job, const UpstreamRoute& route, const Recording& recording)
+{
+    const std::size_t count = recording.parts.size();
+    if (count == 1) return transcribe(route, recording.parts.front());
+    std::string text;
+    std::vector<std::filesystem::path> kept;
+    for (std::size_t i = 0; i < count; ++i) {
+        const Json part{recording.path.filename(), route.upstream_model_id, count, i};
+        const SpeechJobRecord record(
+            job.state, job.canvas, parse_uuid(sha256_hex(part.dump()).substr(0, 32)).value());
+        std::optional<Json> said = record.find_result();
+        if (!said) {
+            try {
+                said = Json{{"text", transcribe(route, recording.parts[i])}};
+            } catch (const ApiError& error) {
+                if (i == 0) throw;
+                throw LaterPartFailed(error.status(),
+                    error.message() + "（前 " + std::to_string(i) + " 段已转写，再次转写时不会重复收费）",
+                    error.code());
+            }
+            try {
+                record.complete(*said);
+            } catch (const ApiError&) {
+                throw; // the canvas is gone
+            } catch (const InternalError&) {
+                // The whole text is kept until the disk takes it.
+            }
+        }
+        text += (text.empty() ? "" : "\n") + get_json_str(*said, "text");
+        kept.push_back(record.path());
+    }
+    std::error_code ignored;
+    for (const auto& path : kept) std::filesystem::remove(path, ignored);
+    return text;
+}
+
+/// Some models take only so many minutes, and some relays fewer bytes than others. They say so free of
+/// charge.
+bool is_too_long(const ApiError& error)
+{
+    return dynamic_cast<const TooLarge*>(&error)
+        || (error.code() == error_code::upstream_rejected
+            && contains_any(
+                ascii_lower(error.message()), {"longer than", "too long", "too large", "过长", "过大"}));
+}
+
+std::string write_down(const Job& job, const UpstreamRoute& route, Recording recording)
+{
+    try {
+        return transcribe_parts(job, route, recording);
+    } catch (const LaterPartFailed&) {
+        throw; // in other parts it would be paid again
+    } catch (const ApiError& error) {
+        if (!is_too_long(error)) throw;
+        try {
+            compress(job.state, recording, short_part);
+        } catch (const InternalError&) {
+            throw error;
+        }
+    }
+    return transcribe_parts(job, route, recording);
 }
 
 Order prepare_transcript(const Job& job)
 {
     const UpstreamRoute route = resolve_service_route(job.state, "transcription");
-    return [route, recording = read_audio(job)] {
-        const std::string text = transcribe(route, recording);
+    return [&job, route, recording = read_recording(job)] {
+        const std::string text = write_down(job, route, recording);
         return Delivery{.result = {{"text", first_code_points(text, longest_canvas_text)}}};
     };
 }

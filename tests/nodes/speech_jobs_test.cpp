@@ -413,5 +413,29 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
     services.answer({{"json", {{"text", " "}}}});
     EXPECT_EQ(transcribe(sound), (Answer{200, {{"text", ""}}})) << "nobody speaks in it";
 }
+/// Each part is paid by itself.
+TEST_F(SpeechJobs, WriteDownInPartsWhatIsTooLongForAModel)
+{
+    support::install_media_tools(state);
+    const Json canvas = state.put_canvas();
+    const Json sound = store_canvas_asset(state, canvas,
+        support::make_media("-f lavfi -i sine=d=1000 -ar 8000 -b:a 8k", "a.mp3"), "audio/mpeg");
+    const char* const limit = "audio duration 1000 seconds is longer than 900 seconds which is the maximum";
+    const Json too_long{{"status", 400}, {"json", {{"error", {{"message", limit}}}}}};
+    const auto transcribe = [&](const std::vector<Json>& answers) {
+        for (const Json& answer : answers) services.answer(answer);
+        return act(canvas, {{"action", "transcribe"}, {"requestId", new_uuid()}, {"assetId", sound["id"]}});
+    };
+    const auto says = [](const char* text) { return Json{{"json", {{"text", text}}}}; };
+
+    const Answer failure = transcribe({too_long, says("一"), {{"status", 503}}});
+    EXPECT_EQ(failure,
+        (Answer{502,
+            {{"code", "UPSTREAM_UNCERTAIN"},
+                {"error", "AI 接口 HTTP 503：服务暂不可用（前 1 段已转写，再次转写时不会重复收费）"}}}));
+    EXPECT_EQ(transcribe({too_long, says("二"), says("三")}), (Answer{200, {{"text", "一\n二\n三"}}}));
+    EXPECT_EQ(services.requests().size(), 6u);
+    EXPECT_EQ(transcribe({says("四")}), (Answer{200, {{"text", "四"}}})) << "after a success it listens anew";
+}
 
 }
