@@ -17,7 +17,8 @@ constexpr std::uint64_t mib = 1024 * 1024;
 constexpr std::uint64_t text_limit = 250'000;
 
 /// The page refuses the same files, so that nobody waits while a film is sent in vain. Finished edits come as
-/// PNG, and with a camera's grain the largest picture has up to 4 bytes for each of its pixels.
+/// PNG, and with a camera's grain the largest picture has up to 4 bytes for each of its pixels. Two hours of
+/// speech have 220 MB as WAV.
 std::uint64_t file_limit(std::string_view content_type)
 {
     static const Json limits = parse_json(resource_text("canvas/upload_limits.json"));

@@ -10,6 +10,8 @@ const budget = 192 * 1024 * 1024
 const maxFileSize = 128 * 1024 * 1024
 const timeout = 120_000
 
+const tooLong = '音频过长，暂时无法在内置编辑器中打开'
+
 const sampleSize = 4
 const fullRate = 44_100
 /** Speech can still be understood, and the server renders edits from the file itself. */
@@ -24,7 +26,10 @@ async function fetchFile(request: typeof fetch, url: string): Promise<ArrayBuffe
   const answer = await request(url, { signal: AbortSignal.timeout(timeout) }).catch(() => undefined)
   if (!answer?.ok) throw new Error('音频加载失败，请重试')
   const tooLarge = new Error('音频过大，请先导入较短的音频')
-  if (Number(answer.headers.get('content-length')) > maxFileSize) throw tooLarge
+  if (Number(answer.headers.get('content-length')) > maxFileSize) {
+    answer.body?.cancel().catch(() => {}) // else the browser reads all of it
+    throw tooLarge
+  }
   const file = await answer.arrayBuffer().catch(() => {
     throw new Error('音频加载失败，请重试')
   })
@@ -61,6 +66,7 @@ async function rateFor(file: ArrayBuffer): Promise<number> {
   const duration = await durationOf(file)
   const fits = (channels: number) => budget / (channels * sampleSize * duration)
   if (fits(2) >= fullRate) return fullRate
+  if (fits(1) < lowestRate) throw new Error(tooLong)
   const most = fits(await channelsOf(file))
   let rate = fullRate
   while (rate > lowestRate && rate > most) rate = Math.max(lowestRate, rate / 2)
@@ -78,7 +84,7 @@ async function decode(file: ArrayBuffer): Promise<AudioBuffer> {
 
 async function load(request: typeof fetch, url: string): Promise<DecodedAudio> {
   const buffer = await decode(await fetchFile(request, url))
-  if (sizeOfBuffer(buffer) > budget) throw new Error('音频过长，暂时无法在内置编辑器中打开')
+  if (sizeOfBuffer(buffer) > budget) throw new Error(tooLong)
   const channels = Array.from({ length: buffer.numberOfChannels }, (_, i) =>
     buffer.getChannelData(i),
   )
