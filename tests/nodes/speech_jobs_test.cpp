@@ -413,6 +413,7 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
     services.answer({{"json", {{"text", " "}}}});
     EXPECT_EQ(transcribe(sound), (Answer{200, {{"text", ""}}})) << "nobody speaks in it";
 }
+
 /// Each part is paid by itself.
 TEST_F(SpeechJobs, WriteDownInPartsWhatIsTooLongForAModel)
 {
