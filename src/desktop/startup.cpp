@@ -212,6 +212,7 @@ try {
     }).detach();
 
     if (shell.run() == Shell::End::restart) start_again(program, arguments);
+    close_connections();
     std::_Exit(0); // requests may still run; all data survives a kill
 } catch (const std::exception& error) {
     report_failure(error, nullptr);

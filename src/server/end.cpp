@@ -2,9 +2,12 @@
 
 #include <chrono>
 #include <csignal>
+#include <filesystem>
 #include <iostream>
 
+#include <fcntl.h>
 #include <semaphore.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include "http/orders.h"
@@ -44,6 +47,14 @@ void finish_paid_work(AppState& state)
     write_unwritten(state);
 }
 
+int socket_option(int number, int name)
+{
+    int value = 0;
+    socklen_t size = sizeof value;
+    ::getsockopt(number, SOL_SOCKET, name, &value, &size);
+    return value;
+}
+
 }
 
 void end_on_signals(AppState& state, std::function<void()> on_begin)
@@ -53,6 +64,7 @@ void end_on_signals(AppState& state, std::function<void()> on_begin)
         while (::sem_wait(&end_wanted) != 0) { }
         on_begin();
         finish_paid_work(state);
+        close_connections();
         std::_Exit(0); // requests may still run; all data survives a kill
     }).detach();
     for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
@@ -63,5 +75,17 @@ void end_on_signals(AppState& state, std::function<void()> on_begin)
         action.sa_sigaction = on_signal;
         action.sa_flags = SA_RESTART | SA_SIGINFO;
         ::sigaction(signal, &action, nullptr);
+    }
+}
+
+void close_connections()
+{
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", ignored)) {
+        const int number = std::stoi(entry.path().filename());
+        // Those without the flag came from the program that has started this one, which may use them as well.
+        if (::fcntl(number, F_GETFD) != FD_CLOEXEC) continue;
+        if (socket_option(number, SO_DOMAIN) == AF_UNIX || socket_option(number, SO_ACCEPTCONN))
+            ::shutdown(number, SHUT_RDWR);
     }
 }

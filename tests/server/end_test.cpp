@@ -5,7 +5,12 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include "http/server.h"
 #include "support/generation.h"
 #include "support/small_disk.h"
 #include "support/wait.h"
@@ -76,6 +81,32 @@ TEST_F(End, WritesWhatTheDiskDidNotTakeBefore)
     ::kill(studio.server->process().id(), SIGTERM);
     studio.server->process().wait();
     EXPECT_EQ(studio.journal("r1")["outputs"].size(), 1u);
+}
+
+TEST_F(End, LeavesThePortFreeThoughAThreadHangs)
+{
+    int pipe[2];
+    ASSERT_EQ(::pipe(pipe), 0);
+    std::uint16_t port = 0;
+    const pid_t program = ::fork();
+    if (program == 0) {
+        const http::Server server(0);
+        port = server.port();
+        [[maybe_unused]] const ssize_t told = ::write(pipe[1], &port, sizeof port);
+        // Keeps all open that the program has open, as a thread does that the system cannot end.
+        if (::syscall(SYS_clone, CLONE_FILES | SIGCHLD, 0, 0, 0, 0) == 0) {
+            ::sleep(2);
+            ::_exit(0);
+        }
+        close_connections();
+        ::_exit(0);
+    }
+    ASSERT_EQ(::read(pipe[0], &port, sizeof port), ssize_t(sizeof port));
+    int status = -1;
+    ::waitpid(program, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_NO_THROW(http::Server{port});
+    for (const int end : pipe) ::close(end);
 }
 
 }
