@@ -31,7 +31,8 @@ struct Canceled { };
 
 struct Target {
     fs::path path;
-    bool replaces; // a file that was there when the user chose it
+    bool replaces = false; // a file that was there when the user chose it
+    bool is_elsewhere = false; // the export folder is away
 };
 
 /// A name that no file there has, so that the second clip is not offered the name of the first.
@@ -44,21 +45,22 @@ std::string find_free_name(const fs::path& folder, const std::string& name)
     return free;
 }
 
-/// Asks for the place. An export folder that is away, or does not answer, is left out: then the user chooses
-/// another one. A disk that sleeps takes some seconds to wake up.
-std::optional<fs::path> ask_for_place(NativeState& native, const fs::path& folder, const std::string& name)
+/// The same for the export folder, which may be away or not answer: then nothing. A disk that sleeps takes
+/// some seconds to wake up.
+std::optional<std::string> look_for_free_name(const fs::path& folder, const std::string& name)
 {
-    std::packaged_task<std::string()> search([=] { return find_free_name(folder, name); });
+    std::packaged_task<std::string()> search([=] {
+        create_folders(folder);
+        return find_free_name(folder, name);
+    });
     std::future<std::string> free_name = search.get_future();
     std::thread(std::move(search)).detach();
-    std::string found;
+    if (free_name.wait_for(std::chrono::seconds(10)) != std::future_status::ready) return std::nullopt;
     try {
-        if (free_name.wait_for(std::chrono::seconds(10)) == std::future_status::ready)
-            found = free_name.get();
+        return free_name.get();
     } catch (const InternalError&) {
-        // The folder is away.
+        return std::nullopt;
     }
-    return found.empty() ? native.shell.choose_file({}, name) : native.shell.choose_file(folder, found);
 }
 
 std::string usual_ending(const fs::path& name)
@@ -73,11 +75,11 @@ Target choose_target(NativeState& native, const std::string& name)
     const Json& folder = get_json_member(settings, "exportRoot");
     if (!folder.is_string()) throw InternalError("导出目录无效");
     const fs::path export_root = folder.get<std::string>();
-    if (get_json_member(settings, "askExportLocation") == false) {
-        create_folders(export_root);
-        return {export_root / name, false};
-    }
-    const auto chosen = ask_for_place(native, export_root, name);
+    const auto free_name = look_for_free_name(export_root, name);
+    if (free_name && get_json_member(settings, "askExportLocation") == false)
+        return {.path = export_root / name};
+    const auto chosen
+        = free_name ? native.shell.choose_file(export_root, *free_name) : native.shell.choose_file({}, name);
     if (!chosen) throw Canceled();
     fs::path path = *chosen;
     const std::string ending = usual_ending(name);
@@ -85,7 +87,7 @@ Target choose_target(NativeState& native, const std::string& name)
     const bool is_named = ending.empty() || usual_ending(path) == ending;
     if (!is_named) path += ending;
     // Nobody agreed to replace a file of the longer name, nor one that arrives while this one is on its way.
-    return {path, is_named && identify_file(path)};
+    return {.path = path, .replaces = is_named && identify_file(path), .is_elsewhere = !free_name};
 }
 
 /// A file that appears in its place when it is whole, and not at all when it never is.
@@ -105,7 +107,8 @@ public:
 
     void write(std::string_view bytes) { write_all(file_, bytes); }
 
-    void finish()
+    /// Returns the answer to the page.
+    Json finish()
     {
         if (::fsync(file_) != 0) throw_last_error();
         if (target_.replaces) {
@@ -114,6 +117,9 @@ public:
             move_to_free_name();
         }
         temporary_.clear();
+        Json answer{{"saved", true}};
+        if (target_.is_elsewhere) answer["isElsewhere"] = true;
+        return answer;
     }
 
 private:
@@ -159,7 +165,7 @@ bool decode(std::string_view base64, const std::function<void(std::string_view b
     return true;
 }
 
-void export_content(NativeState& native, const Json& request, std::string_view base64,
+Json export_content(NativeState& native, const Json& request, std::string_view base64,
     const std::optional<std::string>& name, std::uint64_t max_bytes)
 {
     if (!request["base64"].is_string()) throw InternalError("导出文件内容无效");
@@ -177,7 +183,7 @@ void export_content(NativeState& native, const Json& request, std::string_view b
     ExportedFile file(
         choose_target(native, sanitize_export_file_name(name, {{"content-type", type}})), rights);
     decode(base64, [&](std::string_view bytes) { file.write(bytes); });
-    file.finish();
+    return file.finish();
 }
 
 /// What the server's refusal says. The page offers the download of the media tools by that prefix.
@@ -195,7 +201,7 @@ InternalError refusal(const std::string& body)
     return InternalError((lacks_tools ? "MEDIA_TOOLS_REQUIRED: " : "") + message);
 }
 
-void export_address(NativeState& native, const Json& request, const std::optional<std::string>& name)
+Json export_address(NativeState& native, const Json& request, const std::optional<std::string>& name)
 {
     const Json& address = get_json_member(request, "url");
     if (!address.is_string()) throw InternalError("导出地址无效");
@@ -227,7 +233,7 @@ void export_address(NativeState& native, const Json& request, const std::optiona
             },
     });
     if (!file) throw refusal(refused);
-    file->finish();
+    return file->finish();
 }
 
 }
@@ -239,11 +245,9 @@ Json export_file(NativeState& native, const Json& request, const SharedText& con
     const auto name = filename.is_string() ? std::optional(filename.get<std::string>()) : std::nullopt;
     try {
         if (request.is_object() && request.contains("base64")) {
-            export_content(native, request, content.text, name, max_bytes);
-        } else {
-            export_address(native, request, name);
+            return export_content(native, request, content.text, name, max_bytes);
         }
-        return {{"saved", true}};
+        return export_address(native, request, name);
     } catch (const Canceled&) {
         return {{"canceled", true}};
     }

@@ -107,11 +107,14 @@ TEST_F(ExportTest, WhereTheExportFolderIsAwayTheUserChoosesAnotherOne)
 {
     put_file(app.folder / "file", "");
     native.storage_settings.document["exportRoot"] = (app.folder / "file/exports").string();
-    native.storage_settings.document["askExportLocation"] = true;
     fs::create_directories(exports);
-    shell.chosen_file = exports / "a.png";
-    save({{"base64", ""}, {"filename", "a.png"}}, base64_encode("x"));
-    EXPECT_THAT(saved_names(), ElementsAre("a.png"));
+    for (const bool asks : {true, false}) {
+        native.storage_settings.document["askExportLocation"] = asks;
+        shell.chosen_file = exports / (asks ? "a.png" : "b.png");
+        EXPECT_EQ(save({{"base64", ""}, {"filename", "a.png"}}, base64_encode("x")),
+            Json({{"saved", true}, {"isElsewhere", true}}));
+    }
+    EXPECT_THAT(saved_names(), ElementsAre("a.png", "b.png"));
 }
 
 TEST_F(ExportTest, SettingsWithTheirKeysAreForTheUserAlone)

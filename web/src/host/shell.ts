@@ -45,6 +45,8 @@ export interface UpdateState {
 export interface SaveAnswer {
   saved?: boolean
   canceled?: boolean
+  /** The export folder is away, so the user has chosen another place. */
+  isElsewhere?: boolean
 }
 
 export interface NoteTypography {
@@ -101,7 +103,7 @@ export async function desktopCommand<T>(shell: Shell, action: string, value?: un
 /** Saves a file. Where nobody was asked for its place the page says which folder has it (`pages/frame/SavedFiles.tsx`). */
 export async function exportFile(shell: Shell, file: object): Promise<SaveAnswer> {
   const answer = await desktopCommand<SaveAnswer>(shell, 'exportFile', file)
-  if (!answer?.saved) return answer
+  if (!answer?.saved || answer.isElsewhere) return answer
   const settings = await desktopCommand<StorageSettings>(shell, 'storage').catch(() => undefined)
   if (settings?.askExportLocation === false) {
     const detail = settings.exportRoot
