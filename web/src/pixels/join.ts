@@ -91,10 +91,15 @@ function difference(a: Cells, i: number, b: Cells, j: number): number {
   return Math.max(of(0), of(1), of(2))
 }
 
+/** How much colour there is in a difference, whatever its brightness. */
+const tint = (red: number, green: number, blue: number) =>
+  Math.max(Math.abs(red - green), Math.abs(blue - green))
+
 /**
  * Lets what was painted go over into its source. Light that goes on beyond the selection, such as a glow or a shadow, fades
- * towards its edge; and `faded` mixes the two pictures only where nobody sees a difference, so that neither what was erased nor
- * an old background shows through. `modelPixel` says how many pixels one of the model's covers. RGBA pixels.
+ * towards its edge; and `faded` mixes the two pictures only where nobody sees a difference, or no more of one than where nothing
+ * was selected, so that neither what was erased nor an old background shows through. `modelPixel` says how many pixels one of
+ * the model's covers. RGBA pixels.
  */
 export function joinSoftly(
   source: Uint8ClampedArray,
@@ -110,6 +115,7 @@ export function joinSoftly(
   const count = within.across * within.down
   /** Of the differences beyond, in green; and what is painted there, with its squares. */
   const [squares, painted, paintedSquares] = [0, 0, 0].map(() => new Float32Array(count))
+  const tints = new Float32Array(count)
   for (let y = 0, i = 0; y < height; y++) {
     const row = Math.floor(y / side) * within.across
     for (let x = 0; x < width; x++, i++) {
@@ -122,7 +128,9 @@ export function joinSoftly(
       values[to + 2] += edited[at + 2] - source[at + 2]
       values[to + 3]++
       if (data[i] > 0) continue
-      squares[to / 4] += (edited[at + 1] - source[at + 1]) ** 2
+      const green = edited[at + 1] - source[at + 1]
+      squares[to / 4] += green ** 2
+      tints[to / 4] += tint(edited[at] - source[at], green, edited[at + 2] - source[at + 2]) ** 2
       painted[to / 4] += edited[at + 1]
       paintedSquares[to / 4] += edited[at + 1] ** 2
     }
@@ -137,18 +145,29 @@ export function joinSoftly(
     const ofPainted = paintedSquares[cell] / pixels - (painted[cell] / pixels) ** 2
     const isBeyond = within.values[known] === 0 && pixels > 0
     beyond.values[known] = isBeyond && variance < calm ** 2 ? 1 : 0
-    visible.values[known] = isBeyond ? 1 : 0
-    visible.values[known - 2] = isBeyond ? Math.sqrt(Math.max(0, Math.min(variance, ofPainted))) : 0
+    // Right beside the selection lies what was painted over its edge.
+    const isApart = isBeyond && within.mostAround(cell, other => within.values[other * 4 + 3]) === 0
+    visible.values[known] = isApart ? 1 : 0
+    visible.values[known - 1] = isApart ? Math.sqrt(tints[cell] / pixels) : 0
+    visible.values[known - 2] = isApart ? Math.sqrt(Math.max(0, Math.min(variance, ofPainted))) : 0
     within.values[known] = Math.min(1, within.values[known] / (side * side))
   }
   beyond.fill()
   within.fill()
   visible.fill()
+  const apart = (cell: number, c: number) =>
+    within.values[cell * 4 + c] - beyond.values[cell * 4 + c]
   for (let cell = 0; cell < count; cell++) {
-    // What the model has painted beside its place differs as much where nothing was selected.
-    const misfit = visible.mostAround(cell, other => visible.values[other * 4 + 1])
-    const levels =
-      within.mostAround(cell, other => difference(within, other, beyond, other)) - 2 * misfit
+    const most = (find: (neighbour: number) => number) => visible.mostAround(cell, find)
+    const differing = most(other => difference(within, other, beyond, other))
+    const tinted = most(other => tint(apart(other, 0), apart(other, 1), apart(other, 2)))
+    // What the model has painted beside its place differs as much where nothing was selected. What was erased differs more, if
+    // only in colour.
+    const [misfit, misfitInColour] = [1, 2].map(c => most(other => visible.values[other * 4 + c]))
+    const levels = Math.max(
+      differing - 2 * misfit,
+      Math.min(differing, tinted - 2 * misfitInColour),
+    )
     const t = Math.min(1, Math.max(0, (levels - unseen) / (seen - unseen)))
     visible.values[cell * 4] = t * t * (3 - 2 * t)
   }

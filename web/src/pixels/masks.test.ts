@@ -343,11 +343,11 @@ test('a selection goes over into a ground that stays, and nothing else shows thr
   const rect = { x: 40, y: 30, width: 160, height: 100 }
   const selected = rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] })
   const isSelected = (x: number, y: number) => selected.data[y * 240 + x] > 0
-  type Level = (x: number, y: number) => number
+  type Level = (x: number, y: number, channel: number) => number
   const grey = (levelAt: Level) =>
     Uint8ClampedArray.from({ length: 240 * 160 * 4 }, (_, i) => {
       const pixel = Math.floor(i / 4)
-      return i % 4 === 3 ? 255 : levelAt(pixel % 240, Math.floor(pixel / 240))
+      return i % 4 === 3 ? 255 : levelAt(pixel % 240, Math.floor(pixel / 240), i % 4)
     })
   /** What comes out on both sides of the left edge, in the soft edge and in the middle. */
   const join = (before: Level, painted: Level) => {
@@ -388,6 +388,14 @@ test('a selection goes over into a ground that stays, and nothing else shows thr
     160,
   )
   expect(last).toBe(90)
+  const reddish: Level = (x, y, channel) =>
+    boards(0)(x, y, channel) + (isSelected(x, y) && channel === 0 ? 16 : 0)
+  const erased = 'what was erased does not show through there, either'
+  expect(join(reddish, boards(4)).slice(0, 2), erased).toEqual([170, 90])
+  const wide: Level = (x, y) => (Math.abs(x - 120) < 87 && Math.abs(y - 80) < 53 ? 60 : 200)
+  expect(join(wall, wide), 'a new thing that reaches a little over the selection').toEqual([
+    200, 60, 60, 60,
+  ])
   const grain: Level = (x, y) => 200 + 6 * ((x + y) % 2)
   expect(join(grain, () => 203).slice(0, 2), 'grain goes on').toEqual([206, 200])
 })
