@@ -641,23 +641,21 @@ test('a local-edit node puts a result back where its region was when it was orde
   const { stitch } = localEditWork(now, canvas.node('e'))
   expect(stitch).toMatchObject({ editedId: 'r', crop: { x: 10, width: 30 } })
 
-  // The next order may take along the picture into which it is being put.
+  // Whoever takes along the picture into which it is being put has to wait.
   canvas.work.start('e', () => new Promise(end => void setTimeout(end, 5000)))
-  const next = canvas.runner.run('n')
+  const taking = ['whole-picture', 'shown-picture'].map(id => canvas.runner.run(id))
   await vi.advanceTimersByTimeAsync(3000)
   expect(canvas.sent('/api/generate')).toHaveLength(1)
   expect(canvas.session.hasUnsavedChanges(), 'leaving would lose the order').toBe(true)
-  const unrelated = canvas.runner.run('alone')
+  const others = ['alone', 'n'].map(id => canvas.runner.run(id))
   await vi.advanceTimersByTimeAsync(500)
-  expect(canvas.sent('/api/generate'), 'no other order has to wait').toHaveLength(2)
-  expect(await runToEnd(unrelated)).toEqual({ ok: true })
-  expect(await runToEnd(next)).toEqual({ ok: true })
-  expect(canvas.sent('/api/generate')).toHaveLength(3)
-  for (const id of ['whole-picture', 'shown-picture']) {
-    expect(
-      await canvas.runner.run(id),
-      'nothing is paid for a picture without its region',
-    ).toMatchObject({ ok: false, error: expect.stringContaining('还没有拼贴到原图') })
+  expect(canvas.sent('/api/generate'), 'no other order has to wait').toHaveLength(3)
+  for (const other of others) expect(await runToEnd(other)).toEqual({ ok: true })
+  for (const run of taking) {
+    expect(await run, 'nothing is paid for a picture without its region').toMatchObject({
+      ok: false,
+      error: expect.stringContaining('还没有拼贴到原图'),
+    })
   }
   expect(canvas.sent('/api/generate')).toHaveLength(3)
 

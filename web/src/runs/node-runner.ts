@@ -3,7 +3,7 @@ import { canvasAssetUrl, type PicturePart } from '../api/assets'
 import type { GenerationAnswer } from '../api/generations'
 import { speak } from '../api/media'
 import { rest } from '../api/rest'
-import { indexOf, linksDownstream, outputsOf } from '../model/flow/graph-index'
+import { indexOf, linksDownstream, outputsFedBy } from '../model/flow/graph-index'
 import { localEditWork } from '../model/flow/local-edits'
 import { linkValue, unique } from '../model/flow/values'
 import type { Measures } from '../model/geometry/items'
@@ -92,7 +92,9 @@ export function createNodeRunner(options: Options): NodeRunner {
   const isStitching = (nodeId: Id) => {
     const graph = graphNow()
     const feeds = (node: DataflowNode) =>
-      [...linksDownstream(indexOf(graph), outputsOf(node))].some(({ to }) => to.nodeId === nodeId)
+      [...linksDownstream(indexOf(graph), outputsFedBy(node, 'edited'))].some(
+        ({ to }) => to.nodeId === nodeId,
+      )
     return graph.nodes.some(
       node => work.isWaiting(node.id) && localEditWork(graph, node).stitch && feeds(node),
     )
