@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { localEditWork } from '../model/flow/local-edits'
 import { updateNode } from '../model/graph/edit'
+import { removeItems } from '../model/graph/remove'
 import { forgetRequest } from '../model/graph/runs'
 import { graphOf, node, nodeOf } from '../model/sample-graph'
 import type { CanvasDocument, Dataflow, DataflowNode } from '../model/types'
@@ -657,6 +658,12 @@ test('a local-edit node puts a result back where its region was when it was orde
       error: expect.stringContaining('还没有拼贴到原图'),
     })
   }
+  canvas.work.start('e', () => new Promise(end => void setTimeout(end, 5000)))
+  const waiting = canvas.runner.run('whole-picture')
+  await vi.advanceTimersByTimeAsync(500)
+  canvas.session.edit(graph => removeItems(graph, ['e']))
+  await vi.advanceTimersByTimeAsync(500)
+  expect(await waiting, 'nor without the whole picture').toMatchObject({ ok: false })
   expect(canvas.sent('/api/generate')).toHaveLength(3)
 
   const other = updateNode(now, 'p', item => ({ ...item, assetId: 'another' }))

@@ -100,13 +100,23 @@ export function createNodeRunner(options: Options): NodeRunner {
     )
   }
 
-  /** Throws when a picture for an order lacks its edited region because putting it there has failed. */
-  function checkRegions(nodeId: Id): void {
+  /** What the wires of a card bring for its order. */
+  function takenPictures(nodeId: Id): Id[] {
     const graph = graphNow()
     const wires = graph.links.filter(({ to }) => to.nodeId === nodeId)
-    const taken = new Set(wires.flatMap(link => linkValue(graph, link).assetIds))
+    return wires.flatMap(link => linkValue(graph, link).assetIds)
+  }
+
+  /**
+   * Throws when a picture for an order lacks its edited region because putting it there has failed, or is gone since the order
+   * began to wait for it.
+   */
+  function checkRegions(nodeId: Id, pictureCount: number): void {
+    const graph = graphNow()
+    const taken = takenPictures(nodeId)
+    if (taken.length < pictureCount) throw new Error('等待期间参考图已被移除，未提交生成')
     const older = graph.nodes.find(
-      node => node.assetId && taken.has(node.assetId) && localEditWork(graph, node).stitch,
+      node => node.assetId && taken.includes(node.assetId) && localEditWork(graph, node).stitch,
     )
     if (!older) return
     const name = older.title || defaultTitle(older.kind)
@@ -236,11 +246,12 @@ export function createNodeRunner(options: Options): NodeRunner {
           const canvasId = await session.ensureCanvas()
           if (!canvasId) throw new Error('请先保存画布')
           order.signal.throwIfAborted()
+          const { length } = takenPictures(nodeId)
           while (!order.isSent && isStitching(nodeId)) {
             await order.keep(rest(100, order.signal))
             order.signal.throwIfAborted()
           }
-          if (!order.isSent) checkRegions(nodeId)
+          if (!order.isSent) checkRegions(nodeId, length)
           const present = nodeNow(nodeId)
           await (present.kind === 'ai-tts' ? speakText : generate)(canvasId, present, order)
         },
