@@ -88,9 +88,7 @@ bool is_edit(
     const std::string& operation = get_json_str(get_json_member(journal, "nativeOptions"), "imageOperation");
     if (journal_media_kind(journal) != "image" || operation == "layers") return false;
     const std::string& shape = get_json_str(journal, "aspectRatio");
-    const bool may_choose_shape = family.may_choose_shape(get_json_str(journal, "resolution"));
-    const bool makes_many_shapes = family.range.max_pixels > 0 || !family.shapes.empty();
-    if (shape == "auto" && !may_choose_shape && makes_many_shapes) return true;
+    if (shape == "auto" && !family.may_choose_shape(get_json_str(journal, "resolution"))) return true;
     return files.mask || get_json_member(journal, "nativeOutputSize").is_string()
         || get_json_member(journal, "localEdit").is_object() || operation == "cutout-mask"
         || shape == std::to_string(source.width) + ":" + std::to_string(source.height);
