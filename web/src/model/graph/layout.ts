@@ -1,7 +1,7 @@
-import { groupsByMember } from '../flow/selection'
+import { selectedGroups } from '../flow/selection'
 import { type Axis, alignItems, distributeItems, type Side } from '../geometry/align'
 import type { Item } from '../geometry/box'
-import { contentBoxes, layoutItems, type Measures, withoutCaptions } from '../geometry/items'
+import { layoutItems, type Measures, withoutCaptions } from '../geometry/items'
 import { tidyItems } from '../geometry/tidy'
 import type { Dataflow, Id } from '../types'
 import { isWithinCanvas, moveItems } from './move'
@@ -9,10 +9,9 @@ import { isWithinCanvas, moveItems } from './move'
 function selectedItems(graph: Dataflow, selection: Iterable<Id>, measures: Measures): Item[] {
   const selected = new Set(selection)
   const sizes = measures.sizes && withoutCaptions(graph, measures.sizes)
-  const shown = { ...measures, sizes }
-  const members = groupsByMember(graph)
-  const boxes = [...contentBoxes(graph, shown)].filter(([id]) => members.has(id))
-  const items = [...layoutItems(graph, shown), ...boxes.map(([id, box]) => ({ id, ...box }))]
+  // Cards that are selected without their group count by themselves.
+  const groups = selectedGroups(graph, selected)
+  const items = layoutItems({ ...graph, groups }, { ...measures, sizes })
   return items.filter(({ id }) => selected.has(id))
 }
 
