@@ -71,6 +71,9 @@ test.each([
   ['画一张海报，标题“早安”', false],
   ['画一张海报，加上标题', false],
   ['帮我设计一个好看的招牌', false],
+  ['生成好看的头像', false],
+  ['设计适合儿童的封面', false],
+  ['适合做封面吗', true],
   ['画一只橘猫', false],
 ])('“%s” speaks of the selected picture: %s', (text, expected) =>
   expect(mentionsSelection(text)).toBe(expected),
