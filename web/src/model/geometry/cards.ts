@@ -71,7 +71,7 @@ function pictureSpace(graph: Dataflow, node: DataflowNode, pictures?: PictureSiz
   return card && !hasPicture(card.kind) ? card : { width: 560, height: 315 }
 }
 
-/** How wide a card is drawn. Image cards take the shape of their one picture. */
+/** How wide a card is drawn. Image cards take the shape of the picture on top. */
 export const cardWidth = (graph: Dataflow, node: DataflowNode, pictures?: PictureSizes): number =>
   hasPicture(node.kind) ? pictureSpace(graph, node, pictures).width : node.width
 
