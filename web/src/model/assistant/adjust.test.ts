@@ -84,6 +84,13 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
     [],
   ],
   [
+    'gets nothing when the model draws it in a shape of its own',
+    '新年海报，加上“新年快乐”',
+    edit({ nodes: [{ id: 'n', kind: 'ai-image-openai', prompt: '海报', aspectRatio: '3:4' }] }),
+    {},
+    [],
+  ],
+  [
     'gets its picture in another shape, too',
     '改成海边，16:9',
     edit({ nodes: [{ id: 'n', kind: 'ai-image-openai', aspectRatio: '16:9' }] }),

@@ -5,7 +5,7 @@ import { mediaOfKind } from '../models/series'
 import { isImageKind } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, Id } from '../types'
-import { asksForChange } from './intent'
+import { asksForChange, beginsWithChange } from './intent'
 import { findOffered, type OfferedModel } from './offered-models'
 import { imageOutputs, nodeImages } from './references'
 import {
@@ -137,7 +137,9 @@ export function adjustForMarkedEdit(
     selectedNodeIds.length === 1 &&
     otherNodeIds.length < 2 &&
     pictureCount === 1 + otherNodeIds.length
-  if (!edited || !isOnePicture || !asksForChange(text)) return { ...reply, links }
+  // A model gives a shape to what it draws anew.
+  const isNew = (edited?.aspectRatio ?? 'auto') !== 'auto' && !beginsWithChange(text)
+  if (!edited || isNew || !isOnePicture || !asksForChange(text)) return { ...reply, links }
   const hasPicture = links.some(
     ({ from, to }) =>
       to.nodeId === edited.id &&

@@ -31,11 +31,17 @@ export const wantsComparison = (text: string): boolean => comparing.test(text)
 export const mentionsImages = (text: string): boolean =>
   wantsComparison(text) || aboutImages.test(text)
 
+/** Begins with what is to happen to a picture that is there: “换成夜晚，保留人物”, but not “新年海报，加上标题”. */
+export const beginsWithChange = (text: string): boolean => {
+  const [first] = text.split(/[，,。]/)
+  return change.test(first) || pointing.test(first)
+}
+
 /**
  * Wants a new picture. What is to be added or left out belongs to that one: “画一张海报，加上标题”, but not “来一张去掉背景的”.
  */
 const asksForNew = (text: string): boolean =>
-  drawing.test(text) && !pointing.test(text) && !change.test(text.split(/[，,。]/)[0])
+  drawing.test(text) && !pointing.test(text) && !beginsWithChange(text)
 
 /** Wants something else in a picture, which need not be named: “把天空改成紫色”. */
 export const asksForChange = (text: string): boolean => change.test(text) && !asksForNew(text)
