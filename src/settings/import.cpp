@@ -143,6 +143,19 @@ std::set<std::string> merge_models(Json& settings, const Json& imported)
     return unlike;
 }
 
+/// A model keeps its name and protocol here. Routes that leave them to the model of the file get that one's.
+void keep_meaning(Json& routes, const Json* imported, const Json* local)
+{
+    if (!imported || !local || get_json_flag(*local, "builtin")) return;
+    for (const char* field : {"upstreamModelId", "protocol"}) {
+        const Json& meant = get_json_member(*imported, field);
+        if (meant == get_json_member(*local, field)) continue;
+        for (Json& route : routes) {
+            if (get_trimmed_str(route, field).empty()) route[field] = meant;
+        }
+    }
+}
+
 void merge_routes(Json& routes, const Json& imported, const std::map<std::string, std::string>& local_ids,
     const std::string& own_name)
 {
@@ -192,8 +205,9 @@ http::Response import_api_settings(AppState& state, const http::Request& request
     join_doubled_routes(settings["routes"], settings["models"]);
     const MergedConnections connections = merge_connections(settings, file.connections);
     const auto unlike = merge_models(settings, file.models);
-    for (const auto& [model_id, imported] : file.routes.items()) {
+    for (auto& [model_id, imported] : file.routes.items()) {
         if (unlike.contains(model_id)) continue;
+        keep_meaning(imported, find_by_id(file.models, model_id), find_by_id(settings["models"], model_id));
         Json routes = get_json_array(settings["routes"], model_id);
         merge_routes(routes, imported, connections.local_ids, find_own_name(settings["models"], model_id));
         if (!routes.empty()) settings["routes"][model_id] = std::move(routes);

@@ -222,7 +222,13 @@ TEST_F(Transfer, LeavesAModelThatWorksItsNameAndProtocol)
         const Json routes = has_route ? Json::array({{{"connectionId", "c"}}}) : Json::array();
         put_settings(
             Json({{"connections", {connection()}}, {"models", {ours}}, {"routes", {{"m", routes}}}}).dump());
-        send("POST", path, file({connection()}, {theirs}));
+        const Json relay = connection({{"id", "r"}, {"name", "R"}, {"baseUrl", "https://r.example"}});
+        send("POST", path, file({relay}, {theirs}, {{"m", {{{"connectionId", "r"}}}}}));
+        EXPECT_EQ(settings()["routes"]["m"].back(),
+            has_route ? Json({{"connectionId", "r"}, {"upstreamModelId", "m-old"},
+                            {"protocol", "openai-v1-chat-image"}})
+                      : Json({{"connectionId", "r"}}))
+            << "there it is still called as in the file";
         const Json stored = find(settings()["models"], "m");
         EXPECT_EQ(stored["label"], "theirs");
         EXPECT_EQ(stored["upstreamModelId"], has_route ? "m-new" : "m-old");
