@@ -35,7 +35,7 @@ constexpr Maker makers[] = {
 
 /// The protocols that models have by their names.
 constexpr std::string_view usual_picture_protocols[] = {"openai-v1-images-generations", "google-v1beta-image",
-    "volcengine-seedream-image", "bfl-flux2-image", "minimax-h3-image"};
+    "dashscope-native-image", "volcengine-seedream-image", "bfl-flux2-image", "minimax-h3-image"};
 
 }
 

@@ -93,6 +93,7 @@ TEST(UpstreamRoute, MakersGetTheirOwnPictureProtocol)
         // address, the model's protocol, that of its orders
         {"https://api.apimart.ai/v1", openai, apimart},
         {"https://api.apimart.ai", google, apimart},
+        {"https://api.apimart.ai", dashscope, apimart},
         {"https://api.apimart.ai", "openai-v1-chat-image", "openai-v1-chat-image"},
         {"https://dashscope.aliyuncs.com/compatible-mode/v1", openai, dashscope},
         {"https://dashscope.aliyuncs.com", "dashscope-image-edit", "dashscope-image-edit"},
