@@ -49,6 +49,11 @@ std::string choose_voice(const Speech& speech, const OtherVoices* others)
 
 constexpr const char* lost_answer = "语音服务连接中断";
 
+ApiError no_sound()
+{
+    return ApiError(502, "语音服务没有返回有效音频");
+}
+
 http::Answer send_order(const UpstreamRoute& route, const char* path, const Json& order)
 {
     http::Call call{.method = "POST", .url = join_api_url(route.base, path), .paid = true};
@@ -84,7 +89,7 @@ std::string read_minimax_sound(http::Answer answer, const UpstreamRoute& route)
     // A long text gives 100 MB of digits, so they are moved and not copied.
     if (!get_json_str(get_json_member(reply, "data"), "audio").empty())
         sound = from_hex(std::move(reply["data"]["audio"].get_ref<std::string&>()));
-    if (!sound || sound->size() > max_sound_bytes) throw ApiError(502, "语音服务没有返回有效音频");
+    if (!sound || sound->size() > max_sound_bytes) throw no_sound();
     return std::move(*sound);
 }
 
@@ -181,7 +186,9 @@ std::string speak_as_relay(const UpstreamRoute& route, const Speech& speech)
         return make_playable(std::move(answer.body), type);
     }
     try {
-        return make_playable(read_minimax_sound(std::move(answer), route), "");
+        std::string sound = read_minimax_sound(std::move(answer), route);
+        if (is_text(sound)) throw no_sound(); // say the page of an address that is gone
+        return make_playable(std::move(sound), "");
     } catch (const ApiError& error) {
         const bool is_known = others && contains_any(others->voices, {voice});
         if (is_known || error.code() != error_code::upstream_rejected) throw;

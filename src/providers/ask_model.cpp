@@ -65,7 +65,8 @@ bool takes_no_pictures(const http::Answer& answer)
         return true;
     return contains_any(text, {"image", "multimodal", "图片", "图像"})
         && contains_any(text, {"support", "enabled", "不支持"})
-        && !contains_any(text, {"too many", "up to", "at most", "more than", "maximum", "最多", "多张"});
+        && !contains_any(
+            text, {"too many", "up to", "at most", "more than", "maximum", "exceed", "最多", "多张", "超过"});
 }
 
 /// In which manner to ask again after a refusal; the same one when that would not help.

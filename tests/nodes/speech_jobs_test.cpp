@@ -293,6 +293,11 @@ TEST_F(SpeechJobs, GoToRelaysInTheFormThatTheseHave)
     relay_answers({{"json",
         {{"output", {{"audio", {{"data", ""}, {"url", services.secure_origin() + "/files/b.wav"}}}}}}}});
     EXPECT_EQ(sound_of(act(canvas, speech())), "\xFFthird");
+    services.answer({{"path", "/files/c.wav"}, {"text", "<title>Gone</title>"}});
+    relay_answers({{"json", {{"url", services.secure_origin() + "/files/c.wav"}}}});
+    const Json lost = speech();
+    EXPECT_EQ(act(canvas, lost).status, 502);
+    EXPECT_EQ(record(canvas, lost)["status"], "unknown");
 }
 
 /// Some services send these unless asked for a format, which some of their models refuse.
