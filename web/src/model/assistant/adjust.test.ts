@@ -92,7 +92,7 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
   ],
   [
     'gets its picture in another shape, too',
-    '改成海边，16:9',
+    '做成海报，加上标题，16:9',
     edit({ nodes: [{ id: 'n', kind: 'ai-image-openai', aspectRatio: '16:9' }] }),
     {},
     ['marked.output>n.reference'],

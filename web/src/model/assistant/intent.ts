@@ -31,10 +31,10 @@ export const wantsComparison = (text: string): boolean => comparing.test(text)
 export const mentionsImages = (text: string): boolean =>
   wantsComparison(text) || aboutImages.test(text)
 
-/** Begins with what is to happen to a picture that is there: “换成夜晚，保留人物”, but not “新年海报，加上标题”. */
+/** Begins with what is to happen to a picture that is there: “做成海报，加上标题”, but not “新年海报，加上标题”. */
 export const beginsWithChange = (text: string): boolean => {
   const [first] = text.split(/[，,。]/)
-  return change.test(first) || pointing.test(first)
+  return change.test(first) || pointing.test(first) || /^把|[做画]成/.test(first)
 }
 
 /**
