@@ -242,6 +242,26 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   expect((await saved).suggestedFilename()).toBe('edited-audio.wav')
 })
 
+/** Else the window keeps the whole file in memory, for as long as the program runs. */
+test('a sound is let go of as soon as its waveform is drawn', async () => {
+  await page.addInitScript(() => {
+    const opened: HTMLAudioElement[] = []
+    const construct = (Sound: typeof Audio) => {
+      const sound = new Sound()
+      opened.push(sound)
+      return sound
+    }
+    Object.assign(window, { opened, Audio: new Proxy(Audio, { construct }) })
+  })
+  played.files.set('tone', { body: tone(), contentType: 'audio/wav' })
+  await open('audio-display', { assetId: 'tone', assetIds: ['tone'] })
+  await page.getByText('00:00.00 / 00:01.00').waitFor()
+  const states = await page.evaluate(() =>
+    (window as unknown as { opened: HTMLAudioElement[] }).opened.map(sound => sound.networkState),
+  )
+  expect(states).toEqual([0]) // NETWORK_EMPTY
+})
+
 test('a broken file is named, and the others arrive', async () => {
   await open('text-display', {})
   const refuse = { status: 400, json: { error: '图片无法读取' } }

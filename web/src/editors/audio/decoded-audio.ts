@@ -50,6 +50,7 @@ async function durationOf(file: ArrayBuffer): Promise<number> {
   await known
   const { duration } = element
   element.removeAttribute('src')
+  element.load() // only then does the window let go of the file
   URL.revokeObjectURL(address)
   return Number.isFinite(duration) ? duration : 0
 }
