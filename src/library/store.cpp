@@ -20,7 +20,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::uint64_t longest_asset = 200u << 20;
+constexpr std::uint64_t longest_asset = 240u << 20; // a canvas takes sounds of that size
 constexpr std::uint64_t longest_graph = 8u << 20;
 constexpr std::size_t hash_length = 64;
 constexpr std::uint32_t thumbnail_side = 480;

@@ -208,6 +208,20 @@ TEST_F(LibraryApi, WhatWasCutOffASoundStaysBehind)
         "audio/webm");
 }
 
+TEST_F(LibraryApi, RecordingsOfTwoHoursAreSharedAsWell)
+{
+    const Json sound = anna.put_asset("sound", "audio/wav");
+    std::filesystem::resize_file(canvas_asset_path(anna.state, sound), 240u << 20);
+    const Json node{{"id", "a"}, {"kind", "audio-display"}, {"assetId", sound["id"]}};
+    const Answer published = anna.send("POST", "publish",
+        {{"kind", "template"}, {"canvasId", anna.canvas["id"]}, {"title", "a"},
+            {"graph", {{"nodes", {node}}}}});
+    ASSERT_EQ(published.status, 200) << published.body;
+    const Answer taken
+        = ben.send("POST", "import", {{"id", published.body["item"]["id"]}, {"canvasId", ben.canvas["id"]}});
+    EXPECT_EQ(taken.status, 200) << taken.body;
+}
+
 TEST_F(LibraryApi, TwoFirstPublishesShareOneIdentity)
 {
     std::vector<std::thread> threads;
