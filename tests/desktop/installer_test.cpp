@@ -14,7 +14,8 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-/// The installer around a program of three lines, in a home folder with a blank and Chinese characters.
+/// The installer around a program of three lines, in a home folder with a blank, Chinese characters and a
+/// backslash, as users of a company's domain have it.
 class Installer : public testing::Test {
 protected:
     Installer()
@@ -60,7 +61,7 @@ protected:
     int install() const { return run("/bin/sh", {folder / "install.sh", "--profile", "a b"}); }
 
     TemporaryFolder folder;
-    const fs::path home = folder / "我 的";
+    const fs::path home = folder / R"(OFFICE\ada 我 的)";
     const fs::path installed = home / ".local/lib/lumetra";
 };
 
