@@ -46,6 +46,7 @@ struct Delivery {
     std::string sound; // to be stored
     std::string asset_id; // its name then
     Json result; // the answer of the job; null while the sound is not stored
+    std::vector<std::filesystem::path> parts = {}; // what was kept of it until the whole is stored
 };
 
 /// Sends what has been prepared.
@@ -144,10 +145,13 @@ class LaterPartFailed : public ApiError {
 
 /// Each part is paid by itself. Until the whole is there its text stays with the canvas, so that whoever
 /// orders anew after a failure doesn't pay for it again.
-std::string transcribe_parts(const Job& job, const UpstreamRoute& route, const Recording& recording)
+Delivery transcribe_parts(const Job& job, const UpstreamRoute& route, const Recording& recording)
 {
+    const auto deliver = [](const std::string& text) {
+        return Delivery{.result = {{"text", first_code_points(text, longest_canvas_text)}}};
+    };
     const std::size_t count = recording.parts.size();
-    if (count == 1) return transcribe(route, recording.parts.front());
+    if (count == 1) return deliver(transcribe(route, recording.parts.front()));
     std::string text;
     std::vector<std::filesystem::path> kept;
     for (std::size_t i = 0; i < count; ++i) {
@@ -175,9 +179,9 @@ std::string transcribe_parts(const Job& job, const UpstreamRoute& route, const R
         text += (text.empty() ? "" : "\n") + get_json_str(*said, "text");
         kept.push_back(record.path());
     }
-    std::error_code ignored;
-    for (const auto& path : kept) std::filesystem::remove(path, ignored);
-    return text;
+    Delivery delivery = deliver(text);
+    delivery.parts = std::move(kept);
+    return delivery;
 }
 
 /// Some models take only so many minutes, and some relays fewer bytes than others. They say so free of
@@ -190,7 +194,7 @@ bool is_too_long(const ApiError& error)
                 ascii_lower(error.message()), {"longer than", "too long", "too large", "过长", "过大"}));
 }
 
-std::string write_down(const Job& job, const UpstreamRoute& route, Recording recording)
+Delivery write_down(const Job& job, const UpstreamRoute& route, Recording recording)
 {
     try {
         return transcribe_parts(job, route, recording);
@@ -210,10 +214,7 @@ std::string write_down(const Job& job, const UpstreamRoute& route, Recording rec
 Order prepare_transcript(const Job& job)
 {
     const UpstreamRoute route = resolve_service_route(job.state, "transcription");
-    return [&job, route, recording = read_recording(job)] {
-        const std::string text = write_down(job, route, recording);
-        return Delivery{.result = {{"text", first_code_points(text, longest_canvas_text)}}};
-    };
+    return [&job, route, recording = read_recording(job)] { return write_down(job, route, recording); };
 }
 
 /// The answer of the job, once all of it is stored.
@@ -225,6 +226,8 @@ Json store(AppState& state, const Json& canvas, const SpeechJobRecord& record, c
         result["asset"] = save_edit_asset(state, canvas, delivery.sound, type, delivery.asset_id);
     }
     record.complete(result);
+    std::error_code ignored;
+    for (const auto& path : delivery.parts) std::filesystem::remove(path, ignored);
     return result;
 }
 
