@@ -202,12 +202,8 @@ Delivery write_down(const Job& job, const UpstreamRoute& route, Recording record
         throw; // in other parts it would be paid again
     } catch (const ApiError& error) {
         if (!is_too_long(error)) throw;
-        try {
-            compress(job.state, recording, short_part);
-        } catch (const InternalError&) {
-            throw error;
-        }
     }
+    before_order([&] { compress(job.state, recording, short_part); });
     return transcribe_parts(job, route, recording);
 }
 

@@ -49,6 +49,7 @@ std::optional<Json> SpeechJobRecord::find_result() const
         try {
             return Json{{"asset", restore_canvas_asset(lock, canvas, type, asset_id)}};
         } catch (const ApiError&) {
+            // It has the other type, or never arrived.
         }
     }
     refuse_running();
@@ -71,7 +72,9 @@ void SpeechJobRecord::begin(const std::string& asset_id) const
 void SpeechJobRecord::fail(const ApiError& error) const
 {
     const DataLock lock(state_);
-    const bool refused = error.code() == error_code::upstream_rejected;
+    // Without media tools nobody could be asked.
+    const bool refused
+        = error.code() == error_code::upstream_rejected || error.code() == error_code::media_tools_required;
     write_or_keep(state_, lock, path_,
         with_owner({{"status", refused ? "failed" : "unknown"}, {"message", error.message()}}));
 }

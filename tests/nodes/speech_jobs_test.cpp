@@ -422,7 +422,6 @@ TEST_F(SpeechJobs, WriteDownWhatASoundSays)
 /// Each part is paid by itself.
 TEST_F(SpeechJobs, WriteDownInPartsWhatIsTooLongForAModel)
 {
-    support::install_media_tools(state);
     const Json canvas = state.put_canvas();
     const Json sound = store_canvas_asset(state, canvas,
         support::make_media("-f lavfi -i sine=d=1000 -ar 8000 -b:a 8k", "a.mp3"), "audio/mpeg");
@@ -434,6 +433,16 @@ TEST_F(SpeechJobs, WriteDownInPartsWhatIsTooLongForAModel)
     };
     const auto says = [](const char* text) { return Json{{"json", {{"text", text}}}}; };
 
+    {
+        const support::NoMediaTools none(state);
+        const Json first{{"action", "transcribe"}, {"requestId", new_uuid()}, {"assetId", sound["id"]}};
+        services.answer(too_long);
+        EXPECT_EQ(act(canvas, first).body["code"], "MEDIA_TOOLS_REQUIRED") << "the user can get them";
+        EXPECT_EQ(record(canvas, first)["status"], "failed") << "nothing was paid";
+    }
+
+    support::install_media_tools(state);
+    services.forget();
     const Answer failure = transcribe({too_long, says("一"), {{"status", 503}}});
     EXPECT_EQ(failure,
         (Answer{502,
