@@ -242,21 +242,21 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
     }
     // Only now, as some services take pictures in chats and nowhere else.
     const bool is_hidden = is_plan(order) && manner.is_blind();
-    bool is_unseen = shows_pictures(order) && !is_hidden && takes_no_pictures(arrived);
-    if (is_unseen && is_plan(order)) {
+    const bool is_unseen = shows_pictures(order) && !is_hidden && takes_no_pictures(arrived);
+    const bool needs_sight = is_unseen && !is_plan(order);
+    if (is_unseen && !needs_sight) {
         Manner blind = manner;
         blind.blind_until = std::chrono::steady_clock::now() + longest_blindness;
         arrived = send_as_told(order, route, blind);
         if (arrived.status < 300) manner = blind;
-        is_unseen = false;
     }
     const bool has_end_mark = trim(arrived.body).ends_with("[DONE]");
     // A gateway that gave up waiting for the whole answer waits for a stream.
     const bool is_impatient = arrived.status == 504 || arrived.status == 524;
     if (is_impatient) manner.is_streamed = true;
     // A connection that refuses the manner it once answered in is asked in the usual one next time.
-    manners.keep(route, arrived.status < 300 || is_impatient || is_unseen ? manner : Manner());
-    if (is_unseen) throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
+    manners.keep(route, arrived.status < 300 || is_impatient || needs_sight ? manner : Manner());
+    if (needs_sight) throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
     return {read_upstream_response(std::move(arrived), route), has_end_mark};
 }
 
