@@ -167,10 +167,16 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
     if (event.defaultPrevented || isComposing(event) || !isForCanvas(event)) return
     if (event.key === 'Escape') return leave(editor)
     if (event.key === 'Tab') {
-      requestAnimationFrame(() => {
-        showFocused(editor)
+      const reach = () => {
         const { selection } = editor.state.getState()
         held.reached = { element: document.activeElement, selection }
+      }
+      // Delete may be pressed before the next frame, and would take the selected group.
+      window.addEventListener('focusin', reach, { once: true })
+      requestAnimationFrame(() => {
+        window.removeEventListener('focusin', reach)
+        showFocused(editor)
+        reach()
       })
     }
     if (isTaken(event)) return
