@@ -21,6 +21,8 @@ export const CanvasLimits = {
   /** Of a message, an answer and a card of text. */
   textLength: 100_000,
   modelLabelLength: 200,
+  /** Of what a card says when something has failed. */
+  errorLength: 1000,
   noteFontSize: { default: 14, min: 8, max: 256 },
   fontFamilyLength: 200,
 } as const

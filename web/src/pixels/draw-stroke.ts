@@ -1,5 +1,5 @@
 import type { ImageSelection, Stroke } from '../model/edits/selection'
-import type { Size } from '../model/geometry/box'
+import { boxBetween, type Size } from '../model/geometry/box'
 import type { Box, Point } from '../model/types'
 import { emptyMask, type Mask, selectedBox } from './mask'
 
@@ -51,13 +51,6 @@ function fillSpans(
     steps.fill(0, from, to + 2)
   }
 }
-
-const boxBetween = (a: Point, b: Point): Box => ({
-  x: Math.min(a.x, b.x),
-  y: Math.min(a.y, b.y),
-  width: Math.abs(a.x - b.x),
-  height: Math.abs(a.y - b.y),
-})
 
 function fillRectangle(mask: Mask, { x, y, width, height }: Box, operation: Operation): void {
   fillSpans(mask, [y, y + height], operation, () => [[x, x + width]])

@@ -3,6 +3,7 @@ import { messageOf } from '../../api/request'
 import { indexOf } from '../../model/flow/graph-index'
 import { inputAssets } from '../../model/flow/values'
 import { promptTarget, writePrompt } from '../../model/graph/prompt-target'
+import { CanvasLimits } from '../../model/limits'
 import { serviceModelId } from '../../model/models/services'
 import { dataText } from '../../model/nodes/node-data'
 import { cutText } from '../../model/text'
@@ -11,7 +12,6 @@ import type { EditOptions } from '../../store/session'
 import type { Editor } from '../editor'
 import { changeNode, openTool } from './cards'
 
-const errorLength = 1000
 const failed = '提示词提取失败，请重试'
 
 /** An answer is no step of the user, unless it takes the place of words: undo brings those back. */
@@ -78,7 +78,7 @@ export async function extractNodePrompt(editor: Editor, nodeId: Id): Promise<voi
       note({ prompt, status: 'ready', error: undefined }, stepOver(present))
     } catch (failure) {
       if (signal.aborted) return
-      const error = cutText(messageOf(failure, failed), errorLength)
+      const error = cutText(messageOf(failure, failed), CanvasLimits.errorLength)
       note({ status: 'error', error }, { record: false })
     } finally {
       unwatch()

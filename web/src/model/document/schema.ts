@@ -171,7 +171,7 @@ const node = v.object({
   thumbnailAssetId: optional(id),
   messages: optional(list(v.object(message), 500)),
   status: optional(v.picklist(['idle', 'queued', 'running', 'ready', 'error', 'stale'])),
-  error: optional(text(1000)),
+  error: optional(text(CanvasLimits.errorLength)),
   data: optional(nodeData),
 })
 

@@ -20,7 +20,6 @@ const titles: Readonly<Record<EditMode, string>> = {
   'remove-bg': '去背景结果',
 }
 
-const errorLength = 1000
 const layerGap = 112
 
 const labelOf = ({ model }: EditTask) => model.label || model.id
@@ -127,7 +126,7 @@ export function setEditStatus(
 ): Dataflow {
   if (!awaitsEdit(graph, nodeId, task)) return graph
   return updateNode(graph, nodeId, node => {
-    const text = cutText(error, errorLength) || undefined
+    const text = cutText(error, CanvasLimits.errorLength) || undefined
     if (node.status === status && node.error === text && !isOver) return node
     const generationStartedAt = dataNumber(node, 'generationStartedAt') ?? task.startedAt ?? now
     const took = Math.max(0, now - generationStartedAt)

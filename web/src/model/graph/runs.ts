@@ -1,13 +1,12 @@
 import { indexOf } from '../flow/graph-index'
 import { runPrompt } from '../flow/run-inputs'
 import type { Measures } from '../geometry/items'
+import { CanvasLimits } from '../limits'
 import { dataNumber, dataText, withData } from '../nodes/node-data'
 import { cutText } from '../text'
 import type { Dataflow, DataflowNode, Id } from '../types'
 import { mapNodes, type NewIds, updateNode } from './edit'
 import { deliverResults, reserveResultNode } from './results'
-
-const errorLength = 1000
 
 export interface BegunRun {
   requestId: Id
@@ -65,7 +64,7 @@ export function endRun(graph: Dataflow, nodeId: Id, end: OrderEnd): Dataflow {
   const node = indexOf(graph).nodes.get(nodeId)
   // A node that took its results or has gone on to another request is none of this run's business.
   if (!node || dataText(node, 'requestId') !== requestId) return graph
-  const outcome = { status: end.status, error: cutText(end.error, errorLength) }
+  const outcome = { status: end.status, error: cutText(end.error, CanvasLimits.errorLength) }
   const waits = (item: DataflowNode) =>
     requestId !== '' &&
     item.status !== 'ready' &&
@@ -126,7 +125,7 @@ export function finishRun(
       { requestId: null, requestFrame: null, ...(generationId && { generationId }) },
       {
         status: runPrompt(graph, node) === prompt ? node.status : 'stale',
-        error: failure && cutText(failure, errorLength),
+        error: failure && cutText(failure, CanvasLimits.errorLength),
       },
     ),
   )
