@@ -152,18 +152,19 @@ bool change_connection(AppState& state, GenerationOrder& order, const Generation
 /// One request's submissions, each recorded in the journal before it is sent and after it is answered.
 class Run {
 public:
-    /// `change_form` is called where a relay lacks the path of the model's maker, `change_connection` where
-    /// the connection can't take the first order. It says whether another one may.
-    Run(AppState& state, GenerationOrder& order, Json& journal, std::function<void()> change_form,
-        std::function<bool(std::string&)> change_connection)
+    /// `given` are the pictures of the order before they were made to fit.
+    Run(AppState& state, GenerationOrder& order, const GenerationFiles& given, Json& journal,
+        const std::function<bool()>& is_stopped)
         : state_(state)
+        , order_(order)
         , route_(order.route)
-        , files_(order.files)
+        , given_(given)
         , journal_(journal)
-        , change_form_(std::move(change_form))
-        , change_connection_(std::move(change_connection))
+        , is_stopped_(is_stopped)
     {
     }
+
+    bool is_over() const { return is_stopped_() || http::are_orders_stopped(); }
 
     /// False when nothing more may be ordered: nobody knows what became of this submission, it was not sent,
     /// or the next one would be refused as well.
@@ -190,7 +191,7 @@ public:
             return has_results();
         } catch (const TooLarge& error) {
             const char* const help
-                = files_.references.empty() ? "" : "，请在“模型与服务”中调低该连接的“单图压缩阈值”";
+                = order_.files.references.empty() ? "" : "，请在“模型与服务”中调低该连接的“单图压缩阈值”";
             note_failure(index, error.message() + help, true);
             return false;
         } catch (const Unavailable& error) {
@@ -213,17 +214,18 @@ private:
     Json order()
     {
         try {
-            return submit_generation_upstream(files_, state_, route_, journal_);
+            return submit_generation_upstream(order_.files, state_, route_, journal_);
         } catch (const MissingPath&) {
             if (!find_provider_protocol(route_.protocol).order_by_relay) throw;
         }
         const UpstreamRoute maker = route_;
         // Nobody has got that order. The next one stands in the journal before it goes out, too.
         before_order([&] {
-            change_form_();
+            if (is_stopped_()) throw ApiError(400, "请求已取消，未提交生成");
+            change_form(state_, order_, given_, journal_);
             write_generation_journal(state_, journal_);
         });
-        Json reply = submit_generation_upstream(files_, state_, route_, journal_);
+        Json reply = submit_generation_upstream(order_.files, state_, route_, journal_);
         remember_relay_form(state_, maker);
         return reply;
     }
@@ -265,7 +267,10 @@ private:
     {
         refusals_ = with_refusals(message);
         const bool is_first = journal_["nativeSubmissionIndices"].size() == 1;
-        if (is_first && change_connection_(refusals_)) return submit(index);
+        if (is_first
+            && change_connection(state_, order_, given_, journal_, refusals_, [this] { return is_over(); })) {
+            return submit(index);
+        }
         return note_failure(index, std::exchange(refusals_, {}), true);
     }
 
@@ -327,11 +332,11 @@ private:
     }
 
     AppState& state_;
-    UpstreamRoute& route_;
-    const GenerationFiles& files_;
+    GenerationOrder& order_;
+    UpstreamRoute& route_; // of the order
+    const GenerationFiles& given_;
     Json& journal_;
-    std::function<void()> change_form_;
-    std::function<bool(std::string&)> change_connection_;
+    const std::function<bool()>& is_stopped_;
     std::string refusals_; // of the connections that could not take the order; empty once one has
 };
 
@@ -349,18 +354,9 @@ void run_generation(AppState& state, GenerationOrder order, const std::function<
     if (!write_first_journal(state, journal)) return;
 
     order.agreed_price = journal["unitPriceYuan"];
-    const auto is_over = [&] { return is_stopped() || http::are_orders_stopped(); };
-    Run run(
-        state, order, journal,
-        [&] {
-            if (is_stopped()) throw ApiError(400, "请求已取消，未提交生成");
-            change_form(state, order, given, journal);
-        },
-        [&](std::string& refusals) {
-            return change_connection(state, order, given, journal, refusals, is_over);
-        });
+    Run run(state, order, given, journal, is_stopped);
     for (std::uint64_t index = 0; index < order.quantity; ++index) {
-        if (index > 0 && is_over()) break;
+        if (index > 0 && run.is_over()) break;
         if (!run.submit(index)) break;
     }
     journal["state"] = "ready";
