@@ -46,6 +46,22 @@ bool has_film_tasks(const UpstreamRoute& route)
             || (answer->status == 200 && contains_any(answer->body, {"\"status\""})));
 }
 
+/// A task would take references for frames, so they go out in a chat or not at all.
+Json send_references(const VideoOrder& chat)
+{
+    const std::string way_out = "请把图像改接到“首帧”和“尾帧”";
+    try {
+        return send_video_chat(chat);
+    } catch (const MissingPath&) {
+        throw Unavailable("该中转站只接受首帧和尾帧，此次未发送收费请求；" + way_out);
+    } catch (const Unavailable& refusal) {
+        // Others speak of the key, of money or of the network.
+        const bool is_of_path = contains_any(refusal.message(), {"HTTP 404", "HTTP 500"});
+        if (!is_of_path || !has_film_tasks(chat.route)) throw;
+        throw Unavailable(refusal.message() + "；该中转站可能只接受首帧和尾帧，" + way_out);
+    }
+}
+
 Json parse_value(const std::string& text)
 {
     try {
@@ -146,27 +162,18 @@ Json submit_video_upstream(
 
     VideoOrder chat = order;
     chat.url = join_api_url(route.base, "/v1/chat/completions");
+    if (order.input_mode == "references") return send_references(chat);
     const auto send = [&](bool as_task) {
         // The user may have stopped it while the relay was asked.
         if (is_ordering_stopped(state, get_json_str(journal, "key")))
             throw upstream_rejected_error("请求已取消，未提交生成");
         return as_task ? send_videos_api(order) : send_video_chat(chat);
     };
-    // A task would take references for frames.
-    const bool has_references = order.input_mode == "references";
-    const char* const way_out = "请把图像改接到“首帧”和“尾帧”";
-    const bool has_tasks = !has_references && has_film_tasks(route);
+    const bool has_tasks = has_film_tasks(route);
     try {
         return send(has_tasks);
     } catch (const MissingPath&) {
         // Nobody was asked: the relay has tasks after all, or only for other films.
-        if (has_references)
-            throw Unavailable(std::string("该中转站只接受首帧和尾帧，此次未发送收费请求；") + way_out);
-    } catch (const Unavailable& refusal) {
-        // Others speak of the key, of money or of the network.
-        const bool is_of_path = contains_any(refusal.message(), {"HTTP 404", "HTTP 500"});
-        if (!has_references || !is_of_path || !has_film_tasks(route)) throw;
-        throw Unavailable(refusal.message() + "；该中转站可能只接受首帧和尾帧，" + way_out);
     }
     return send(!has_tasks);
 }
