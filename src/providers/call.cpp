@@ -188,7 +188,7 @@ http::Answer ask(http::Call question)
     if (status == 413) throw TooLarge(400, message, error_code::upstream_rejected);
     if (is_missing_path(status, reply)) throw MissingPath(message);
 
-    if (!route.hosted && is_failure_of_connection(status, reply)) throw Unavailable(message);
+    if (!route.hosted && is_failure_of_connection(status, reply)) throw Unavailable(message, status);
     const bool own_status
         = route.hosted && (status == 402 || status == 404 || status == 410 || status == 422);
     throw ApiError(own_status ? status : 400, message, error_code::upstream_rejected);

@@ -18,10 +18,13 @@ class ContentRefusal : public ApiError {
 /// right key or nobody to ask. Nothing was paid, and another connection may take it.
 class Unavailable : public ApiError {
 public:
-    explicit Unavailable(std::string message)
+    explicit Unavailable(std::string message, int answered = 0)
         : ApiError(400, std::move(message), error_code::upstream_rejected)
+        , answered(answered)
     {
     }
+
+    int answered; // the status of the service's answer; 0 without one
 };
 
 /// Thrown for an order to a path that the relay does not have, such as that of a model's maker. Nobody was

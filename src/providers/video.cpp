@@ -56,7 +56,7 @@ Json send_references(const VideoOrder& chat)
         throw Unavailable("该中转站只接受首帧和尾帧，此次未发送收费请求；" + way_out);
     } catch (const Unavailable& refusal) {
         // Others speak of the key, of money or of the network.
-        const bool is_of_path = contains_any(refusal.message(), {"HTTP 404", "HTTP 500"});
+        const bool is_of_path = refusal.answered == 404 || refusal.answered == 500;
         if (!is_of_path || !has_film_tasks(chat.route)) throw;
         throw Unavailable(refusal.message() + "；该中转站可能只接受首帧和尾帧，" + way_out);
     }
