@@ -241,10 +241,12 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
         }
     }
     // Only now, as some services take pictures in chats and nowhere else.
-    const bool is_hidden = is_plan(order) && manner.is_blind();
-    const bool is_unseen = shows_pictures(order) && !is_hidden && takes_no_pictures(arrived);
-    const bool needs_sight = is_unseen && !is_plan(order);
-    if (is_unseen && !needs_sight) {
+    const bool has_shown = shows_pictures(order) && !(is_plan(order) && manner.is_blind());
+    if (has_shown && takes_no_pictures(arrived)) {
+        if (!is_plan(order)) {
+            manners.keep(route, manner);
+            throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
+        }
         Manner blind = manner;
         blind.blind_until = std::chrono::steady_clock::now() + longest_blindness;
         arrived = send_as_told(order, route, blind);
@@ -255,8 +257,7 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
     const bool is_impatient = arrived.status == 504 || arrived.status == 524;
     if (is_impatient) manner.is_streamed = true;
     // A connection that refuses the manner it once answered in is asked in the usual one next time.
-    manners.keep(route, arrived.status < 300 || is_impatient || needs_sight ? manner : Manner());
-    if (needs_sight) throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
+    manners.keep(route, arrived.status < 300 || is_impatient ? manner : Manner());
     return {read_upstream_response(std::move(arrived), route), has_end_mark};
 }
 
