@@ -1,3 +1,4 @@
+import { clamp } from '../model/limits'
 import type { Mask } from './mask'
 
 /** In pixels of the model: so wide that grain, and lines a little beside their place, count for nothing. */
@@ -7,75 +8,62 @@ const [unseen, seen] = [4, 12]
 /** Light changes the pixels of a cell alike, give or take so many levels; else something was painted there. */
 const calm = 20
 
-/** Three levels for each cell of a picture, and how much is known of them, from 0 to 1. */
-class Cells {
-  readonly values: Float32Array
+/** A level for each cell of a picture. */
+class Plane {
+  readonly levels: Float32Array
 
   constructor(
     readonly across: number,
     readonly down: number,
   ) {
-    this.values = new Float32Array(across * down * 4)
+    this.levels = new Float32Array(across * down)
   }
 
-  /** The levels were added up, their number is what is known. */
-  average(): void {
-    const { values } = this
-    for (let i = 0; i < values.length; i += 4) {
-      for (let c = i; c < i + 3; c++) values[c] /= values[i + 3] || 1
+  /** Gives cells the levels that lie around them, as far as their own aren't `known`, from 0 to 1. */
+  fill(known: Float32Array): void {
+    const { across, down, levels } = this
+    if (levels.length === 1) return
+    const wide = new Plane(Math.ceil(across / 2), Math.ceil(down / 2))
+    const knownThere = new Float32Array(wide.levels.length)
+    for (let cell = 0; cell < levels.length; cell++) {
+      const to = (Math.floor(cell / across) >> 1) * wide.across + ((cell % across) >> 1)
+      wide.levels[to] += levels[cell] * known[cell]
+      knownThere[to] += known[cell]
     }
-  }
-
-  /** Gives what isn't known the levels that lie around it. */
-  fill(): void {
-    const { across, down, values } = this
-    if (values.length === 4) return
-    const wide = new Cells(Math.ceil(across / 2), Math.ceil(down / 2))
-    const forCells = (work: (x: number, y: number, known: number, i: number) => void) => {
-      for (let i = 0; i < values.length; i += 4) {
-        const cell = i / 4
-        work(cell % across, Math.floor(cell / across), values[i + 3], i)
-      }
+    for (let cell = 0; cell < knownThere.length; cell++) {
+      wide.levels[cell] /= knownThere[cell] || 1
+      knownThere[cell] = Math.min(1, knownThere[cell])
     }
-    forCells((x, y, known, i) => {
-      const to = ((y >> 1) * wide.across + (x >> 1)) * 4
-      for (let c = 0; c < 3; c++) wide.values[to + c] += values[i + c] * known
-      wide.values[to + 3] += known
-    })
-    wide.average()
-    for (let i = 3; i < wide.values.length; i += 4) wide.values[i] = Math.min(1, wide.values[i])
-    wide.fill()
-    forCells((x, y, known, i) => {
-      if (known === 1) return
-      for (let c = 0; c < 3; c++) {
-        const around = wide.at((x + 0.5) / 2, (y + 0.5) / 2, c)
-        values[i + c] = values[i + c] * known + around * (1 - known)
-      }
-    })
+    wide.fill(knownThere)
+    for (let cell = 0; cell < levels.length; cell++) {
+      if (known[cell] === 1) continue
+      const around = wide.at(((cell % across) + 0.5) / 2, (Math.floor(cell / across) + 0.5) / 2)
+      levels[cell] = levels[cell] * known[cell] + around * (1 - known[cell])
+    }
   }
 
   /** A level between the middles of the cells around a place. */
-  at(x: number, y: number, channel: number): number {
-    const { across, down, values } = this
-    const left = Math.min(across - 1, Math.max(0, x - 0.5))
-    const top = Math.min(down - 1, Math.max(0, y - 0.5))
+  at(x: number, y: number): number {
+    const { across, down, levels } = this
+    const left = clamp(x - 0.5, 0, across - 1)
+    const top = clamp(y - 0.5, 0, down - 1)
     const [u, v] = [Math.floor(left), Math.floor(top)]
-    const i = (v * across + u) * 4 + channel
-    const right = u + 1 < across ? 4 : 0
-    const low = v + 1 < down ? across * 4 : 0
-    const above = values[i] + (values[i + right] - values[i]) * (left - u)
-    const below = values[i + low] + (values[i + low + right] - values[i + low]) * (left - u)
+    const i = v * across + u
+    const right = u + 1 < across ? 1 : 0
+    const low = v + 1 < down ? across : 0
+    const above = levels[i] + (levels[i + right] - levels[i]) * (left - u)
+    const below = levels[i + low] + (levels[i + low + right] - levels[i + low]) * (left - u)
     return above + (below - above) * (top - v)
   }
 
-  /** The largest of what is found in a cell and those that touch it. */
-  mostAround(cell: number, find: (neighbour: number) => number): number {
-    const { across, down } = this
+  /** The highest level of a cell and those that touch it. */
+  mostAround(cell: number): number {
+    const { across, down, levels } = this
     const [x, y] = [cell % across, Math.floor(cell / across)]
     let most = 0
     for (let v = Math.max(0, y - 1); v <= Math.min(down - 1, y + 1); v++) {
       for (let u = Math.max(0, x - 1); u <= Math.min(across - 1, x + 1); u++) {
-        most = Math.max(most, find(v * across + u))
+        most = Math.max(most, levels[v * across + u])
       }
     }
     return most
@@ -86,14 +74,92 @@ class Cells {
 const common = (a: number, b: number) =>
   a * b > 0 ? Math.sign(a) * Math.min(Math.abs(a), Math.abs(b)) : 0
 
-function difference(a: Cells, i: number, b: Cells, j: number): number {
-  const of = (c: number) => Math.abs(a.values[i * 4 + c] - b.values[j * 4 + c])
-  return Math.max(of(0), of(1), of(2))
-}
-
 /** How much colour there is in a difference, whatever its brightness. */
 const tint = (red: number, green: number, blue: number) =>
   Math.max(Math.abs(red - green), Math.abs(blue - green))
+
+/**
+ * Looks at the pictures in cells of so many pixels: by how much they differ in each colour `within` the selection and `beyond` it,
+ * and how much of that would be `visible`, from 0 to 1.
+ */
+function compare(
+  source: Uint8ClampedArray,
+  edited: Uint8ClampedArray,
+  { width, height, data }: Mask,
+  side: number,
+) {
+  const plane = () => new Plane(Math.ceil(width / side), Math.ceil(height / side))
+  const planes = () => [plane(), plane(), plane()]
+  const [within, beyond] = [planes(), planes()]
+  /** How many pixels are selected, and how many are not. */
+  const [selected, others] = [plane(), plane()]
+  const count = selected.levels.length
+  const sums = () => new Float32Array(count)
+  /** Where nothing is selected, in green: squares of the differences, what is painted, its squares; and those of the tint. */
+  const [squares, painted, paintedSquares, tints] = [sums(), sums(), sums(), sums()]
+  for (let y = 0, i = 0; y < height; y++) {
+    const row = Math.floor(y / side) * selected.across
+    for (let x = 0; x < width; x++, i++) {
+      const at = i * 4
+      if (source[at + 3] < 255 || edited[at + 3] < 255) continue
+      const cell = row + Math.floor(x / side)
+      const [differences, pixels] = data[i] > 0 ? [within, selected] : [beyond, others]
+      const red = edited[at] - source[at]
+      const green = edited[at + 1] - source[at + 1]
+      const blue = edited[at + 2] - source[at + 2]
+      differences[0].levels[cell] += red
+      differences[1].levels[cell] += green
+      differences[2].levels[cell] += blue
+      pixels.levels[cell]++
+      if (data[i] > 0) continue
+      squares[cell] += green ** 2
+      painted[cell] += edited[at + 1]
+      paintedSquares[cell] += edited[at + 1] ** 2
+      tints[cell] += tint(red, green, blue) ** 2
+    }
+  }
+
+  /** How much is seen of what the model has painted beside its place, and how much of its colour. */
+  const [misfit, misfitInColour] = [plane(), plane()]
+  const [knownWithin, knownBeyond, knownMisfit] = [sums(), sums(), sums()]
+  for (let cell = 0; cell < count; cell++) {
+    const [inside, pixels] = [selected.levels[cell], others.levels[cell]]
+    for (const { levels } of within) levels[cell] /= inside || 1
+    for (const { levels } of beyond) levels[cell] /= pixels || 1
+    knownWithin[cell] = Math.min(1, inside / (side * side))
+    if (inside > 0 || pixels === 0) continue
+    const variance = squares[cell] / pixels - beyond[1].levels[cell] ** 2
+    if (variance < calm ** 2) knownBeyond[cell] = 1
+    // Right beside the selection lies what was painted over its edge.
+    if (selected.mostAround(cell) > 0) continue
+    const ofPainted = paintedSquares[cell] / pixels - (painted[cell] / pixels) ** 2
+    misfit.levels[cell] = Math.sqrt(Math.max(0, Math.min(variance, ofPainted)))
+    misfitInColour.levels[cell] = Math.sqrt(tints[cell] / pixels)
+    knownMisfit[cell] = 1
+  }
+  for (const each of within) each.fill(knownWithin)
+  for (const each of beyond) each.fill(knownBeyond)
+  for (const each of [misfit, misfitInColour]) each.fill(knownMisfit)
+
+  const [difference, tinted, visible] = planes()
+  for (let cell = 0; cell < count; cell++) {
+    const [red, green, blue] = within.map((each, c) => each.levels[cell] - beyond[c].levels[cell])
+    difference.levels[cell] = Math.max(Math.abs(red), Math.abs(green), Math.abs(blue))
+    tinted.levels[cell] = tint(red, green, blue)
+  }
+  for (let cell = 0; cell < count; cell++) {
+    // What the model has painted beside its place differs as much where nothing was selected. What was erased differs more, if
+    // only in colour.
+    const differing = difference.mostAround(cell)
+    const levels = Math.max(
+      differing - 2 * misfit.mostAround(cell),
+      Math.min(differing, tinted.mostAround(cell) - 2 * misfitInColour.mostAround(cell)),
+    )
+    const t = clamp((levels - unseen) / (seen - unseen), 0, 1)
+    visible.levels[cell] = t * t * (3 - 2 * t)
+  }
+  return { within, beyond, visible }
+}
 
 /**
  * Lets what was painted go over into its source. Light that goes on beyond the selection, such as a glow or a shadow, fades
@@ -104,86 +170,25 @@ const tint = (red: number, green: number, blue: number) =>
 export function joinSoftly(
   source: Uint8ClampedArray,
   edited: Uint8ClampedArray,
-  { width, height, data }: Mask,
+  selected: Mask,
   faded: Mask,
   modelPixel: number,
 ): void {
+  const { width, height, data } = selected
   const side = Math.round(cellSide * Math.max(1, modelPixel))
-  const cells = () => new Cells(Math.ceil(width / side), Math.ceil(height / side))
-  /** By how much the pictures differ where something is selected, and where nothing is. */
-  const [within, beyond, visible] = [cells(), cells(), cells()]
-  const count = within.across * within.down
-  /** Of the differences beyond, in green; and what is painted there, with its squares. */
-  const [squares, painted, paintedSquares] = [0, 0, 0].map(() => new Float32Array(count))
-  const tints = new Float32Array(count)
-  for (let y = 0, i = 0; y < height; y++) {
-    const row = Math.floor(y / side) * within.across
-    for (let x = 0; x < width; x++, i++) {
-      const at = i * 4
-      if (source[at + 3] < 255 || edited[at + 3] < 255) continue
-      const { values } = data[i] > 0 ? within : beyond
-      const to = (row + Math.floor(x / side)) * 4
-      values[to] += edited[at] - source[at]
-      values[to + 1] += edited[at + 1] - source[at + 1]
-      values[to + 2] += edited[at + 2] - source[at + 2]
-      values[to + 3]++
-      if (data[i] > 0) continue
-      const green = edited[at + 1] - source[at + 1]
-      squares[to / 4] += green ** 2
-      tints[to / 4] += tint(edited[at] - source[at], green, edited[at + 2] - source[at + 2]) ** 2
-      painted[to / 4] += edited[at + 1]
-      paintedSquares[to / 4] += edited[at + 1] ** 2
-    }
-  }
-  within.average()
-  beyond.average()
-
-  for (let cell = 0; cell < count; cell++) {
-    const known = cell * 4 + 3
-    const pixels = beyond.values[known]
-    const variance = squares[cell] / pixels - beyond.values[known - 2] ** 2
-    const ofPainted = paintedSquares[cell] / pixels - (painted[cell] / pixels) ** 2
-    const isBeyond = within.values[known] === 0 && pixels > 0
-    beyond.values[known] = isBeyond && variance < calm ** 2 ? 1 : 0
-    // Right beside the selection lies what was painted over its edge.
-    const isApart = isBeyond && within.mostAround(cell, other => within.values[other * 4 + 3]) === 0
-    visible.values[known] = isApart ? 1 : 0
-    visible.values[known - 1] = isApart ? Math.sqrt(tints[cell] / pixels) : 0
-    visible.values[known - 2] = isApart ? Math.sqrt(Math.max(0, Math.min(variance, ofPainted))) : 0
-    within.values[known] = Math.min(1, within.values[known] / (side * side))
-  }
-  beyond.fill()
-  within.fill()
-  visible.fill()
-  const apart = (cell: number, c: number) =>
-    within.values[cell * 4 + c] - beyond.values[cell * 4 + c]
-  for (let cell = 0; cell < count; cell++) {
-    const most = (find: (neighbour: number) => number) => visible.mostAround(cell, find)
-    const differing = most(other => difference(within, other, beyond, other))
-    const tinted = most(other => tint(apart(other, 0), apart(other, 1), apart(other, 2)))
-    // What the model has painted beside its place differs as much where nothing was selected. What was erased differs more, if
-    // only in colour.
-    const [misfit, misfitInColour] = [1, 2].map(c => most(other => visible.values[other * 4 + c]))
-    const levels = Math.max(
-      differing - 2 * misfit,
-      Math.min(differing, tinted - 2 * misfitInColour),
-    )
-    const t = Math.min(1, Math.max(0, (levels - unseen) / (seen - unseen)))
-    visible.values[cell * 4] = t * t * (3 - 2 * t)
-  }
-
+  const { within, beyond, visible } = compare(source, edited, selected, side)
   for (let y = 0, i = 0; y < height; y++) {
     for (let x = 0; x < width; x++, i++) {
       if (data[i] === 0 || faded.data[i] === 255) continue
       const [u, v] = [(x + 0.5) / side, (y + 0.5) / side]
       // Masks of large photos were enlarged: on a blurred edge half of the old ground would stay.
       const ownEdge = Math.min(255, 2 * data[i])
-      const share = Math.round(ownEdge * visible.at(u, v, 0))
+      const share = Math.round(ownEdge * visible.at(u, v))
       if (share <= faded.data[i]) continue
       // The light still fades as it did.
       const rest = 1 - faded.data[i] / share
       for (let c = 0; c < 3; c++) {
-        edited[i * 4 + c] -= common(within.at(u, v, c), beyond.at(u, v, c)) * rest
+        edited[i * 4 + c] -= common(within[c].at(u, v), beyond[c].at(u, v)) * rest
       }
       faded.data[i] = share
     }
