@@ -1,3 +1,4 @@
+import { holds } from '../../model/geometry/box'
 import { toGraph } from '../../model/geometry/view'
 import type { Id, Point } from '../../model/types'
 import { takeOffStack } from '../commands/cards'
@@ -33,14 +34,7 @@ export function liftGesture(
       const centre = toGraph(viewport.pointOf(middle), viewport.shown)
       finish()
       const home = scene.getState().boxes.get(nodeId)
-      const point = toGraph(at, viewport.shown)
-      const isHome =
-        !home ||
-        (point.x >= home.x &&
-          point.x <= home.x + home.width &&
-          point.y >= home.y &&
-          point.y <= home.y + home.height)
-      if (isHome) return
+      if (!home || holds(home, toGraph(at, viewport.shown))) return
       takeOffStack(editor, nodeId, picture.dataset.lift ?? '', {
         x: centre.x - picture.offsetWidth / 2,
         y: centre.y - picture.offsetHeight / 2,

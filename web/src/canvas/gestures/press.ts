@@ -1,6 +1,7 @@
 import { indexOf } from '../../model/flow/graph-index'
 import { effectiveSelection, itemOf } from '../../model/flow/selection'
 import { shownAssets } from '../../model/flow/values'
+import { holds } from '../../model/geometry/box'
 import type { Corner } from '../../model/geometry/gestures'
 import { boxOnScreen, toGraph } from '../../model/geometry/view'
 import type { Id } from '../../model/types'
@@ -80,13 +81,8 @@ function pressPrimary(editor: Editor, press: PointerEvent, target: Element, mayE
 
 /** The group whose frame lies below the pointer, the topmost one when there are several. */
 function groupAt({ scene, viewport }: Editor, press: PointerEvent): Id | undefined {
-  const { x, y } = toGraph(viewport.pointOf(press), viewport.shown)
-  return scene
-    .getState()
-    .groups.findLast(
-      ({ frame }) =>
-        x >= frame.x && x <= frame.x + frame.width && y >= frame.y && y <= frame.y + frame.height,
-    )?.group.id
+  const point = toGraph(viewport.pointOf(press), viewport.shown)
+  return scene.getState().groups.findLast(({ frame }) => holds(frame, point))?.group.id
 }
 
 /** A press on a card, a note or the frame of a group. */

@@ -27,6 +27,10 @@ export function overlap(a: Box, b: Box): boolean {
   return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 }
 
+/** Whether a point lies in a box or on its edge. */
+export const holds = ({ x, y, width, height }: Box, point: Point): boolean =>
+  point.x >= x && point.x <= x + width && point.y >= y && point.y <= y + height
+
 export const samePoint = (a: Point, b: Point) => a.x === b.x && a.y === b.y
 
 export const sameBox = (a: Box, b: Box) =>
