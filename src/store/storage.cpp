@@ -234,6 +234,12 @@ Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress, cons
     LastStart last = read_last_start(app_dir);
     if (!last.base.empty() && last.base != app_dir) follow_moved_profile(settings, last, app_dir);
 
+    // Where the settings were lost, the default folder may hold what lay there before the data was moved. Who
+    // has removed them as the disk with the data is broken begins anew.
+    if (get_absolute_path(settings, "dataRoot").empty() && last.data_root.is_absolute()
+        && is_data_folder(last.data_root))
+        settings["dataRoot"] = path_to_json_string(last.data_root);
+
     const fs::path stored_root = get_absolute_path(settings, "dataRoot");
     const fs::path default_data = app_dir / "data";
     const bool is_default = stored_root.empty() || is_same_path_ignoring_case(stored_root, default_data);

@@ -230,6 +230,23 @@ TEST(Storage, FoldersFollowAProfileThatWasMoved)
     EXPECT_EQ(start_and_note("new"), moved);
 }
 
+TEST(Storage, MovedDataIsFoundWithoutTheSettings)
+{
+    const TemporaryFolder folder;
+    put_file(folder / "data/app-data.json", "from before the move");
+    put_file(folder / "moved/app-data.json", "{}");
+    put_file(folder / "storage.json", json_value_to_string({{"dataRoot", folder / "moved"}}));
+    start(folder.path());
+    note_start(folder.path(), {folder.path(), folder / "moved", 1});
+    fs::remove(folder / "storage.json");
+    EXPECT_EQ(start(folder.path())["dataRoot"], (folder / "moved").native());
+
+    // Its disk is broken for good.
+    fs::remove(folder / "storage.json");
+    fs::remove_all(folder / "moved");
+    EXPECT_EQ(start(folder.path())["dataRoot"], (folder / "data").native());
+}
+
 TEST(Storage, FoldersFollowAUserWhoWasRenamed)
 {
     const TemporaryFolder folder;
