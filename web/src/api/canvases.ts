@@ -1,3 +1,4 @@
+import { forgetDrafts } from '../host/kept-drafts'
 import { hasRequest } from '../model/nodes/run-state'
 import type { CanvasDocument, Id } from '../model/types'
 import { jsonBody, RequestError, requestJson } from './request'
@@ -84,8 +85,9 @@ export async function awaitsResults(
 }
 
 /** For good, with its files. Refused while something works on the canvas. */
-export function deleteCanvas(request: typeof fetch, id: Id): Promise<unknown> {
-  return requestJson(request, addressOf(id), { method: 'DELETE' }, '画布删除失败')
+export async function deleteCanvas(request: typeof fetch, id: Id): Promise<void> {
+  await requestJson(request, addressOf(id), { method: 'DELETE' }, '画布删除失败')
+  forgetDrafts(id)
 }
 
 function patch(request: typeof fetch, id: Id, change: object, fallback: string) {

@@ -21,3 +21,13 @@ export function keepDraft(key: string, text: string): void {
     unstored.set(key, text)
   }
 }
+
+/** Forgets the drafts of a canvas, whose id stands in their keys. Else they would fill the browser's storage in the end. */
+export function forgetDrafts(canvasId: string): void {
+  try {
+    const keys = Object.keys(localStorage).filter(key => key.includes(canvasId))
+    for (const key of keys) localStorage.removeItem(key)
+  } catch {
+    // A browser without storage has kept none.
+  }
+}

@@ -74,6 +74,7 @@ test('a canvas opens in the editor and leads back', async () => {
 test('a canvas is deleted with the keyboard once nothing works on it', async () => {
   const doomed = await createCanvas(program.request)
   await renameCanvas(program.request, doomed, '旧稿')
+  await page.evaluate(id => localStorage.setItem(`lumetra-message:${id}`, '没有发出'), doomed.id)
   await page.reload()
   let isWorking = true
   await page.route(`**/ai-canvases/${doomed.id}`, route => {
@@ -94,6 +95,8 @@ test('a canvas is deleted with the keyboard once nothing works on it', async () 
   await dialog.waitFor({ state: 'detached' })
   expect(await page.getByRole('link', { name: '打开画布 旧稿' }).count()).toBe(0)
   expect((await canvases()).map(({ id }) => id)).not.toContain(doomed.id)
+  const kept = await page.evaluate(() => Object.keys(localStorage).join())
+  expect(kept).not.toContain(doomed.id)
 })
 
 test('a wish that no model could answer waits for the way back from the settings', async () => {
