@@ -168,13 +168,7 @@ Delivery transcribe_parts(const Job& job, const UpstreamRoute& route, const Reco
                     error.message() + "（前 " + std::to_string(i) + " 段已转写，再次转写时不会重复收费）",
                     error.code());
             }
-            try {
-                record.complete(*said);
-            } catch (const ApiError&) {
-                throw; // the canvas is gone
-            } catch (const InternalError&) {
-                // The whole text is kept until the disk takes it.
-            }
+            record.keep(*said);
         }
         text += (text.empty() ? "" : "\n") + get_json_str(*said, "text");
         kept.push_back(record.path());
@@ -223,7 +217,10 @@ Json store(AppState& state, const Json& canvas, const SpeechJobRecord& record, c
     }
     record.complete(result);
     std::error_code ignored;
-    for (const auto& path : delivery.parts) std::filesystem::remove(path, ignored);
+    for (const auto& path : delivery.parts) {
+        forget_unwritten(state, path);
+        std::filesystem::remove(path, ignored);
+    }
     return result;
 }
 

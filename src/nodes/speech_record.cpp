@@ -79,6 +79,12 @@ void SpeechJobRecord::fail(const ApiError& error) const
         with_owner({{"status", refused ? "failed" : "unknown"}, {"message", error.message()}}));
 }
 
+void SpeechJobRecord::keep(const Json& result) const
+{
+    const DataLock lock(state_);
+    write_or_keep(state_, lock, path_, with_owner({{"status", "completed"}, {"result", result}}));
+}
+
 void SpeechJobRecord::complete(const Json& result) const
 {
     const DataLock lock(state_);

@@ -32,6 +32,9 @@ public:
     /// not take it.
     void fail(const ApiError& error) const;
 
+    /// The answer of a part of a job. Kept in memory likewise.
+    void keep(const Json& result) const;
+
     void complete(const Json& result) const;
 
 private:

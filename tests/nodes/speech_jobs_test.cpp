@@ -10,6 +10,7 @@
 #include "records/canvas_assets.h"
 #include "records/jobs.h"
 #include "records/unfinished_work.h"
+#include "store/unwritten.h"
 #include "support/media.h"
 #include "support/small_disk.h"
 #include "support/speech_api.h"
@@ -451,6 +452,18 @@ TEST_F(SpeechJobs, WriteDownInPartsWhatIsTooLongForAModel)
     EXPECT_EQ(transcribe({too_long, says("二"), says("三")}), (Answer{200, {{"text", "一\n二\n三"}}}));
     EXPECT_EQ(services.requests().size(), 6u);
     EXPECT_EQ(transcribe({says("四")}), (Answer{200, {{"text", "四"}}})) << "after a success it listens anew";
+
+    support::Share share(state.data_root);
+    if (!share.is_there) return; // this user cannot mount anything
+    services.forget();
+    const Json late = merge_json_values(says("五"), {{"delayMs", 500}});
+    auto cut_off = std::async(std::launch::async, [&] { return transcribe({too_long, late}); });
+    while (services.requests().size() < 2) std::this_thread::yield();
+    share.go_away();
+    EXPECT_EQ(cut_off.get().status, 400);
+    share.come_back();
+    support::wait_until([&] { return count_unwritten(state, state.data_root) == 0; });
+    EXPECT_EQ(transcribe({too_long, says("六"), says("七")}), (Answer{200, {{"text", "五\n六\n七"}}}));
 }
 
 }
