@@ -658,6 +658,8 @@ test('a local-edit node puts a result back where its region was when it was orde
       error: expect.stringContaining('还没有拼贴到原图'),
     })
   }
+  // Until the first region is in its picture the wire brings nothing.
+  canvas.session.edit(graph => updateNode(graph, 'e', item => ({ ...item, assetId: undefined })))
   canvas.work.start('e', () => new Promise(end => void setTimeout(end, 5000)))
   const waiting = canvas.runner.run('whole-picture')
   await vi.advanceTimersByTimeAsync(500)

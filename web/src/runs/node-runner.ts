@@ -100,23 +100,19 @@ export function createNodeRunner(options: Options): NodeRunner {
     )
   }
 
-  /** What the wires of a card bring for its order. */
-  function takenPictures(nodeId: Id): Id[] {
-    const graph = graphNow()
-    const wires = graph.links.filter(({ to }) => to.nodeId === nodeId)
-    return wires.flatMap(link => linkValue(graph, link).assetIds)
-  }
+  const wiresInto = (nodeId: Id) => graphNow().links.filter(({ to }) => to.nodeId === nodeId)
 
   /**
-   * Throws when a picture for an order lacks its edited region because putting it there has failed, or is gone since the order
-   * began to wait for it.
+   * Throws when a picture for an order lacks its edited region because putting it there has failed, or when a wire is gone since
+   * the order began to wait for it: it would be made without its picture.
    */
-  function checkRegions(nodeId: Id, pictureCount: number): void {
+  function checkRegions(nodeId: Id, wireCount: number): void {
     const graph = graphNow()
-    const taken = takenPictures(nodeId)
-    if (taken.length < pictureCount) throw new Error('等待期间参考图已被移除，未提交生成')
+    const wires = wiresInto(nodeId)
+    if (wires.length < wireCount) throw new Error('等待期间连线已被断开，未提交生成')
+    const taken = new Set(wires.flatMap(link => linkValue(graph, link).assetIds))
     const older = graph.nodes.find(
-      node => node.assetId && taken.includes(node.assetId) && localEditWork(graph, node).stitch,
+      node => node.assetId && taken.has(node.assetId) && localEditWork(graph, node).stitch,
     )
     if (!older) return
     const name = older.title || defaultTitle(older.kind)
@@ -246,7 +242,7 @@ export function createNodeRunner(options: Options): NodeRunner {
           const canvasId = await session.ensureCanvas()
           if (!canvasId) throw new Error('请先保存画布')
           order.signal.throwIfAborted()
-          const { length } = takenPictures(nodeId)
+          const { length } = wiresInto(nodeId)
           while (!order.isSent && isStitching(nodeId)) {
             await order.keep(rest(100, order.signal))
             order.signal.throwIfAborted()
