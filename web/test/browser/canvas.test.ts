@@ -161,7 +161,10 @@ test('things are picked, moved, copied, deleted and brought back', async () => {
   expect(await page.locator('.card.is-selected').count()).toBe(1)
   await drag([600, 400], [60, 80])
   expect(await page.locator('.card.is-selected').count()).toBe(2)
+  await page.mouse.click(300, 300)
+  expect(await page.locator('.card.is-selected').count(), 'clicked it is meant alone').toBe(1)
 
+  await drag([600, 400], [60, 80])
   await drag([300, 300], [340, 330])
   expect(await places()).toEqual([
     [140, 150],

@@ -119,8 +119,8 @@ function pressItem(
   const click = () => {
     if (spreads) spreadStack(editor, pressedId)
     else if (onClick) onClick()
-    // Pulled it moves all that are selected in its group, clicked it is meant alone.
-    else if (isMember && now.has(pressedId)) editor.select([pressedId])
+    // Pulled it moves all that are selected, clicked it is meant alone: Delete would take them all.
+    else editor.select([now.has(pressedId) ? pressedId : item])
   }
   gestures.start(press, moveGesture(editor, press, moved, click))
 }
