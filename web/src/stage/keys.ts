@@ -163,6 +163,18 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
     viewport.stage?.toggleAttribute('data-pans', isSpaceHeld)
   }
 
+  // Before all others, as fields may keep their keys to themselves.
+  const first = { capture: true, signal: ended.signal }
+  let hasLeftField = false
+  const noteKey = ({ key, target }: KeyboardEvent) => {
+    if (key !== 'Backspace') hasLeftField = key === 'Tab' && takesWords(target)
+  }
+  const notePress = () => {
+    hasLeftField = false
+  }
+  window.addEventListener('keydown', noteKey, first)
+  window.addEventListener('pointerdown', notePress, first)
+
   listen('keydown', event => {
     if (event.defaultPrevented || isComposing(event) || !isForCanvas(event)) return
     if (event.key === 'Escape') return leave(editor)
@@ -190,6 +202,8 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
       holdSpace(true)
       event.preventDefault()
     } else if (editor.isEditable() && !editor.gestures.isRunning) {
+      // Who has just left a field by Tab takes back a letter, and not the whole card.
+      if (event.key === 'Backspace' && hasLeftField) return
       if (event.key === 'Delete' || event.key === 'Backspace') pickReached(editor, held)
       if (editByKey(editor, event)) event.preventDefault()
     }
@@ -200,7 +214,7 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
     holdSpace(false)
     event.preventDefault()
   }
-  window.addEventListener('keyup', letGo, { capture: true, signal: ended.signal })
+  window.addEventListener('keyup', letGo, first)
   listen('blur', () => holdSpace(false))
   const stopGiving =
     viewport.stage &&

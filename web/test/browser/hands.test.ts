@@ -112,6 +112,25 @@ test('Delete spares the picture on which a frame is set, and no other card', asy
   await expect.poll(() => played.graph.nodes.map(({ id }) => id)).toEqual(['p'])
 })
 
+test('who leaves a field by Tab and takes that back does not delete the card', async () => {
+  await open(
+    card('ai-image-openai', 'n', 200, { prompt: '山' }),
+    card('text-display', 't', 700, { prompt: '山' }),
+  )
+  for (const id of ['n', 't']) {
+    const written = page.locator(`[data-id="${id}"]`)
+    await written.getByText('山').dblclick()
+    await written.getByRole('textbox').pressSequentially('上的雪')
+    await page.keyboard.press('Tab')
+    await page.keyboard.press('Backspace')
+  }
+  await page.waitForTimeout(100)
+  expect(await page.locator('.card').count()).toBe(2)
+  await page.locator('[data-id="t"]').focus()
+  await page.keyboard.press('Delete')
+  await page.locator('[data-id="t"]').waitFor({ state: 'detached' })
+})
+
 test('who chooses or opens something while writing goes on writing', async () => {
   await open(
     card('image-display', 'p', 200, { assetId: 'a', assetIds: ['a'] }),
