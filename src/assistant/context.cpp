@@ -93,8 +93,9 @@ Json with_sources(const Json& dataflow, Json ids, std::initializer_list<std::str
 std::string read_answer(PortValues& port_values, const Json& node)
 {
     const std::string& kind = get_json_str(node, "kind");
-    if (kind != "ai-chat" && kind != "file-link") return "";
-    return port_values.find_value(get_json_str(node, "id"), "output").text;
+    const bool is_sound = kind == "audio-display";
+    if (!is_sound && kind != "ai-chat" && kind != "file-link") return "";
+    return port_values.find_value(get_json_str(node, "id"), is_sound ? "transcript" : "output").text;
 }
 
 /// The links between listed nodes.

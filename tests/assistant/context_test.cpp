@@ -147,6 +147,19 @@ TEST_F(WorkflowContext, GivesWholeTextsOfWhatTheUserSpeaksOf)
     EXPECT_EQ(build(dataflow, Json::object())["nodes"][0]["omittedCharacters"], 200);
 }
 
+/// Else it would invent the summary of a podcast.
+TEST_F(WorkflowContext, TellsWhatIsSaidInARecording)
+{
+    const Json dataflow{
+        {"nodes", {node("talk", "audio-display", {{"transcript", "早上好"}}), node("text", "text-display")}},
+        {"links", {link("talk.transcript>text.text")}}};
+    for (const char* selected : {"talk", "text"}) {
+        const Json context = build(dataflow, {{"selectedNodeIds", {selected}}});
+        const Json* const talk = find_by_id(context["nodes"], "talk");
+        EXPECT_EQ(get_json_str(*talk, "text"), "早上好") << selected;
+    }
+}
+
 TEST_F(WorkflowContext, KeepsTheEndOfTextsThatTheModelHasNotRead)
 {
     const std::string script = repeat("字", 1000), read = repeat("字", 800);
