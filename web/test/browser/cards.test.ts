@@ -44,17 +44,22 @@ function tone(): Buffer {
     { length: 8000 },
     (_, i) => (i < 4000 ? 8000 : 16000) * (i % 2 || -1),
   )
+  return wavFile(samples, 8000, 1)
+}
+
+function wavFile(samples: Int16Array | Uint8Array, rate: number, channels: number): Buffer {
+  const frame = samples.BYTES_PER_ELEMENT * channels
   const head = Buffer.alloc(44)
   head.write('RIFF')
   head.writeUInt32LE(36 + samples.byteLength, 4)
   head.write('WAVEfmt ', 8)
   head.writeUInt32LE(16, 16)
   head.writeUInt16LE(1, 20)
-  head.writeUInt16LE(1, 22)
-  head.writeUInt32LE(8000, 24)
-  head.writeUInt32LE(16000, 28)
-  head.writeUInt16LE(2, 32)
-  head.writeUInt16LE(16, 34)
+  head.writeUInt16LE(channels, 22)
+  head.writeUInt32LE(rate, 24)
+  head.writeUInt32LE(rate * frame, 28)
+  head.writeUInt16LE(frame, 32)
+  head.writeUInt16LE(8 * samples.BYTES_PER_ELEMENT, 34)
   head.write('data', 36)
   head.writeUInt32LE(samples.byteLength, 40)
   return Buffer.concat([head, Buffer.from(samples.buffer)])
@@ -240,6 +245,15 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   const saved = page.waitForEvent('download')
   await link.click()
   expect((await saved).suggestedFilename()).toBe('edited-audio.wav')
+})
+
+test('a podcast of an hour can be cut', async () => {
+  const silence = new Uint8Array(3600 * 3000 * 2).fill(128)
+  played.files.set('podcast', { body: wavFile(silence, 3000, 2), contentType: 'audio/wav' })
+  await open('audio-display', { assetId: 'podcast', assetIds: ['podcast'] })
+  await page.locator('.audio-player').click({ position: { x: 60, y: 20 } })
+  await page.getByRole('button', { name: '编辑音频' }).click()
+  await page.getByRole('button', { name: '片段 1，60:00.00' }).waitFor()
 })
 
 /** Else the window keeps the whole file in memory, for as long as the program runs. */

@@ -13,11 +13,8 @@ const timeout = 120_000
 const tooLong = '音频过长，暂时无法在内置编辑器中打开'
 
 const sampleSize = 4
-const fullRate = 44_100
-/** Speech can still be understood, and the server renders edits from the file itself. */
-const lowestRate = 8000
-/** Enough of a file to learn how many channels it has. */
-const beginning = 512 * 1024
+/** At the lowest speech can still be understood, and the server renders edits from the file itself. */
+const rates = [44_100, 22_050, 11_025, 8000, 6000]
 
 const sizeOfBuffer = ({ length, numberOfChannels }: AudioBuffer) =>
   length * numberOfChannels * sampleSize
@@ -55,29 +52,31 @@ async function durationOf(file: ArrayBuffer): Promise<number> {
   return Number.isFinite(duration) ? duration : 0
 }
 
-/** Two for files whose beginning alone cannot be decoded. */
-async function channelsOf(file: ArrayBuffer): Promise<number> {
-  const context = new OfflineAudioContext(1, 1, lowestRate)
-  const start = await context.decodeAudioData(file.slice(0, beginning)).catch(() => undefined)
-  return start?.numberOfChannels ?? 2
+/** Long recordings are held with fewer samples a second, so that two hours of speech fit into the budget. */
+async function rateFor(file: ArrayBuffer): Promise<number> {
+  const most = budget / (sampleSize * (await durationOf(file)))
+  const rate = rates.find(candidate => candidate <= most)
+  if (!rate) throw new Error(tooLong)
+  return rate
 }
 
-/** Long recordings are held with fewer samples a second, so that an hour and a half of speech fits into the budget. */
-async function rateFor(file: ArrayBuffer): Promise<number> {
-  const duration = await durationOf(file)
-  const fits = (channels: number) => budget / (channels * sampleSize * duration)
-  if (fits(2) >= fullRate) return fullRate
-  if (fits(1) < lowestRate) throw new Error(tooLong)
-  const most = fits(await channelsOf(file))
-  let rate = fullRate
-  while (rate > lowestRate && rate > most) rate = Math.max(lowestRate, rate / 2)
-  return rate
+/** What is too long for two channels becomes mono. */
+function mixDown(buffer: AudioBuffer): AudioBuffer {
+  const { length, sampleRate, numberOfChannels } = buffer
+  const mixed = new AudioBuffer({ length, sampleRate })
+  const samples = mixed.getChannelData(0)
+  for (let channel = 0; channel < numberOfChannels; channel++) {
+    const part = buffer.getChannelData(channel)
+    for (let i = 0; i < length; i++) samples[i] += part[i] / numberOfChannels
+  }
+  return mixed
 }
 
 async function decode(file: ArrayBuffer): Promise<AudioBuffer> {
   const rate = await rateFor(file)
   try {
-    return await new OfflineAudioContext(1, 1, rate).decodeAudioData(file)
+    const buffer = await new OfflineAudioContext(1, 1, rate).decodeAudioData(file)
+    return sizeOfBuffer(buffer) > budget ? mixDown(buffer) : buffer
   } catch {
     throw new Error('此音频格式无法解码')
   }
