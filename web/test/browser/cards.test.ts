@@ -247,11 +247,13 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   expect((await saved).suggestedFilename()).toBe('edited-audio.wav')
 })
 
-test('a podcast of an hour can be cut', async () => {
+test('a podcast of an hour can be cut, and shows that it is written down', async () => {
   const silence = new Uint8Array(3600 * 3000 * 2).fill(128)
   played.files.set('podcast', { body: wavFile(silence, 3000, 2), contentType: 'audio/wav' })
-  await open('audio-display', { assetId: 'podcast', assetIds: ['podcast'] })
+  const sound = { assetId: 'podcast', assetIds: ['podcast'], transcript: '大家好' }
+  await open('audio-display', sound)
   await page.locator('.audio-player').click({ position: { x: 60, y: 20 } })
+  await page.getByRole('button', { name: '重新转写' }).waitFor()
   await page.getByRole('button', { name: '编辑音频' }).click()
   await page.getByRole('button', { name: '片段 1，60:00.00' }).waitFor()
 })

@@ -68,12 +68,12 @@ export function AudioCard({ node, isEditable, hasActions }: CardProps) {
             <MediaSteps node={node} />
             <Button onClick={openEditor}>编辑音频</Button>
             <Button
-              title="AI 转文字"
+              title={node.transcript ? '转写已保存，可从文字端口输出' : 'AI 转文字'}
               busy={isBusy}
               held={isFresh}
               onClick={() => transcribeCard(editor, node.id, { assetId, ...edited })}
             >
-              转写
+              {node.transcript ? '重新转写' : '转写'}
             </Button>
           </>
         )}
