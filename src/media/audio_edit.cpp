@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -183,6 +184,19 @@ std::optional<SoundPart> cut_sound(AppState& state, const Json& canvas, std::str
         is_wav ? "audio/wav" : "audio/mp4"};
 }
 
+std::chrono::seconds sound_length(
+    const AppState& state, const fs::path& sound, const std::function<bool()>& cancelled)
+{
+    const auto tool = find_media_tools(state);
+    if (!tool) return {};
+    const std::string description = describe_media(*tool, sound, cancelled);
+    const std::size_t at = description.find("Duration: ");
+    int hours = 0, minutes = 0, seconds = 0;
+    if (at != description.npos)
+        std::sscanf(description.c_str() + at, "Duration: %d:%d:%d", &hours, &minutes, &seconds);
+    return std::chrono::hours(hours) + std::chrono::minutes(minutes) + std::chrono::seconds(seconds);
+}
+
 std::vector<std::string> compress_audio(
     AppState& state, const fs::path& sound, int seconds, const std::function<bool()>& cancelled)
 {
@@ -193,7 +207,7 @@ std::vector<std::string> compress_audio(
     arguments.insert(arguments.end(),
         {"-i", sound, "-vn", "-map_metadata", "-1", "-c:a", "aac", "-ac", "1", "-ar", "16000", "-b:a", "64k",
             "-f", "segment", "-segment_time", std::to_string(seconds), "-reset_timestamps", "1", pattern});
-    run_ffmpeg(tool, arguments, cancelled);
+    run_ffmpeg(tool, arguments, cancelled, longest_cut);
     return describe_failure("无法读取音频输出", [&] {
         std::vector<std::string> parts{read_file(work / "0.m4a")};
         for (fs::path next; fs::exists(next = work / (std::to_string(parts.size()) + ".m4a"));)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -38,6 +39,10 @@ struct SoundPart {
 /// render_audio_edit.
 std::optional<SoundPart> cut_sound(AppState& state, const Json& canvas, std::string_view asset_id,
     const Json& edit, std::uint64_t max_bytes, const std::function<bool()>& cancelled);
+
+/// Nothing where the file doesn't tell or the media tools are missing.
+std::chrono::seconds sound_length(
+    const AppState& state, const std::filesystem::path& sound, const std::function<bool()>& cancelled = {});
 
 /// A small copy of a sound for whoever writes down what is said, AAC in MP4 files: one after the other, none
 /// of them much longer than `seconds`. An hour has 32 MB. Throws as render_audio_edit.

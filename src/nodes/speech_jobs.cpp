@@ -1,5 +1,6 @@
 #include "nodes/speech_jobs.h"
 
+#include <chrono>
 #include <cmath>
 #include <memory>
 
@@ -29,8 +30,9 @@ namespace {
 
 constexpr std::size_t longest_spoken_text = 7'000;
 constexpr std::uint64_t max_sent_bytes = 25 * 1024 * 1024;
-constexpr int longest_part = 45 * 60; // in seconds; as many as these bytes hold for sure
-constexpr int short_part = 8 * 60; // for models that hear and write only so much at once
+/// Services take a minute and more for it, and many relays cut the line after 100 seconds: that is paid, too.
+constexpr std::chrono::minutes longest_whole{20};
+constexpr int part_seconds = 8 * 60; // some models hear and write only so much at once
 
 /// One request of the page.
 struct Job {
@@ -90,10 +92,10 @@ struct Recording {
     std::vector<http::FormField> parts;
 };
 
-void compress(AppState& state, Recording& recording, int seconds, const std::function<bool()>& cancelled = {})
+void compress(AppState& state, Recording& recording, const std::function<bool()>& cancelled = {})
 {
     recording.parts.clear();
-    for (std::string& part : compress_audio(state, recording.path, seconds, cancelled)) {
+    for (std::string& part : compress_audio(state, recording.path, part_seconds, cancelled)) {
         recording.parts.push_back(make_audio_field({.file_name = recording.part_name,
             .content_type = "audio/mp4",
             .bytes = std::make_shared<const std::string>(std::move(part))}));
@@ -126,8 +128,9 @@ Recording read_recording(const Job& job)
     const std::uint64_t size = std::filesystem::file_size(recording.path, failure);
     if (failure) throw InternalError(failure);
     // Most relays can't tell how long a WebM file is, and refuse it.
-    if (size > max_sent_bytes || mime_type == "audio/webm") {
-        compress(job.state, recording, longest_part, job.client_gone);
+    if (size > max_sent_bytes || mime_type == "audio/webm"
+        || sound_length(job.state, recording.path, job.client_gone) > longest_whole) {
+        compress(job.state, recording, job.client_gone);
         return recording;
     }
     std::string bytes = read_file(recording.path);
@@ -195,9 +198,9 @@ Delivery write_down(const Job& job, const UpstreamRoute& route, Recording record
     } catch (const LaterPartFailed&) {
         throw; // in other parts it would be paid again
     } catch (const ApiError& error) {
-        if (!is_too_long(error)) throw;
+        if (recording.parts.size() > 1 || !is_too_long(error)) throw;
     }
-    before_order([&] { compress(job.state, recording, short_part); });
+    before_order([&] { compress(job.state, recording); });
     return transcribe_parts(job, route, recording);
 }
 

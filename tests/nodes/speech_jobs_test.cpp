@@ -466,4 +466,16 @@ TEST_F(SpeechJobs, WriteDownInPartsWhatIsTooLongForAModel)
     EXPECT_EQ(transcribe({too_long, says("六"), says("七")}), (Answer{200, {{"text", "五\n六\n七"}}}));
 }
 
+/// A relay would cut the line before the whole is written down, and it would be paid for nothing.
+TEST_F(SpeechJobs, WriteDownLongRecordingsInPartsAtOnce)
+{
+    support::install_media_tools(state);
+    const Json canvas = state.put_canvas();
+    const Json sound = store_canvas_asset(state, canvas,
+        support::make_media("-f lavfi -i sine=d=1300 -ar 8000 -b:a 8k", "a.mp3"), "audio/mpeg");
+    for (const char* text : {"一", "二", "三"}) services.answer({{"json", {{"text", text}}}});
+    const Json body{{"action", "transcribe"}, {"requestId", new_uuid()}, {"assetId", sound["id"]}};
+    EXPECT_EQ(act(canvas, body), (Answer{200, {{"text", "一\n二\n三"}}}));
+}
+
 }
