@@ -141,7 +141,10 @@ test('from afar a wire ends at the port on which it is dropped', async () => {
   await page.mouse.wheel(0, 1500)
   await page.locator('.stage[data-level="macro"]').waitFor()
   await card(1).hover()
-  await port(1, 'images').hover()
+  const output = await port(1, 'images').boundingBox()
+  if (!output) throw new Error('The port is not shown')
+  // A little below what can be seen of it.
+  await page.mouse.move(output.x + output.width / 2, output.y + output.height * 1.3)
   await page.mouse.down()
   await page.mouse.move(...(await middleOf(card(2))))
   await page.mouse.move(...(await middleOf(port(2, 'reference'))))
