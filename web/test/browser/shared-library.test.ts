@@ -129,6 +129,13 @@ test('a template is looked at, begins a new canvas, or goes into an open one', a
   await dialog().waitFor({ state: 'detached' })
   const { nodes, groups } = await graphOf(theirs, made.id)
   expect([nodes.length, groups?.length]).toEqual([6, 2])
+  // It is in sight, though there was no room for it in the middle.
+  const isInSight = () =>
+    page.locator('.group.is-selected').evaluate(group => {
+      const { left, top, right, bottom } = group.getBoundingClientRect()
+      return left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
+    })
+  await expect.poll(isInSight).toBe(true)
   // Its pictures are this canvas's own.
   const picture = page.locator('.card.is-media img').last()
   await expect
