@@ -26,9 +26,9 @@ export interface HeldKeys {
 
 /**
  * Around the controls whose keys are those of the stage. The assistant keeps what is pressed in it, but for the tools below
- * a message, and so does the frame of a crop, where Enter confirms.
+ * a message and what stands with its last answer, and so does the frame of a crop, where Enter confirms.
  */
-const partsOfStage = '.card, .bar:not(.assistant, .stage *), .composer-tools'
+const partsOfStage = '.card, .bar:not(.assistant, .stage *), .composer-tools, .latest'
 
 /** What ends the writing: sending the words, drawing a wire, and answering, which has keys of its own. */
 const endsWriting = '.ticket-run, .chat-write, .composer-send, [data-port], .questions'

@@ -337,7 +337,9 @@ test('the last words of a long plan stay in sight when it is done, and so does t
       return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
     })
   expect([await inSight('回复“继续”'), await inSight('画布已更新。')]).toEqual([true, true])
+  await page.locator('.stage').focus()
   await button('收起回复').click()
+  await page.locator('.stage:focus').waitFor() // Space moves the view
   await button('展开').click()
 })
 
