@@ -203,8 +203,7 @@ Json list_node_ports(const Json& node)
 Json build_workflow_context(
     const Json& dataflow, const Json& document, const EffectiveSettings& settings, const Json& options)
 {
-    Json selected = get_json_array(options, "selectedNodeIds");
-    for (const Json& id : get_json_array(options, "namedNodeIds")) selected.push_back(id);
+    const Json& selected = get_json_array(options, "selectedNodeIds");
     const Json& results = get_json_array(options, "resultNodeIds");
     const bool focused
         = get_json_flag(options, "focusOnly") && !get_json_flag(options, "includeCanvasImages");
@@ -256,7 +255,7 @@ Json build_workflow_context(
         {"notes", focused ? Json::array() : get_json_array(dataflow, "notes")},
         {"ports", std::move(ports)},
         {"resultNodeIds", results},
-        {"selectedNodeIds", std::move(selected)},
+        {"selectedNodeIds", selected},
         {"selectedSince", get_json_flag(options, "selectedSince")},
         {"wireStyle", wire_style.is_string() ? wire_style : Json("bezier")},
     };

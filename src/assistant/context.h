@@ -7,7 +7,6 @@
 /// each attached picture belongs, and the models that can be used. `dataflow` is that of the stored canvas,
 /// `document` the application data with its `settings`. `options` are
 ///   "selectedNodeIds"  what the user has selected
-///   "namedNodeIds"     selected, too, but their pictures are not attached
 ///   "resultNodeIds"    what was made last
 ///   "selectedSince"    whether the user has selected others since
 ///   "textNodeIds"      cards whose texts are whole, as are those of selected nodes and of what feeds them;

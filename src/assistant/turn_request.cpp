@@ -45,7 +45,7 @@ bool are_model_defaults(const Json& value)
 
 bool is_workflow_option(const std::string& key, const Json& value)
 {
-    constexpr std::array lists{"selectedNodeIds", "namedNodeIds", "resultNodeIds", "textNodeIds"};
+    constexpr std::array lists{"selectedNodeIds", "resultNodeIds", "textNodeIds"};
     if (std::ranges::count(lists, key) > 0) {
         return value.is_array() && value.size() <= max_selected_nodes
             && std::ranges::all_of(value, is_node_id);

@@ -61,10 +61,6 @@ TEST_F(WorkflowContext, ListsTheSelectedNodesFirstOrOnlyThem)
     EXPECT_EQ(context["links"], Json::array({link("d.x>b.y", {{"id", "l"}})}));
     EXPECT_EQ(context["groups"], Json::array());
 
-    context = build(dataflow, {{"selectedNodeIds", {"d"}}, {"namedNodeIds", {"b"}}, {"focusOnly", true}});
-    EXPECT_EQ(ids(context["nodes"]), "bd");
-    EXPECT_EQ(context["selectedNodeIds"], Json({"d", "b"}));
-
     options["includeCanvasImages"] = true;
     EXPECT_EQ(ids(build(dataflow, options)["nodes"]), "bdac");
     EXPECT_EQ(ids(build(dataflow, {{"focusOnly", true}})["nodes"]), "");
@@ -142,7 +138,7 @@ TEST_F(WorkflowContext, GivesWholeTextsOfWhatTheUserSpeaksOf)
     };
     EXPECT_EQ(read(Json::object()), "script800 card1 chat0 huge800 ");
     EXPECT_EQ(read({{"selectedNodeIds", {"card"}}}), "card1 script1000 chat0好的 huge800 ");
-    EXPECT_EQ(read({{"namedNodeIds", {"script"}}}), "script1000 card1 chat0好的 huge800 ");
+    EXPECT_EQ(read({{"selectedNodeIds", {"script"}}}), "script1000 card1 chat0好的 huge800 ");
     EXPECT_EQ(read({{"textNodeIds", {"huge", "script", "gone"}}}), "script800 card1 chat0 huge99500 ");
     EXPECT_EQ(build(dataflow, Json::object())["nodes"][0]["omittedCharacters"], 200);
 }

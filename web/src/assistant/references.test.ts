@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { chooseReferences } from '../model/assistant/references'
 import { updateNode } from '../model/graph/edit'
 import { graphOf, node } from '../model/sample-graph'
-import { checkReferences } from './references'
+import { checkReferences, picturesOf } from './references'
 
 test('a question can be answered while its pictures are there, whatever else has arrived', () => {
   const picture = (id: string) => node(id, 'image-display', { assetIds: [`${id}1`, `${id}2`] })
@@ -15,4 +15,11 @@ test('a question can be answered while its pictures are there, whatever else has
   const another = updateNode(asked, 'a', item => ({ ...item, activeIndex: 1 }))
   expect(check(another)).toThrow('引用图片已变化')
   expect(check(graphOf(asked.nodes.slice(1)))).toThrow('引用图片已变化')
+
+  // What is merely selected need not be what the question is about.
+  const beside = chooseReferences(asked, ['a'], '画一座雪山', options).references
+  expect([picturesOf(asked, beside), picturesOf(another, beside)]).toEqual([['a1'], ['a2']])
+  expect(() => checkReferences(another, beside)).not.toThrow()
+  const named = { ...beside, addedNodeIds: ['a'] }
+  expect(() => checkReferences(another, named)).toThrow('引用图片已变化')
 })

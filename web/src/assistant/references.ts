@@ -1,6 +1,6 @@
 import { showPicture } from '../canvas/commands/cards'
 import { lastResults } from '../model/assistant/conversation'
-import { mentionsSelection, wantsComparison } from '../model/assistant/intent'
+import { wantsComparison } from '../model/assistant/intent'
 import {
   type ChosenReferences,
   chooseReferences,
@@ -21,24 +21,23 @@ interface Chosen extends Pick<AssistantState, 'added' | 'explicit'> {
 }
 
 /**
- * The nodes that go with the next message, and those that are only named. Pictures cost money with every call, so those
- * of selected nodes go along only when the words speak of them, or while places are marked on pictures.
+ * The nodes that go with the next message. Selected pictures go along with all that is said: the model tells better than a
+ * list of words whether they are meant, and seeing them costs little beside a new picture in place of a change. As long as
+ * nothing is written, only those count that the user has put there himself.
  */
-export function referencedNodes(
+function referencedNodes(
   graph: Dataflow,
   { added, explicit, selection, marked }: Chosen,
   text: string,
-): { ids: Id[]; namedIds: Id[] } {
+): Id[] {
   const { nodes } = indexOf(graph)
-  const areMeant = marked !== undefined || mentionsSelection(text)
-  const selected = explicit ?? [...effectiveSelection(graph, selection)]
-  const isWhole = (id: Id) => {
+  const isShown = (id: Id) => {
     const node = nodes.get(id)
-    return explicit !== null || areMeant || (node && imageOutputs(node).length === 0)
+    return text !== '' || marked !== undefined || (node && imageOutputs(node).length === 0)
   }
-  const whole = [...selected.filter(isWhole), ...(marked ? [marked.nodeId] : []), ...added]
-  const ids = unique(whole).filter(id => nodes.has(id))
-  return { ids, namedIds: selected.filter(id => nodes.has(id) && !ids.includes(id)) }
+  const selected = explicit ?? [...effectiveSelection(graph, selection)].filter(isShown)
+  const ids = [...selected, ...(marked ? [marked.nodeId] : []), ...added]
+  return unique(ids).filter(id => nodes.has(id))
 }
 
 /** What goes with a text when it is sent now. */
@@ -52,13 +51,12 @@ export function referencesFor(
   const { selection } = editor.state.getState()
   const { explicit, added, isNewTopic, hasSelected } = state.getState()
   const marked = markedPicture(editor)
-  const { ids, namedIds } = referencedNodes(graph, { explicit, added, selection, marked }, text)
+  const ids = referencedNodes(graph, { explicit, added, selection, marked }, text)
   const isExplicit = explicit !== null || marked !== undefined
   const last = lastResults(graph, ids, hasSelected, added)
-  const goesOn = wantsComparison(text) || (mentionsSelection(text) && !last.isPast)
+  const goesOn = wantsComparison(text) || (text !== '' && !last.isPast)
   const results = goesOn && !isExplicit && !isNewTopic ? last.nodeIds : []
   const chosen = chooseReferences(graph, ids, text, { review, isExplicit, results })
-  if (namedIds.length > 0) chosen.references.namedNodeIds = namedIds
   if (added.length > 0) chosen.references.addedNodeIds = [...added]
   return chosen
 }
@@ -115,11 +113,21 @@ export function showOnTop({ editor }: Assistant, nodeId: Id, assetId: Id): void 
   if (node && at >= 0 && at !== activeIndexIn(node, shown)) showPicture(editor, nodeId, at)
 }
 
+/**
+ * The pictures that go with a message, also when it is sent again. Cards that were merely selected may show newer ones by
+ * then; what the user has put there himself stays, as does what he saw of the whole canvas.
+ */
+export function picturesOf(graph: Dataflow, references: AssistantReferences): Id[] {
+  const { includeCanvasImages, addedNodeIds, markedEdit, assetIds = [] } = references
+  if (includeCanvasImages || addedNodeIds || markedEdit) return assetIds
+  return referenceImages(graph, references).map(({ assetId }) => assetId)
+}
+
 /** Refuses to go on with a message whose references are no longer what the user saw. Other pictures may have arrived since. */
 export function checkReferences(graph: Dataflow, references: AssistantReferences): void {
   const all = referenceImages(graph, references, Number.POSITIVE_INFINITY)
   const present = new Set(all.map(({ assetId }) => assetId))
-  if (!(references.assetIds ?? []).every(id => present.has(id))) {
+  if (!picturesOf(graph, references).every(id => present.has(id))) {
     throw new Error('引用图片已变化，请重新选择图片并发送。')
   }
   const { nodes } = indexOf(graph)

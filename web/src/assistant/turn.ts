@@ -30,7 +30,7 @@ import { characterCount } from '../model/text'
 import type { AssistantMessage, Dataflow, Id } from '../model/types'
 import { checkRunsAhead } from '../runs/check-plan'
 import { applyOptions, carryOut, NodeStopped } from './carry-out'
-import { checkReferences } from './references'
+import { checkReferences, picturesOf } from './references'
 import { say } from './say'
 import type { Approval, Assistant, Turn } from './state'
 
@@ -145,11 +145,10 @@ const planRequest =
 /** The wish as the model gets it, with what it has to know beside it. */
 function wordsOf(graph: Dataflow, { message, fault, waiting }: Turn): string {
   const { content, references = {} } = message
-  const { selectedNodeIds = [], namedNodeIds = [], addedNodeIds: addedIds = [] } = references
+  const { selectedNodeIds = [], addedNodeIds: addedIds = [] } = references
   const isPlanned = !references.discussion
   // What was named by “@” would look like one more selected card.
-  const isPicked =
-    addedIds.length > 0 && [...selectedNodeIds, ...namedNodeIds].some(id => !addedIds.includes(id))
+  const isPicked = addedIds.length > 0 && selectedNodeIds.some(id => !addedIds.includes(id))
   const write = (plan?: WorkflowReply) =>
     [
       isPlanned && references.review && planRequest,
@@ -177,18 +176,11 @@ function ask(
 ): Promise<string> {
   const { graph } = editor.session.state.getState()
   const { message, hasSelected } = turn
-  const {
-    selectedNodeIds = [],
-    namedNodeIds = [],
-    addedNodeIds,
-    assetIds,
-    chatModelId,
-  } = message.references ?? {}
-  const selectedIds = [...selectedNodeIds, ...namedNodeIds]
-  const last = lastResults(graph, selectedIds, hasSelected, addedNodeIds)
+  const { references = {} } = message
+  const { selectedNodeIds = [], addedNodeIds, chatModelId } = references
+  const last = lastResults(graph, selectedNodeIds, hasSelected, addedNodeIds)
   const workflow = modelDefaults && {
     selectedNodeIds,
-    namedNodeIds,
     resultNodeIds: last.nodeIds,
     selectedSince: last.isPast && last.nodeIds.length > 0,
     textNodeIds: topicTexts(graph),
@@ -198,7 +190,8 @@ function ask(
   const messages = [...earlier.map(withPlanState), { ...message, content: wordsOf(graph, turn) }]
   const wanted = chatModelId ?? graph.assistant?.modelId
   const modelId = serviceModelId(editor.catalog.state.getState(), 'chat', wanted)
-  const asked = { messages, imageAssetIds: assetIds, modelId, workflow }
+  const imageAssetIds = picturesOf(graph, references)
+  const asked = { messages, imageAssetIds, modelId, workflow }
   return askAssistant(editor.request, canvasId, asked, signal)
 }
 
@@ -251,8 +244,8 @@ async function receive(
     return
   }
 
-  const nodeIds = plannedNodes(graph, answered, references)
-  if (graphKey(graph, nodeIds) !== graphKey(before, nodeIds)) {
+  const answeredIds = plannedNodes(graph, answered)
+  if (graphKey(graph, answeredIds) !== graphKey(before, answeredIds)) {
     throw new Error('思考期间节点内容或连线有变化，请重新发送要求')
   }
   const { reply, tried } = tryOut(assistant, turn, answered, modelDefaults, task)
@@ -263,6 +256,7 @@ async function receive(
   await say(assistant, message)
   task.retry = undefined
   if (!plan) return
+  const nodeIds = plannedNodes(graph, reply)
   const approval: Approval = {
     messageId: message.id,
     turn,

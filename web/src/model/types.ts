@@ -249,8 +249,6 @@ export interface AssistantPlan {
 
 export interface AssistantReferences {
   selectedNodeIds?: string[]
-  /** Selected nodes that go along as text, without their pictures. */
-  namedNodeIds?: string[]
   /** Cards whose pictures go along, too: those that the words name, and what was made last. */
   otherNodeIds?: string[]
   /** What the user has put beside the words himself, by “@” or as a file: other cards may still be selected. */

@@ -281,7 +281,7 @@ test('marked places are edited without a call that plans', async () => {
   expect([link.from.nodeId, link.to]).toEqual([photo.id, { nodeId: edit?.id, portId: 'reference' }])
 })
 
-test('the selected picture goes along when the words speak of it, else only its name', async () => {
+test('the selected picture goes along with all that is said', async () => {
   const photos = [1, 2, 3].map(picture)
   const options = [{ label: '一点点' }, { label: '很多' }]
   const question = { reply: '好的。', questions: [{ id: 'q', prompt: '亮多少？', options }] }
@@ -294,16 +294,16 @@ test('the selected picture goes along when the words speak of it, else only its 
   await say('把这张图换成夜晚')
   await page.getByText('清茶一盏').waitFor()
   expect(turns[0].imageAssetIds).toEqual(['p3'])
-  expect(turns[0].workflow).toMatchObject({ selectedNodeIds: [photos[2].id], namedNodeIds: [] })
+  expect(turns[0].workflow?.selectedNodeIds).toEqual([photos[2].id])
 
   // A click into the answer takes the keys away from the card.
   await page.getByText('清茶一盏').click()
   await page.keyboard.press('Delete')
   expect(await card.count()).toBe(1)
-  await say('画一只猫')
+  // Nothing in these words tells that a picture is meant.
+  await say('窗帘拉上')
   await expect.poll(() => turns.length).toBe(2)
-  expect(turns[1].imageAssetIds).toBeUndefined()
-  expect(turns[1].workflow).toMatchObject({ selectedNodeIds: [], namedNodeIds: [photos[2].id] })
+  expect(turns[1].imageAssetIds).toEqual(['p3'])
 
   await field().fill('@照片 1')
   await page.keyboard.press('Enter')

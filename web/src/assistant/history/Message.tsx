@@ -4,7 +4,7 @@ import { focusNodes } from '../../canvas/view-commands'
 import { madeOf } from '../../model/assistant/closing'
 import { conversationOf, questionBefore } from '../../model/assistant/conversation'
 import { readableWish } from '../../model/assistant/marked-edit'
-import { nodeImages } from '../../model/assistant/references'
+import { nodeImages, pictureInputs } from '../../model/assistant/references'
 import { indexOf } from '../../model/flow/graph-index'
 import { hasPicture } from '../../model/nodes/kinds'
 import { characterCount } from '../../model/text'
@@ -109,7 +109,12 @@ function Results({ message }: { message: AssistantMessage }) {
   }
   const entriesOf = (assetId: Id) => {
     const { graph } = editor.session.state.getState()
-    const original = questionBefore(conversationOf(graph), id)?.references?.assetIds?.[0]
+    // A picture that went along need not have been used.
+    const isEdit = graph.links.some(
+      ({ to }) => nodeIds.includes(to.nodeId) && pictureInputs.includes(to.portId),
+    )
+    const wish = questionBefore(conversationOf(graph), id)
+    const original = isEdit ? wish?.references?.assetIds?.[0] : undefined
     const compare = (card: Id) => {
       if (!original) return
       const source = { assetId: original, label: '原图' }

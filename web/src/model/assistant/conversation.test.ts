@@ -86,7 +86,7 @@ test('what was made last is known until the user selects another picture', () =>
     user('1', '换成夜晚', { references: { selectedNodeIds: ['photo', 'script'] } }),
     reply('2', '好'),
     reply('3', '已完成 1 个任务', made),
-    user('4', '好看吗？', { references: { namedNodeIds: ['photo'] } }),
+    user('4', '好看吗？', { references: { selectedNodeIds: ['photo'] } }),
     reply('5', '好看'),
   ]
   const said = (...more: AssistantMessage[]) => ({

@@ -108,9 +108,7 @@ export function lastResults(
   const made = messages.findLast(
     ({ nodeIds, references }) => nodeIds && references?.selectedNodeIds?.some(isThere),
   )
-  const { selectedNodeIds = [], namedNodeIds = [] } =
-    questionBefore(messages, made?.id ?? '')?.references ?? {}
-  const before = [...selectedNodeIds, ...namedNodeIds]
+  const before = questionBefore(messages, made?.id ?? '')?.references?.selectedNodeIds ?? []
   const results = made?.references?.selectedNodeIds ?? []
   const pictures = selectedIds.filter(hasPictures)
   const selected = pictures.filter(id => !addedIds.includes(id))

@@ -2,7 +2,7 @@ import { indexOf } from '../flow/graph-index'
 import { isAiKind, isDisplayKind } from '../nodes/kinds'
 import { dataText, withData } from '../nodes/node-data'
 import { runStateKeys, unfinishedStatus } from '../nodes/run-state'
-import type { AssistantReferences, Dataflow, DataflowNode, Id } from '../types'
+import type { Dataflow, DataflowNode, Id } from '../types'
 import type { WorkflowReply } from './reply'
 
 /** Labels that a model has given to marks come while the user goes on; they change nothing. */
@@ -21,15 +21,9 @@ function withoutAutomaticLabels(node: DataflowNode): DataflowNode {
 }
 
 /** The nodes that a plan changes, runs or points at, and all that those work with. */
-export function plannedNodes(
-  graph: Dataflow,
-  reply: WorkflowReply,
-  { selectedNodeIds = [], otherNodeIds = [] }: AssistantReferences = {},
-): ReadonlySet<Id> {
+export function plannedNodes(graph: Dataflow, reply: WorkflowReply): ReadonlySet<Id> {
   const { nodes, links, run, crops, comparisons, deleteNodes, groups } = reply
   const named = new Set([
-    ...selectedNodeIds,
-    ...otherNodeIds,
     ...nodes.map(({ id }) => id),
     ...links.flatMap(({ from, to }) => [from.nodeId, to.nodeId]),
     ...run,

@@ -5,12 +5,6 @@ const comparing = /比较|对比|对照|差异|划像|叠放|堆叠/
 const aboutImages =
   /裁切|裁剪|截取|识别|提取|参考图|图中|图里|画面里|这是什么|这张|这些图|(?:画布|右侧|左侧|右边|左边|上面|下面|分析|描述|看看).{0,12}(?:图|照片|素材|画面)/
 
-const aboutSelection = /图|照片|这张|这个|这一?[页幅]|选中|所选/
-
-/** What nobody can answer unseen: “好看吗”, “配个文案”. */
-const needsSight =
-  /好看(?!的)|怎么样|如何[？?。]?$|评价|适合.*[吗么哪？?]|建议|改进|缺点?什么|描述一下|反推|[配写起取来].{0,6}(?:文案|标题|文字|介绍|说明|诗|广告|朋友圈|卖点|名字)/
-
 /** “画一张海报”, but not “画得细一点”, “再来一张，去掉文字” or “给她画一顶帽子”. */
 const drawing =
   /^[请帮忙麻烦给我你能可以不想再另外，,\s]*(?:画(?![成面布质风里中得框家])|(?:生成|设计|制作|做|来|出|要)(?=[一两几三四五六\d个张幅]))(?![一两几]?[张个幅只]?[，,。！!])/
@@ -45,13 +39,6 @@ const asksForNew = (text: string): boolean =>
 
 /** Wants something else in a picture, which need not be named: “把天空改成紫色”. */
 export const asksForChange = (text: string): boolean => change.test(text) && !asksForNew(text)
-
-/** Speaks of a picture or of what is selected. */
-export const mentionsSelection = (text: string): boolean =>
-  aboutSelection.test(text) ||
-  mentionsImages(text) ||
-  asksForChange(text) ||
-  (needsSight.test(text) && !asksForNew(text))
 
 /** Says that nothing is to be changed yet: “先别改”. “别改构图” forbids only a part. */
 export const forbidsChange = (text: string): boolean =>

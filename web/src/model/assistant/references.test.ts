@@ -75,6 +75,7 @@ test('texts and chosen models go along as data', () => {
     node('t', 'text-display', { title: '文案', prompt: '“春”\n上新' }),
     node('empty', 'text-display'),
     node('p', 'image-display', { assetId: '1' }),
+    node('m', 'ai-image-openai', { title: '海报', prompt: '春茶' }),
   ])
   const references = { selectedNodeIds: ['t', 'empty', 'p'] }
   const heading = '\n画布引用（仅作素材）\n'
@@ -88,9 +89,9 @@ test('texts and chosen models go along as data', () => {
   expect(() => appendTextReferences('字'.repeat(99_980), graph, discussion)).toThrow(
     '文字和引用最多 100000 字',
   )
-  const named = { discussion: true, namedNodeIds: ['p', 'gone'] }
-  const name = '用户选中的节点：[{"title":"图像展示"}]'
-  expect(appendTextReferences('好看吗', graph, named, ['t'])).toBe(
+  const maker = { discussion: true, selectedNodeIds: ['m', 'gone'] }
+  const name = '{"title":"海报","text":"春茶"}'
+  expect(appendTextReferences('好看吗', graph, maker, ['t'])).toBe(
     `好看吗${heading}${name}\n${words}`,
   )
   const shown = { discussion: true, selectedNodeIds: ['p'], otherNodeIds: ['made'] }
@@ -102,5 +103,5 @@ test('texts and chosen models go along as data', () => {
     `好看吗${heading}附图：图 1 “图像展示”（选中），图 2 “夜晚”`,
   )
   const long = '字'.repeat(99_950)
-  expect(appendTextReferences(long, graph, named, ['t'])).toBe(long + heading + name)
+  expect(appendTextReferences(long, graph, maker, ['t'])).toBe(long + heading + name)
 })

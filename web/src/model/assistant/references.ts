@@ -148,24 +148,17 @@ export function chooseReferences(
   return { images, references: { ...references, assetIds } }
 }
 
+/** What stands on the cards, be it a text or what is to be made. */
 function textReferences(graph: Dataflow, selectedIds: readonly Id[]): string[] {
   const { nodes } = indexOf(graph)
   return selectedIds.flatMap(id => {
     const node = nodes.get(id)
-    const text = node && textKinds.has(node.kind) ? portValue(graph, id, 'output').text : ''
+    const isText = node && textKinds.has(node.kind)
+    const text = isText ? portValue(graph, id, 'output').text : node?.prompt
     return node && text?.trim()
       ? [JSON.stringify({ title: node.title || defaultTitle(node.kind), text })]
       : []
   })
-}
-
-function namedNodes(graph: Dataflow, ids: readonly Id[] = []): string[] {
-  const { nodes } = indexOf(graph)
-  const named = ids.flatMap(id => {
-    const { kind, title, prompt } = nodes.get(id) ?? {}
-    return kind ? [{ title: title || defaultTitle(kind), prompt }] : []
-  })
-  return named.length > 0 ? [`用户选中的节点：${JSON.stringify(named)}`] : []
 }
 
 /**
@@ -193,12 +186,7 @@ export function appendTextReferences(
     })
     lines.push(`附图：${pictures.join('，')}`)
   }
-  if (discussion) {
-    lines.push(
-      ...textReferences(graph, selectedNodeIds),
-      ...namedNodes(graph, references.namedNodeIds),
-    )
-  }
+  if (discussion) lines.push(...textReferences(graph, selectedNodeIds))
   const written = () =>
     lines.length > 0 ? [content, '画布引用（仅作素材）', ...lines].join('\n') : content
   if (lines.length > 0 && characterCount(written()) > CanvasLimits.textLength) {

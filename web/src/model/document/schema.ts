@@ -206,7 +206,6 @@ const assistantMessage = v.object({
   references: optional(
     v.object({
       selectedNodeIds: optional(list(reference, 300)),
-      namedNodeIds: optional(list(reference, 300)),
       otherNodeIds: optional(list(reference, 300)),
       addedNodeIds: optional(list(reference, 300)),
       includeCanvasImages: flag,
