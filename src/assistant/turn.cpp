@@ -106,7 +106,8 @@ http::Response handle_assistant_turn(AppState& state, const http::Request& reque
     order.value["instructions"] = plans ? load_workflow_contract()["instructions"] : Json(chat_instructions);
 
     if (request.client_gone()) throw ApiError(400, "请求已取消");
-    std::string reply = ask_model(state, *canvas, route, std::move(order), started);
+    const Sight sight = plans || get_json_flag(body, "areImagesBeside") ? Sight::helpful : Sight::needed;
+    std::string reply = ask_model(state, *canvas, route, std::move(order), sight, started);
     if (plans) {
         Json plan = parse_workflow_reply(ids.restore(reply), dataflow);
         reply = json_value_to_string(keep_whole_texts(std::move(plan), context, dataflow));

@@ -26,8 +26,7 @@ struct Manner {
     bool is_streamed = false;
     bool is_free_form = false; // without `text.format`
     bool is_uncounted = false; // without the usage at the end of a stream of chat completions
-    /// Until then without the pictures beside a wish for a plan, which can be made unseen. Not for ever: the
-    /// next maker whom a relay asks for the model may see them.
+    /// Until then without pictures. Not for ever: a relay may ask another maker for the model next time.
     std::chrono::steady_clock::time_point blind_until;
 
     bool is_blind() const { return std::chrono::steady_clock::now() < blind_until; }
@@ -124,11 +123,6 @@ Json as_chat_order(const Json& order)
     return chat;
 }
 
-bool is_plan(const JsonBody& order)
-{
-    return order.value.contains("text");
-}
-
 bool shows_pictures(const JsonBody& order)
 {
     return contains_any(json_value_to_string(order.value["input"]), {"\"input_image\""});
@@ -137,7 +131,7 @@ bool shows_pictures(const JsonBody& order)
 /// The answer to one order. Of a stream that breaks off, what has come: its words are paid.
 http::Answer send_order(JsonBody order, const UpstreamRoute& route, Manner manner)
 {
-    if (manner.is_blind() && is_plan(order)) hide_pictures(order.value);
+    if (manner.is_blind()) hide_pictures(order.value);
     if (manner.is_free_form) order.value.erase("text");
     if (manner.is_chat) {
         order.value = as_chat_order(order.value);
@@ -224,10 +218,11 @@ http::Answer send_as_told(const JsonBody& order, const UpstreamRoute& route, Man
 }
 
 /// The reply to the first order in a manner that the connection takes.
-Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const JsonBody& order)
+Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const JsonBody& order, Sight sight)
 {
     auto& manners = state.shared<Learned<Manner>>();
     Manner manner = manners.find(route);
+    if (sight == Sight::needed) manner.blind_until = {};
     http::Answer arrived = send_as_told(order, route, manner);
     // Many a maker has only some models here, or wants more of each message, and says so in words of his own.
     // Where he knows no such chat either, the first refusal tells more.
@@ -241,9 +236,8 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
         }
     }
     // Only now, as some services take pictures in chats and nowhere else.
-    const bool has_shown = shows_pictures(order) && !(is_plan(order) && manner.is_blind());
-    if (has_shown && takes_no_pictures(arrived)) {
-        if (!is_plan(order)) {
+    if (shows_pictures(order) && !manner.is_blind() && takes_no_pictures(arrived)) {
+        if (sight == Sight::needed) {
             manners.keep(route, manner);
             throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
         }
@@ -264,10 +258,10 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
 }
 
 std::string ask_model(AppState& state, const Json& canvas, const UpstreamRoute& route, JsonBody order,
-    std::chrono::steady_clock::time_point started)
+    Sight sight, std::chrono::steady_clock::time_point started)
 {
     const auto [answer, has_end_mark]
-        = order_without_task(lost_reply, [&] { return send_in_its_manner(state, route, order); });
+        = order_without_task(lost_reply, [&] { return send_in_its_manner(state, route, order, sight); });
 
     const auto duration
         = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - started);

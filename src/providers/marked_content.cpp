@@ -23,6 +23,6 @@ Json label_marked_content(AppState& state, const Json& canvas, MarkedPicture mar
     order.value = {{"instructions", "识别蒙版标出的图像内容。只返回不超过12个汉字的简短名称。"},
         {"input", Json::array({{{"role", "user"}, {"content", std::move(content)}}})}};
 
-    const std::string text = ask_model(state, canvas, route, std::move(order), started);
+    const std::string text = ask_model(state, canvas, route, std::move(order), Sight::needed, started);
     return {{"label", first_code_points(text, longest_label)}};
 }

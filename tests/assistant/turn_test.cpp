@@ -252,6 +252,11 @@ TEST_F(AssistantTurn, AModelThatOnlyReadsPlansWithoutThePictures)
     EXPECT_EQ(status, 400) << "a description of nothing";
     EXPECT_EQ(answer["error"], "所选模型不能识别图片，请换用支持图片的模型");
 
+    refuse(refusal, 1);
+    const Json beside = merge_json_values(looks, {{"areImagesBeside", true}});
+    EXPECT_EQ(post("assistant", say("“雪”怎么写？", beside)).first, 200) << "a picture is only selected";
+    EXPECT_FALSE(sends_picture());
+
     const char* const limit = "Too many images provided. This model supports up to 5 images";
     refuse({{"message", limit}}, 2);
     EXPECT_EQ(post("assistant", say("拼在一起", plans)).first, 400) << "it sees fewer of them";

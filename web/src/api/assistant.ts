@@ -30,6 +30,8 @@ function heard(messages: readonly Said[]): Said[] {
 export interface AssistantTurn {
   messages: readonly Said[]
   imageAssetIds?: readonly Id[]
+  /** They are only selected: a model that sees no pictures answers without them. */
+  areImagesBeside?: boolean
   modelId?: Id
   /** Asks for changes of the canvas instead of an answer in words. */
   workflow?: object
@@ -43,13 +45,14 @@ export const isRefusal = (error: unknown): error is RequestError =>
 export async function askAssistant(
   request: typeof fetch,
   canvasId: Id,
-  { messages, imageAssetIds, modelId, workflow }: AssistantTurn,
+  { messages, imageAssetIds, areImagesBeside, modelId, workflow }: AssistantTurn,
   signal?: AbortSignal,
 ): Promise<string> {
   const body = {
     clientRequestId: messages.at(-1)?.id,
     messages: heard(messages).map(({ role, content }) => ({ role, content })),
     imageAssetIds: imageAssetIds?.length ? imageAssetIds : undefined,
+    areImagesBeside: areImagesBeside || undefined,
     modelId,
     workflow,
   }

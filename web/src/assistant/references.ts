@@ -113,15 +113,15 @@ export function showOnTop({ editor }: Assistant, nodeId: Id, assetId: Id): void 
   if (node && at >= 0 && at !== activeIndexIn(node, shown)) showPicture(editor, nodeId, at)
 }
 
-/**
- * The pictures that go with a message, also when it is sent again. Cards that were merely selected may show newer ones by
- * then; what the user has put there himself stays, as does what he saw of the whole canvas.
- */
-export function picturesOf(graph: Dataflow, references: AssistantReferences): Id[] {
-  const { includeCanvasImages, addedNodeIds, markedEdit, assetIds = [] } = references
-  if (includeCanvasImages || addedNodeIds || markedEdit) return assetIds
-  return referenceImages(graph, references).map(({ assetId }) => assetId)
-}
+/** Whether a message has pictures because of what was said or done, and not only because their cards are selected. */
+export const hasChosenPictures = (references: AssistantReferences): boolean =>
+  Boolean(references.includeCanvasImages || references.addedNodeIds || references.markedEdit)
+
+/** The pictures that go with a message, also when it is sent again: cards that are merely selected may show newer ones by then. */
+export const picturesOf = (graph: Dataflow, references: AssistantReferences): readonly Id[] =>
+  hasChosenPictures(references)
+    ? (references.assetIds ?? [])
+    : referenceImages(graph, references).map(({ assetId }) => assetId)
 
 /** Refuses to go on with a message whose references are no longer what the user saw. Other pictures may have arrived since. */
 export function checkReferences(graph: Dataflow, references: AssistantReferences): void {

@@ -30,7 +30,7 @@ import { characterCount } from '../model/text'
 import type { AssistantMessage, Dataflow, Id } from '../model/types'
 import { checkRunsAhead } from '../runs/check-plan'
 import { applyOptions, carryOut, NodeStopped } from './carry-out'
-import { checkReferences, picturesOf } from './references'
+import { checkReferences, hasChosenPictures, picturesOf } from './references'
 import { say } from './say'
 import type { Approval, Assistant, Turn } from './state'
 
@@ -190,8 +190,13 @@ function ask(
   const messages = [...earlier.map(withPlanState), { ...message, content: wordsOf(graph, turn) }]
   const wanted = chatModelId ?? graph.assistant?.modelId
   const modelId = serviceModelId(editor.catalog.state.getState(), 'chat', wanted)
-  const imageAssetIds = picturesOf(graph, references)
-  const asked = { messages, imageAssetIds, modelId, workflow }
+  const asked = {
+    messages,
+    imageAssetIds: picturesOf(graph, references),
+    areImagesBeside: !hasChosenPictures(references),
+    modelId,
+    workflow,
+  }
   return askAssistant(editor.request, canvasId, asked, signal)
 }
 
