@@ -67,10 +67,12 @@ std::string cut_part(const StoredFile& file, std::string_view asked)
 
     const std::string bytes = read_file(file.path);
     const PictureSlot slot({bytes});
-    Image image = decode_image_limited(bytes);
-    if (image.width() != photo.width || image.height() != photo.height)
-        image = resample(image, photo.width, photo.height, Filter::area);
-    Image part = crop(image, left, top, width, height);
+    const ImageSize stored = read_image_size(bytes);
+    const bool is_scaled = stored.width != photo.width || stored.height != photo.height;
+    Image part = is_scaled
+        ? crop(resample(decode_image_limited(bytes), photo.width, photo.height, Filter::area), left, top,
+              width, height)
+        : decode_image_part(bytes, left, top, width, height);
     whiten_hidden(part); // some services drop transparency
     return encode_png(part, sent_png_level);
 }

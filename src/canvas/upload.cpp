@@ -37,10 +37,10 @@ void add_text(Json& answer, std::string_view bytes)
 }
 
 /// With an `id` whoever sends the same picture again gets the same asset.
-http::Response add_picture(AppState& state, const Json& canvas, std::string_view bytes, std::string id = {})
+http::Response add_picture(
+    AppState& state, const Json& canvas, const PngPicture& picture, const std::string& id = {})
 {
-    const PngPicture picture = convert_image_to_png(bytes);
-    const Json asset = add_canvas_asset(state, canvas, picture.png, "image/png", std::move(id));
+    const Json asset = add_canvas_asset(state, canvas, picture.png, "image/png", id);
     keep_small_copy(state, canvas_asset_path(state, asset), picture.small_copy);
     return http::json(201, {{"asset", asset}, {"width", picture.width}, {"height", picture.height}});
 }
@@ -71,10 +71,16 @@ http::Response upload_canvas_asset(AppState& state, const http::Request& request
         const std::string_view type = upload_type(*file);
         const std::string* const id = form.text("assetId");
         if (id && !is_uuid_text(*id)) throw bad_request_error("素材编号无效");
-        return type.starts_with("image/") ? add_picture(state, *canvas, file->bytes, id ? *id : "")
-                                          : add_file(state, *canvas, *file, type);
+        if (!type.starts_with("image/")) return add_file(state, *canvas, *file, type);
+        // Of a large photo only the part that an edit has changed is sent.
+        const std::string *const whole = form.text("partOf"), *const place = form.text("place");
+        const PngPicture picture = whole && place
+            ? replace_part(read_edit_asset(state, *canvas, *whole).bytes, file->bytes, *place)
+            : convert_image_to_png(file->bytes);
+        return add_picture(state, *canvas, picture, id ? *id : "");
     }
     const std::string* const existing = form.text("existingAssetId");
     if (!existing) throw bad_request_error("请选择图片");
-    return add_picture(state, *canvas, load_own_work_file(state, *load_works(state), user, *existing));
+    const std::string bytes = load_own_work_file(state, *load_works(state), user, *existing);
+    return add_picture(state, *canvas, convert_image_to_png(bytes));
 }

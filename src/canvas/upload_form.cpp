@@ -1,7 +1,10 @@
 #include "canvas/upload_form.h"
 
+#include <algorithm>
+
 #include "base/error.h"
 #include "base/json.h"
+#include "base/number.h"
 #include "base/resources.h"
 #include "base/text.h"
 #include "canvas/thumbnail.h"
@@ -31,6 +34,20 @@ const typename Map::mapped_type* find(const Map& parts, const std::string& name)
 {
     const auto found = parts.find(name);
     return found == parts.end() ? nullptr : &found->second;
+}
+
+Image read_picture(std::string_view bytes)
+{
+    try {
+        return decode_image_limited(bytes);
+    } catch (const InternalError&) {
+        throw bad_request_error("图片无法读取或尺寸过大");
+    }
+}
+
+PngPicture write_picture(const Image& image)
+{
+    return {encode_png(image), image.width(), image.height(), draw_thumbnail(image, small_copy_side)};
 }
 
 }
@@ -68,10 +85,21 @@ UploadForm read_upload_form(http::Form& form)
 PngPicture convert_image_to_png(std::string_view bytes)
 {
     const PictureSlot slot({bytes});
-    try {
-        const Image image = decode_image_limited(bytes);
-        return {encode_png(image), image.width(), image.height(), draw_thumbnail(image, small_copy_side)};
-    } catch (const InternalError&) {
-        throw bad_request_error("图片无法读取或尺寸过大");
-    }
+    return write_picture(read_picture(bytes));
+}
+
+PngPicture replace_part(std::string_view whole, std::string_view part, std::string_view place)
+{
+    const PictureSlot slot({whole, part});
+    Image picture = read_picture(whole);
+    const Image changed = read_picture(part);
+    const std::size_t comma = place.find(',');
+    const auto left = parse_u32_text(place.substr(0, comma));
+    const auto top = comma == place.npos ? std::nullopt : parse_u32_text(place.substr(comma + 1));
+    if (!left || !top || std::uint64_t(*left) + changed.width() > picture.width()
+        || std::uint64_t(*top) + changed.height() > picture.height())
+        throw bad_request_error("图片位置无效");
+    for (std::uint32_t y = 0; y < changed.height(); ++y)
+        std::copy_n(changed.row(y), std::size_t(changed.width()) * 4, picture.at(*left, *top + y));
+    return write_picture(picture);
 }

@@ -36,3 +36,6 @@ struct PngPicture {
 
 /// Any picture as an upright PNG. Throws ApiError 400 "图片无法读取或尺寸过大".
 PngPicture convert_image_to_png(std::string_view bytes);
+
+/// A picture whose part that begins at "left,top" is exchanged. Throws ApiError 400 as well.
+PngPicture replace_part(std::string_view whole, std::string_view part, std::string_view place);

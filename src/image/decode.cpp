@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/error.h"
+#include "image/draw.h"
 #include "image/formats.h"
 #include "image/orientation.h"
 
@@ -53,10 +54,13 @@ Opened open_image(std::string_view bytes, std::uint64_t pixel_cap)
     return {*format, header};
 }
 
-Image decode(const ImageFormat& format, std::string_view bytes, const ImageHeader& header)
+Image decode(const ImageFormat& format, std::string_view bytes, const ImageHeader& header,
+    std::uint32_t first_row = 0, std::uint32_t end_row = UINT32_MAX)
 {
     Image image(header.width, header.height);
-    read_picture([&] { format.decode(bytes, header, {image.row(0), std::size_t(header.width) * 4}); });
+    read_picture([&] {
+        format.decode(bytes, header, {image.row(0), std::size_t(header.width) * 4, first_row, end_row});
+    });
     return make_upright(std::move(image), header.orientation);
 }
 
@@ -66,6 +70,16 @@ Image decode_image_limited(std::string_view bytes, std::uint64_t pixel_cap)
 {
     const auto [format, header] = open_image(bytes, pixel_cap);
     return decode(format, bytes, header);
+}
+
+Image decode_image_part(
+    std::string_view bytes, std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height)
+{
+    const auto [format, header] = open_image(bytes, large_pixel_cap);
+    const bool is_upright = header.orientation == 1;
+    const Image image
+        = decode(format, bytes, header, is_upright ? y : 0, is_upright ? y + height : UINT32_MAX);
+    return crop(image, x, y, width, height);
 }
 
 Image decode_image_for(std::string_view bytes, std::uint64_t pixel_cap, std::uint32_t side)

@@ -20,6 +20,11 @@ struct ImageSize {
 /// InternalError.
 Image decode_image_limited(std::string_view bytes, std::uint64_t pixel_cap = large_pixel_cap);
 
+/// The part of such a picture that begins at (x, y), and must lie inside it. Of a large PNG file that this
+/// program has written only the strips with that part are read.
+Image decode_image_part(
+    std::string_view bytes, std::uint32_t x, std::uint32_t y, std::uint32_t width, std::uint32_t height);
+
 /// The same for a picture whose longer side is to become `side`: it may come smaller than it is stored, but
 /// not smaller than that.
 Image decode_image_for(std::string_view bytes, std::uint64_t pixel_cap, std::uint32_t side);

@@ -23,6 +23,8 @@ struct ImageHeader {
 struct RowTarget {
     std::uint8_t* pixels;
     std::size_t stride;
+    /// All others may be left out.
+    std::uint32_t first_row = 0, end_row = UINT32_MAX;
 
     std::uint8_t* row(std::uint32_t y) const { return pixels + y * stride; }
     bool keeps_rows() const { return stride != 0; }

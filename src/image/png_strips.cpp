@@ -132,14 +132,16 @@ bool decode_png_strips(std::string_view png, const ImageHeader& header, RowTarge
     }
     chunks[0].remove_prefix(2);
 
+    const std::size_t first = target.first_row / strip_height;
+    const std::size_t last = (std::min(target.end_row, header.height) - 1) / strip_height;
     std::vector<uLong> checksums(count);
     std::atomic<bool> is_whole = true;
     const auto height_of = [&](std::size_t strip) {
         return std::min<std::size_t>(strip_height, header.height - strip * strip_height);
     };
-    run_in_parallel(count, 1, [&](std::size_t begin, std::size_t end) {
+    run_in_parallel(last - first + 1, 1, [&](std::size_t begin, std::size_t end) {
         std::vector<std::uint8_t> rows;
-        for (std::size_t i = begin; i < end && is_whole; ++i) {
+        for (std::size_t i = first + begin; i < first + end && is_whole; ++i) {
             rows.resize(height_of(i) * (row_size + 1));
             // The first row must not refer to the one above, which another thread writes.
             bool fits = inflate_strip(chunks[i], i + 1 == count, rows) && rows[0] <= 1;
@@ -153,6 +155,7 @@ bool decode_png_strips(std::string_view png, const ImageHeader& header, RowTarge
         }
     });
     if (!is_whole) return false;
+    if (last - first + 1 < count) return true;
 
     uLong checksum = adler32(0, nullptr, 0);
     for (std::size_t i = 0; i < count; ++i) {

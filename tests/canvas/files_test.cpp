@@ -245,6 +245,34 @@ TEST_F(CanvasFiles, PartsOfPicturesAreCutToThePixel)
         EXPECT_EQ(get(id, std::string("?part=") + box).status, 400) << box;
 }
 
+/// Large photos are stored in strips, of which only those with the part are read.
+TEST_F(CanvasFiles, WhatAnEditHasChangedOfALargePhotoBecomesTheWholePhoto)
+{
+    Image photo(600, 1500, 0x336699FF);
+    *photo.at(0, 1499) = 7;
+    const std::string id = upload("a.png", "image/png", encode_png(photo)).body["asset"]["id"];
+    const FormPart changed{"file", encode_png(Image(40, 30, 0xAA6699FF)), "b.png", "image/png"};
+    const Answer answer = upload({changed, {"partOf", id}, {"place", "560,500"}});
+    ASSERT_EQ(answer.status, 201) << answer.body;
+    EXPECT_EQ(answer.body["width"], 600);
+
+    const Image whole = decode_image_limited(stored_bytes(answer.body["asset"]));
+    const std::string part = bytes(get(answer.body["asset"]["id"], "?part=550,490,50,1010,600,1500"));
+    const Image cut = decode_image_limited(part);
+    const struct {
+        std::uint32_t x, y;
+        int red;
+    } places[] = {{559, 500, 0x33}, {560, 499, 0x33}, {560, 500, 0xAA}, {599, 529, 0xAA}, {599, 530, 0x33}};
+    for (const auto& [x, y, red] : places) {
+        EXPECT_EQ(*whole.at(x, y), red) << x << ", " << y;
+        EXPECT_EQ(*cut.at(x - 550, y - 490), red) << x << ", " << y;
+    }
+    EXPECT_EQ(*whole.at(0, 1499), 7);
+    for (const char* place : {"561,500", "560,1471", "560", "-1,0", "4294967295,0"})
+        EXPECT_EQ(upload({changed, {"partOf", id}, {"place", place}}).status, 400) << place;
+    EXPECT_EQ(upload({changed, {"partOf", new_uuid()}, {"place", "0,0"}}).status, 404);
+}
+
 /// The place that is asked for is one of the photo.
 TEST_F(CanvasFiles, PartsOfMasksInAnotherSizeLieWhereTheyDoInThePhoto)
 {

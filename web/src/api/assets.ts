@@ -2,7 +2,7 @@ import { mediaUrl } from '../host/media-url'
 import type { Size } from '../model/geometry/box'
 import type { ImportedFile } from '../model/graph/imports'
 import { idFor } from '../model/new-id'
-import type { Box, Id } from '../model/types'
+import type { Box, Id, Point } from '../model/types'
 import { patient, refusalOf, requestJson } from './request'
 
 /** What lies in a box of a photo, or of its mask, in pixels of the photo. */
@@ -50,17 +50,30 @@ interface UploadAnswer {
   isTextCut?: boolean
 }
 
-/** Stores a file with a canvas. A picture with an `assetId` that is stored already is that one. */
+/** What a file changes of a stored picture, and where. */
+export interface ChangedPart extends Point {
+  of: Id
+}
+
+/**
+ * Stores a file with a canvas. A picture with an `assetId` that is stored already is that one. With `part` it becomes the
+ * whole picture.
+ */
 export async function uploadAsset(
   request: typeof fetch,
   canvasId: Id,
   file: File,
   failure = '导入失败',
   assetId?: Id,
+  part?: ChangedPart,
 ): Promise<ImportedFile> {
   const body = new FormData()
   body.append('file', file, file.name)
   if (assetId) body.append('assetId', assetId)
+  if (part) {
+    body.append('partOf', part.of)
+    body.append('place', `${part.x},${part.y}`)
+  }
   const { asset, width, height, text, isTextCut } = await requestJson<UploadAnswer>(
     request,
     pathOf(canvasId),
@@ -71,14 +84,15 @@ export async function uploadAsset(
   return { name: file.name, assetId: id, mimeType, width, height, text, isTextCut }
 }
 
-/** Stores a picture that was made of `parts`. Windows that make it at the same time get the same one. */
+/** Stores a picture that was made of `sources`. Windows that make it at the same time get the same one. */
 export async function uploadMade(
   request: typeof fetch,
   canvasId: Id,
   file: File,
-  ...parts: readonly (Id | number)[]
+  sources: readonly (Id | number)[],
+  part?: ChangedPart,
 ): Promise<Id> {
-  return (await uploadAsset(request, canvasId, file, undefined, idFor(...parts))).assetId
+  return (await uploadAsset(request, canvasId, file, undefined, idFor(...sources), part)).assetId
 }
 
 /** The type of a file, once the server can give it: it may have to make it first. Throws its refusal. */

@@ -1,4 +1,4 @@
-import { uploadMade } from '../api/assets'
+import { type PicturePart, uploadMade } from '../api/assets'
 import { type OutpaintDescriptor, type TakenResults, takeResults } from '../api/generations'
 import { RequestError } from '../api/request'
 import { hasSameShape } from '../model/geometry/box'
@@ -12,7 +12,7 @@ import type { stitchLocalEdit } from './stitch-local-edit'
 
 interface Tools extends Pick<MaskTools, 'workOnPicture' | 'measure'> {
   request: typeof fetch
-  assetUrl(assetId: Id): string
+  assetUrl(assetId: Id, options?: { part?: PicturePart }): string
   stitchLocalEdit: typeof stitchLocalEdit
 }
 
@@ -81,7 +81,7 @@ export async function collectResults(
     const { image } = await tools.stitchLocalEdit(source, edited, cropRect, featherPercent)
     const file = new File([image], 'local-edit-stitched.png', { type: 'image/png' })
     const place = JSON.stringify([cropRect, featherPercent])
-    whole.push(await uploadMade(tools.request, canvasId, file, id, sourceAssetId, place))
+    whole.push(await uploadMade(tools.request, canvasId, file, [id, sourceAssetId, place]))
   }
   return { assetIds: whole, fault: whole.some(isRaw) ? offPlace : undefined }
 }

@@ -1,4 +1,4 @@
-import { uploadMade } from '../api/assets'
+import { type PicturePart, uploadMade } from '../api/assets'
 import type { Size } from '../model/geometry/box'
 import type { Box, Id } from '../model/types'
 import { pngFile, readFile } from './picture-files'
@@ -6,7 +6,7 @@ import type { workOnPicture } from './picture-work'
 
 interface Tools {
   request: typeof fetch
-  assetUrl(assetId: Id): string
+  assetUrl(assetId: Id, options?: { part?: PicturePart }): string
   workOnPicture: typeof workOnPicture
 }
 
@@ -27,16 +27,18 @@ export async function keepUnselected(
   editedId: Id,
   signal: AbortSignal,
 ): Promise<Id> {
+  const shown = part && { part: { box: part, photo: size } }
   const [source, edited, mask] = await Promise.all([
-    readFile(request, assetUrl(assetId), '无法读取原图', signal),
+    readFile(request, assetUrl(assetId, shown), '无法读取原图', signal),
     readFile(request, assetUrl(editedId), '编辑结果无法读取，请查询原任务', signal),
-    readFile(request, assetUrl(maskAssetId), '蒙版无法读取', signal),
+    readFile(request, assetUrl(maskAssetId, shown), '蒙版无法读取', signal),
   ])
   const composed = await workOnPicture(
     'composeErase',
-    [source, edited, mask, size, featherPercent, part],
+    [source, edited, mask, part ?? size, featherPercent],
     signal,
   )
   const file = pngFile(composed, 'erase.png')
-  return uploadMade(request, canvasId, file, editedId, assetId, maskAssetId)
+  const place = part && { of: assetId, x: part.x, y: part.y }
+  return uploadMade(request, canvasId, file, [editedId, assetId, maskAssetId], place)
 }

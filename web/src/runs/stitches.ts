@@ -51,7 +51,7 @@ export function createStitches({ session, work, request, isEditable }: Options):
     const [source, edited] = [sourceId, editedId].map(id => canvasAssetUrl(canvasId, id))
     const { image } = await stitchLocalEdit(source, edited, crop, featherPercent, signal)
     const file = pngFile(image, 'local-edit-stitched.png')
-    const assetId = await uploadMade(request, canvasId, file, nodeId, wanted.key)
+    const assetId = await uploadMade(request, canvasId, file, [nodeId, wanted.key])
     signal.throwIfAborted()
     setFailure(nodeId)
     // No step of its own: after an undo it would be made again at once.

@@ -64,25 +64,6 @@ test('a picture that is to be enlarged goes out in its frame', async () => {
   expect(answer).toEqual([...frame, '60×30', white, clear, clear])
 })
 
-test('an answer for a part of a picture comes back to its place', async () => {
-  const answer = await page.evaluate(async () => {
-    const { work, halves, read } = window.tools
-    const size = { width: 40, height: 20 }
-    const part = { x: 15, y: 5, width: 10, height: 10 }
-    const source = await halves(40, 20, 'rgb(200, 0, 0)', 'rgb(0, 200, 0)')
-    const mask = await halves(40, 20, '#000', '#fff')
-    const edited = await halves(20, 20, 'rgb(0, 0, 250)')
-    const erased = await work('composeErase', [source, edited, mask, size, 0, part])
-    return read(erased, [19, 10], [20, 4], [20, 5], [24, 14], [25, 14])
-  })
-  const [red, green, blue] = [
-    [200, 0, 0, 255],
-    [0, 200, 0, 255],
-    [0, 0, 250, 255],
-  ]
-  expect(answer).toEqual(['40×20', red, green, blue, blue, green])
-})
-
 test('selections go out in the form that a model takes', async () => {
   const answer = await page.evaluate(async () => {
     const { work, halves, read } = window.tools

@@ -114,6 +114,9 @@ async function openCanvas(
     sent: () =>
       calls.map(({ method, url }) => (method === 'PATCH' ? 'save' : url.split('/').at(-1))),
     form: () => calls.find(({ url }) => url === '/api/generate')?.body as FormData,
+    upload: () =>
+      calls.find(({ url, method }) => method === 'POST' && url.endsWith('/assets'))
+        ?.body as FormData,
     frames: () =>
       calls.filter(({ url }) => url.endsWith('/dataflow-results')).map(({ body }) => body.outpaint),
   }
@@ -150,6 +153,19 @@ test('an edit is stored, ordered once and joined with its source', async () => {
     '800:600',
   ])
   expect(canvas.drawn).toEqual(['makeNativeMask', 'composeErase'])
+  expect(canvas.result()).toMatchObject({ assetId: id(8), status: 'ready' })
+})
+
+test('of a large photo only the part with the selection is read and sent again', async () => {
+  const canvas = await openCanvas(graphOf([photo]))
+  const part = { x: 400, y: 100, width: 40, height: 30 }
+  await canvas.edits.start(source, { ...task, part })
+  await rest()
+  const shown = '?part=400%2C100%2C40%2C30%2C800%2C600'
+  const after = [picture + shown, id(7), mask + shown, 'assets', 'save']
+  expect(canvas.sent().slice(-after.length)).toEqual(after)
+  const upload = canvas.upload()
+  expect([upload.get('partOf'), upload.get('place')]).toEqual([picture, '400,100'])
   expect(canvas.result()).toMatchObject({ assetId: id(8), status: 'ready' })
 })
 

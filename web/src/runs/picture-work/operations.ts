@@ -11,16 +11,7 @@ import { greyPixels, type Mask, readMask, resizeMask, selectedBox, tint } from '
 import { outpaintFrame, outpaintInstruction } from '../../pixels/outpaint-frame'
 import { findShift, moveBack } from '../../pixels/shift'
 import type { DrawnFrame } from '../outpaint'
-import {
-  decode,
-  drawPart,
-  fill,
-  makeSurface,
-  pixelsToPng,
-  readPixels,
-  toPlainPng,
-  toPng,
-} from './surface'
+import { decode, fill, makeSurface, pixelsToPng, readPixels, toPlainPng, toPng } from './surface'
 
 /** What the worker can do. Pictures come and go as files, so nothing of them stays behind. */
 
@@ -125,40 +116,35 @@ export async function drawVeil(source: Blob, mask: Blob, size: Size): Promise<Bl
   return toPlainPng(context)
 }
 
-/**
- * The source with what a mask selects of the edited picture, softly joined. `part` is what the edited picture shows of the
- * source.
- */
+/** The source with what a mask selects of the edited picture, softly joined. */
 export async function composeErase(
   source: Blob,
   edited: Blob,
   mask: Blob,
   size: Size,
   featherPercent: number,
-  part: Box = { x: 0, y: 0, ...size },
 ): Promise<Blob> {
   const [original, result] = await Promise.all([decode(source), decode(edited)])
   if (original.width !== size.width || original.height !== size.height) {
     throw new Error('原图尺寸已变化，请重新编辑')
   }
-  if (!hasSameShape(result, part)) {
+  if (!hasSameShape(result, size)) {
     throw new Error('模型返回的画幅与原图不一致，无法安全对齐，请调整模型后重新生成')
   }
   const context = makeSurface(size)
   fill(context, original)
-  const { width, height } = part
-  const pixels = context.getImageData(part.x, part.y, width, height)
-  const maskPart = drawPart(await decode(mask), size, part).getImageData(0, 0, width, height)
-  const selected = readMask(maskPart.data, part, 'red')
+  const { width, height } = size
+  const pixels = context.getImageData(0, 0, width, height)
+  const selected = await storedMask(mask, size)
   const modelPixel = width / result.width
-  const painted = readPixels(result, part)
+  const painted = readPixels(result, size)
   const shift = findShift(pixels.data, painted, selected, modelPixel)
   if (shift) moveBack(painted, width, { x: 0, y: 0, width, height }, shift)
   removeDrift(pixels.data, painted, selected)
   const soft = featherMask(selected, featherPercent)
   if (soft !== selected) joinSoftly(pixels.data, painted, selected, soft, modelPixel)
   blendThroughMask(pixels.data, painted, soft)
-  context.putImageData(pixels, part.x, part.y)
+  context.putImageData(pixels, 0, 0)
   return toPlainPng(context)
 }
 

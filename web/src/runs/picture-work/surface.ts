@@ -1,5 +1,4 @@
 import type { Size } from '../../model/geometry/box'
-import type { Box } from '../../model/types'
 import { createPlainPng } from '../../pixels/plain-png'
 
 type Context = OffscreenCanvasRenderingContext2D
@@ -20,14 +19,6 @@ export async function decode(file: Blob, failure = '图像无法读取'): Promis
 export function fill(context: Context, picture: ImageBitmap): void {
   context.drawImage(picture, 0, 0, context.canvas.width, context.canvas.height)
   picture.close()
-}
-
-/** A part of a picture that is scaled to a size. Lets go of the picture. */
-export function drawPart(picture: ImageBitmap, { width, height }: Size, part: Box): Context {
-  const context = makeSurface(part)
-  context.drawImage(picture, -part.x, -part.y, width, height)
-  picture.close()
-  return context
 }
 
 /** The RGBA pixels of a picture, scaled to a size. */
