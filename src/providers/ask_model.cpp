@@ -68,6 +68,13 @@ bool takes_no_pictures(const http::Answer& answer)
             text, {"too many", "up to", "at most", "more than", "maximum", "exceed", "最多", "多张", "超过"});
 }
 
+/// Zhipu says of its models that only read no more than that a parameter is wrong.
+bool may_take_no_pictures(const http::Answer& answer)
+{
+    return (answer.status == 400 || answer.status == 422) && !refuses_content(answer)
+        && !contains_any(ascii_lower(answer.body), {"image", "图片", "图像"});
+}
+
 /// In which manner to ask again after a refusal; the same one when that would not help.
 Manner learn_from(const http::Answer& answer, Manner manner)
 {
@@ -236,15 +243,19 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
         }
     }
     // Only now, as some services take pictures in chats and nowhere else.
-    if (shows_pictures(order) && !manner.is_blind() && takes_no_pictures(arrived)) {
-        if (sight == Sight::needed) {
+    if (shows_pictures(order) && !manner.is_blind()) {
+        const bool is_blind = takes_no_pictures(arrived);
+        if (is_blind && sight == Sight::needed) {
             manners.keep(route, manner);
             throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
         }
-        Manner blind = manner;
-        blind.blind_until = std::chrono::steady_clock::now() + longest_blindness;
-        arrived = send_as_told(order, route, blind);
-        if (arrived.status < 300) manner = blind;
+        if (is_blind || (sight == Sight::helpful && may_take_no_pictures(arrived))) {
+            Manner blind = manner;
+            blind.blind_until = std::chrono::steady_clock::now() + longest_blindness;
+            arrived = send_as_told(order, route, blind);
+            // What it did not say may have been something else.
+            if (is_blind && arrived.status < 300) manner = blind;
+        }
     }
     const bool has_end_mark = trim(arrived.body).ends_with("[DONE]");
     // A gateway that gave up waiting for the whole answer waits for a stream.

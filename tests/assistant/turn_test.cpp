@@ -252,6 +252,10 @@ TEST_F(AssistantTurn, AModelThatOnlyReadsPlansWithoutThePictures)
     EXPECT_EQ(status, 400) << "a description of nothing";
     EXPECT_EQ(answer["error"], "所选模型不能识别图片，请换用支持图片的模型");
 
+    refuse({{"code", "1210"}, {"message", "API 调用参数有误，请检查文档。"}}, 1);
+    EXPECT_EQ(post("assistant", say("画一只猫", plans)).first, 200) << "it does not say what is wrong";
+    EXPECT_FALSE(sends_picture());
+
     refuse(refusal, 1);
     const Json beside = merge_json_values(looks, {{"areImagesBeside", true}});
     EXPECT_EQ(post("assistant", say("“雪”怎么写？", beside)).first, 200) << "a picture is only selected";
