@@ -56,9 +56,7 @@ export function referencesFor(
   const last = lastResults(graph, ids, hasSelected, added)
   const goesOn = wantsComparison(text) || (text !== '' && !last.isPast)
   const results = goesOn && !isExplicit && !isNewTopic ? last.nodeIds : []
-  const chosen = chooseReferences(graph, ids, text, { review, isExplicit, results })
-  if (added.length > 0) chosen.references.addedNodeIds = [...added]
-  return chosen
+  return chooseReferences(graph, ids, text, { review, isExplicit, results, added })
 }
 
 /** Adds nodes to the next message; false when that would be too many pictures. */

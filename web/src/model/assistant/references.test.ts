@@ -48,6 +48,14 @@ test.each([
   expect(references.assetIds.join('')).toBe(expected)
 })
 
+test('what the user puts there himself goes along beside any number of selected pictures', () => {
+  const ids = [...'abcdefghij']
+  const graph = graphOf(ids.map(id => node(id, 'image-display', { assetId: id })))
+  const options = { review: false, isExplicit: false, added: ['j'] }
+  const { references } = chooseReferences(graph, ids, '画成油画', options)
+  expect(references.assetIds.join('')).toBe('abcdefgj')
+})
+
 test('cards that the words name go along, the newest of those named alike', () => {
   const shot = (id: string, title: string) => node(id, 'image-display', { assetId: id, title })
   const graph = graphOf([

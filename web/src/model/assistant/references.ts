@@ -38,15 +38,15 @@ export function nodeImages(graph: Dataflow, node: DataflowNode, activeOnly = fal
 }
 
 /**
- * The pictures that go with a wish, each once. What the cards that it means show now comes first and always goes along; of
- * all others there is room for the newest.
+ * The pictures that go with a wish, each once. What the cards that it means show now comes first and always goes along, above
+ * all what the user has put there himself; of all others there is room for the newest.
  */
 export function referenceImages(
   graph: Dataflow,
   references: AssistantReferences,
   limit = maxReferenceImages,
 ): ReferenceImage[] {
-  const { selectedNodeIds = [], otherNodeIds = [] } = references
+  const { selectedNodeIds = [], otherNodeIds = [], addedNodeIds = [] } = references
   const meant = [...selectedNodeIds, ...otherNodeIds]
   const ofCards = (ids: readonly Id[]) => graph.nodes.filter(({ id }) => ids.includes(id))
   const others = references.includeCanvasImages
@@ -60,7 +60,10 @@ export function referenceImages(
   }
   const images = [...found.values()]
   const isShown = ({ nodeId, index }: ReferenceImage) => index === 0 && meant.includes(nodeId)
-  const shown = images.filter(isShown).slice(0, limit)
+  const isAdded = ({ nodeId }: ReferenceImage) => addedNodeIds.includes(nodeId)
+  const all = images.filter(isShown)
+  const first = [...all.filter(isAdded), ...all.filter(image => !isAdded(image))].slice(0, limit)
+  const shown = all.filter(image => first.includes(image))
   const rest = images.filter(image => !isShown(image))
   return [...shown, ...rest.slice(Math.max(0, rest.length + shown.length - limit))]
 }
@@ -128,7 +131,8 @@ export function chooseReferences(
     review,
     isExplicit,
     results = [],
-  }: { review: boolean; isExplicit: boolean; results?: readonly Id[] },
+    added = [],
+  }: { review: boolean; isExplicit: boolean; results?: readonly Id[]; added?: readonly Id[] },
 ): ChosenReferences {
   const compares = wantsComparison(text)
   const named = isExplicit ? [] : namedPictures(graph, text)
@@ -139,6 +143,7 @@ export function chooseReferences(
   const references = {
     selectedNodeIds,
     ...(others.length > 0 && { otherNodeIds: others }),
+    ...(added.length > 0 && { addedNodeIds: [...added] }),
     includeCanvasImages: !isExplicit && speaksOfCanvas,
     activeOnly: !compares,
     review,
