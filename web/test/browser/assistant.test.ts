@@ -305,6 +305,12 @@ test('the selected picture goes along with all that is said', async () => {
   await expect.poll(() => turns.length).toBe(2)
   expect(turns[1].imageAssetIds).toEqual(['p3'])
 
+  // Who takes it out and selects another one means that.
+  await field().fill('窗帘')
+  await button('移除引用 1').click()
+  await page.locator(`[data-id="${photos[1].id}"]`).click({ position: { x: 20, y: 20 } })
+  await page.getByTitle('图 1 · 照片 2').waitFor()
+
   await field().fill('@照片 1')
   await page.keyboard.press('Enter')
   await say('再亮一点')
