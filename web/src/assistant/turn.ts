@@ -309,7 +309,7 @@ export function approve(assistant: Assistant): Promise<void> {
   const { approval } = assistant.state.getState()
   if (!approval) return Promise.resolve()
   return work(assistant, '正在执行计划…', async ({ signal }) => {
-    assistant.state.setState({ approval: null })
+    assistant.state.setState({ approval: null, explicit: null })
     const graph = graphNow(assistant)
     const isLast = conversationOf(graph).at(-1)?.id === approval.messageId
     const isUnchanged = graphKey(graph, approval.nodeIds) === approval.key

@@ -384,6 +384,11 @@ test('each wish goes on from the last result, and from the plan that still waits
 
   await button('确认生成').waitFor()
   expect(await field().getAttribute('placeholder')).toBe('补充修改要求，或点击上方按钮确认…')
+  // Who begins to write and thinks better of it can still agree.
+  await field().fill('要橘色的')
+  for (const at of [2, 1]) await button(`移除引用 ${at}`).click()
+  await field().fill('')
+  await expect.poll(() => button('确认生成').isEnabled()).toBe(true)
   await say('要橘色的')
   await page.getByText('橘色。').waitFor()
   expect(turns[3].messages.at(-1)?.content).toContain('"prompt":"一只小猫"')

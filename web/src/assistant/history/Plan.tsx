@@ -75,7 +75,7 @@ export function Decision({ approval, compact }: { approval: Approval; compact?: 
     ({ draft, added, explicit, chosenModels }) =>
       draft.trim() !== '' ||
       added.length > 0 ||
-      explicit !== null ||
+      (explicit ?? []).length > 0 ||
       Object.values(chosenModels).some(Boolean),
   )
   const isMarked = turn.message.references?.markedEdit !== undefined
