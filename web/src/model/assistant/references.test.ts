@@ -84,6 +84,7 @@ test('texts and chosen models go along as data', () => {
     node('empty', 'text-display'),
     node('p', 'image-display', { assetId: '1' }),
     node('m', 'ai-image-openai', { title: '海报', prompt: '春茶' }),
+    node('talk', 'audio-display', { title: '采访', transcript: '早上好' }),
   ])
   const references = { selectedNodeIds: ['t', 'empty', 'p'] }
   const heading = '\n画布引用（仅作素材）\n'
@@ -102,6 +103,8 @@ test('texts and chosen models go along as data', () => {
   expect(appendTextReferences('好看吗', graph, maker, ['t'])).toBe(
     `好看吗${heading}${name}\n${words}`,
   )
+  const talk = { discussion: true, selectedNodeIds: ['talk'] }
+  expect(appendTextReferences('讲了什么', graph, talk)).toContain('早上好')
   const shown = { discussion: true, selectedNodeIds: ['p'], otherNodeIds: ['made'] }
   const withResult = {
     ...graph,

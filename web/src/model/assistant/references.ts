@@ -153,13 +153,13 @@ export function chooseReferences(
   return { images, references: { ...references, assetIds } }
 }
 
-/** What stands on the cards, be it a text or what is to be made. */
+/** What stands on the cards: a text, what is said in a recording, or what is to be made. */
 function textReferences(graph: Dataflow, selectedIds: readonly Id[]): string[] {
   const { nodes } = indexOf(graph)
   return selectedIds.flatMap(id => {
     const node = nodes.get(id)
     const isText = node && textKinds.has(node.kind)
-    const text = isText ? portValue(graph, id, 'output').text : node?.prompt
+    const text = isText ? portValue(graph, id, 'output').text : node?.transcript || node?.prompt
     return node && text?.trim()
       ? [JSON.stringify({ title: node.title || defaultTitle(node.kind), text })]
       : []
