@@ -464,6 +464,18 @@ test('who has no model is led to the settings; a refusal is an answer', async ()
   expect(await button('重试').count()).toBe(0)
 })
 
+test('who has models for pictures alone is led to add one that talks', async () => {
+  await page.route('**/dataflow-models', route =>
+    route.fulfill({ json: { ...models, assistantModels: {} } }),
+  )
+  await page.route('**/assistant', route => route.fulfill({ status: 503, json: {} }))
+  await open()
+  await say('画一只猫')
+  await page.getByText(/^还缺一个对话模型/).waitFor()
+  const way = page.getByRole('link', { name: '去添加' })
+  expect(await way.getAttribute('href')).toBe('/settings?tab=providers')
+})
+
 test('stopping keeps the request of the node that was ordered', async () => {
   replies = [drawing]
   generation = { state: 'pending' }

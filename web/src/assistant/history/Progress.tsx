@@ -2,6 +2,7 @@ import { LoaderCircle } from 'lucide-react'
 import { focusNodes } from '../../canvas/view-commands'
 import { settingsAddress } from '../../host/addresses'
 import { indexOf } from '../../model/flow/graph-index'
+import { serviceModelId } from '../../model/models/services'
 import { useSession } from '../../store/use-session'
 import { Button, ButtonLink } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
@@ -16,7 +17,8 @@ export function Progress() {
   const assistant = useAssistant()
   const progress = useAssistantState(now => now.progress)
   const failure = useAssistantState(now => now.failure)
-  const isNothingConnected = useCatalog().models.length === 0
+  const catalog = useCatalog()
+  const isNothingConnected = catalog.models.length === 0
   if (progress) {
     return (
       <p className="assistant-status" role="status">
@@ -27,16 +29,21 @@ export function Progress() {
     )
   }
   if (!failure) return null
-  if (failure.isUnset && isNothingConnected) {
+  // Who has chosen models for pictures alone doesn't know that wishes need one that talks.
+  if (failure.isUnset && (isNothingConnected || !serviceModelId(catalog, 'chat'))) {
     return (
       <div className="assistant-status">
-        <p>还没有可用的 AI 服务。连接以后，这句话会在输入框里等你。</p>
+        <p>
+          {isNothingConnected
+            ? '还没有可用的 AI 服务。连接以后，这句话会在输入框里等你。'
+            : '还缺一个对话模型来理解这句话。请点服务商的“获取模型”，添加一个，例如 GPT 或 DeepSeek。'}
+        </p>
         <ButtonLink
           kind="outline"
           href={settingsAddress('providers')}
           before={() => keepWish(assistant)}
         >
-          去连接
+          {isNothingConnected ? '去连接' : '去添加'}
         </ButtonLink>
       </div>
     )
