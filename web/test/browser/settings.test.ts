@@ -60,6 +60,8 @@ describe('providers', () => {
     await button('添加连接').click()
     await page.getByLabel('搜索模型').fill(' FLUX')
     await button('全选').click()
+    await page.getByLabel('搜索模型').fill('图片')
+    await button('取消全选').waitFor()
     await button('添加所选 1 个模型').click()
     await page.getByText('已从「APIMart」添加 1 个模型').waitFor()
     expect(calls().slice(1)).toEqual([

@@ -2,6 +2,8 @@ import { Search } from 'lucide-react'
 import { useState } from 'react'
 import type { ApiConnection, GatewayModels } from '../../../api/settings'
 import { type AddedModels, addModels } from '../../../store/settings/add-models'
+import { kindLabels } from '../../../store/settings/gateways'
+import { namedKind } from '../../../store/settings/model-names'
 import type { Settings } from '../../../store/settings/settings'
 import { Button } from '../../../ui/Button'
 import { Dialog } from '../../../ui/Dialog'
@@ -28,14 +30,26 @@ function refusalText({ added, refused }: AddedModels): string {
   return `已添加 ${added} 个模型，${refused.length} 个未能添加。${reasons.join('；')}${rest}`
 }
 
-/** Lets the user choose among the models that a gateway offers. */
+const kinds = ['image', 'video', 'audio', 'chat', undefined] as const
+
+/** Lets the user choose among the models that a gateway offers, often hundreds in no order. */
 export function ModelPicker({ open, connection, list, settings, actions, onClose }: Props) {
   const offered = [...new Set(list.models)]
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
   const [search, setSearch] = useState('')
   const isBusy = actions.busy.has('pick')
   const wanted = search.trim().toLowerCase()
-  const found = offered.filter(id => id.toLowerCase().includes(wanted))
+  const groups = kinds
+    .map(kind => {
+      const label = kind ? kindLabels[kind] : '其他'
+      const ids = offered.filter(id => {
+        const named = Object.hasOwn(list.videoSeries, id) ? 'video' : namedKind(id)
+        return named === kind && `${id}\n${label}`.toLowerCase().includes(wanted)
+      })
+      return { label, ids }
+    })
+    .filter(({ ids }) => ids.length > 0)
+  const found = groups.flatMap(({ ids }) => ids)
   const hasAll = found.length > 0 && found.every(id => chosen.has(id))
 
   const choose = (ids: string[], isChosen: boolean) => {
@@ -94,19 +108,28 @@ export function ModelPicker({ open, connection, list, settings, actions, onClose
         </Button>
       </div>
       {found.length === 0 && <p className="muted">没有匹配的模型</p>}
-      <ul className="picks" style={{ '--picks': offered.length } as React.CSSProperties}>
-        {found.map(id => (
-          <li key={id} title={id}>
-            <Checkbox
-              checked={chosen.has(id)}
-              disabled={isBusy}
-              onChange={isChosen => choose([id], isChosen)}
-            >
-              <span className="clip">{id}</span>
-            </Checkbox>
-          </li>
+      <div className="picks" style={{ '--picks': offered.length } as React.CSSProperties}>
+        {groups.map(({ label, ids }) => (
+          <section key={label}>
+            <h3 className="num">
+              {label} · {ids.length}
+            </h3>
+            <ul>
+              {ids.map(id => (
+                <li key={id} title={id}>
+                  <Checkbox
+                    checked={chosen.has(id)}
+                    disabled={isBusy}
+                    onChange={isChosen => choose([id], isChosen)}
+                  >
+                    <span className="clip">{id}</span>
+                  </Checkbox>
+                </li>
+              ))}
+            </ul>
+          </section>
         ))}
-      </ul>
+      </div>
     </Dialog>
   )
 }
