@@ -79,6 +79,24 @@ describe('providers', () => {
       .waitFor()
   })
 
+  test('who mends the key of a new connection goes on to its models', async () => {
+    isKeyWrong = true
+    await button('添加服务商').click()
+    await button(/^APIMart/).click()
+    await page.getByLabel('API 密钥').fill('ke')
+    await button('添加连接').click()
+    await page.getByText(/^已添加连接「APIMart」，但API 密钥有误/).waitFor()
+
+    isKeyWrong = false
+    await page
+      .getByRole('row', { name: /APIMart/ })
+      .getByText('编辑')
+      .click()
+    await page.getByLabel(/^API 密钥/).fill('key')
+    await button('保存修改').click()
+    await page.getByRole('dialog', { name: '选择模型 · APIMart' }).waitFor()
+  })
+
   test('a wrong address is named, and no models are to be added over it', async () => {
     wrongAddress = '网关返回的是网页，不是模型列表（HTTP 200）：地址可能有误，请核对'
     await button('获取模型').first().click()

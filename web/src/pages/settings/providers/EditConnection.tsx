@@ -25,9 +25,11 @@ interface Props {
   settings: Settings
   actions: Actions
   onClose: () => void
+  onSaved: () => void
 }
 
-export function EditConnection({ open, connection, known, settings, actions, onClose }: Props) {
+export function EditConnection(props: Props) {
+  const { open, connection, known, settings, actions, onClose, onSaved } = props
   const [draft, setDraft] = useState(() => draftOf(connection))
   const change = (part: Partial<typeof draft>) => setDraft(last => ({ ...last, ...part }))
   const formId = useId()
@@ -49,7 +51,9 @@ export function EditConnection({ open, connection, known, settings, actions, onC
       await settings.change('PATCH', path, bodyOf(draft, connection))
       return `已保存连接「${draft.name.trim()}」`
     })
-    if (isDone) onClose()
+    if (!isDone) return
+    onClose()
+    onSaved()
   }
 
   return (

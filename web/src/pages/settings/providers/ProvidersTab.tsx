@@ -73,6 +73,12 @@ export function ProvidersTab({ settings }: { settings: Settings }) {
       }
     })
 
+  /** What is mended in a connection without models, such as its key, has kept them away until now. */
+  const chooseFirstModels = (id?: string) => {
+    const saved = settings.view.getState()?.connections.find(connection => connection.id === id)
+    if (saved?.enabled && saved.boundModelCount === 0) readModels(saved)
+  }
+
   const change = (id: string, body: object, message?: string) =>
     actions.run(`change ${id}`, async () => {
       await settings.change('PATCH', settingsPath.connection(id), body)
@@ -147,6 +153,7 @@ export function ProvidersTab({ settings }: { settings: Settings }) {
           settings={settings}
           actions={actions}
           onClose={closing(editing)}
+          onSaved={() => chooseFirstModels(editing.value?.id)}
         />
       )}
       {picking.value && (
