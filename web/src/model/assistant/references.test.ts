@@ -48,12 +48,18 @@ test.each([
   expect(references.assetIds.join('')).toBe(expected)
 })
 
-test('what the user puts there himself goes along beside any number of selected pictures', () => {
-  const ids = [...'abcdefghij']
-  const graph = graphOf(ids.map(id => node(id, 'image-display', { assetId: id })))
-  const options = { review: false, isExplicit: false, added: ['j'] }
-  const { references } = chooseReferences(graph, ids, '画成油画', options)
-  expect(references.assetIds.join('')).toBe('abcdefgj')
+test('what the user speaks of goes along beside any number of selected pictures', () => {
+  const ids = [...'abcdefghijkl']
+  const titled = (id: string) => node(id, 'image-display', { assetId: id, title: `镜头 ${id}` })
+  const selected = ids.slice(0, 10)
+  const options = { review: false, isExplicit: false, added: ['j'], results: ['k'] }
+  const { references } = chooseReferences(
+    graphOf(ids.map(titled)),
+    selected,
+    '像镜头 l 那样画成油画',
+    options,
+  )
+  expect(references.assetIds.join('')).toBe('abcdejkl')
 })
 
 test('cards that the words name go along, the newest of those named alike', () => {

@@ -39,7 +39,7 @@ export function nodeImages(graph: Dataflow, node: DataflowNode, activeOnly = fal
 
 /**
  * The pictures that go with a wish, each once. What the cards that it means show now comes first and always goes along, above
- * all what the user has put there himself; of all others there is room for the newest.
+ * all what the user has put there himself, has named, or what was made last; of all others there is room for the newest.
  */
 export function referenceImages(
   graph: Dataflow,
@@ -60,9 +60,11 @@ export function referenceImages(
   }
   const images = [...found.values()]
   const isShown = ({ nodeId, index }: ReferenceImage) => index === 0 && meant.includes(nodeId)
-  const isAdded = ({ nodeId }: ReferenceImage) => addedNodeIds.includes(nodeId)
   const all = images.filter(isShown)
-  const first = [...all.filter(isAdded), ...all.filter(image => !isAdded(image))].slice(0, limit)
+  const byWeight = [addedNodeIds, otherNodeIds, selectedNodeIds].flatMap(ids =>
+    all.filter(({ nodeId }) => ids.includes(nodeId)),
+  )
+  const first = unique(byWeight).slice(0, limit)
   const shown = all.filter(image => first.includes(image))
   const rest = images.filter(image => !isShown(image))
   return [...shown, ...rest.slice(Math.max(0, rest.length + shown.length - limit))]
