@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { chooseReferences } from '../model/assistant/references'
 import { updateNode } from '../model/graph/edit'
 import { graphOf, node } from '../model/sample-graph'
-import { checkReferences, picturesOf } from './references'
+import { checkReferences, hasChosenPictures, picturesOf } from './references'
 
 test('a question can be answered while its pictures are there, whatever else has arrived', () => {
   const picture = (id: string) => node(id, 'image-display', { assetIds: [`${id}1`, `${id}2`] })
@@ -22,4 +22,11 @@ test('a question can be answered while its pictures are there, whatever else has
   expect(() => checkReferences(another, beside)).not.toThrow()
   const named = { ...beside, addedNodeIds: ['a'] }
   expect(() => checkReferences(another, named)).toThrow('引用图片已变化')
+})
+
+test('only a picture that the user has put there himself has to be seen, and no text beside a selected one', () => {
+  const graph = graphOf([node('p', 'image-display', { assetId: '1' }), node('t', 'text-display')])
+  const isChosen = (...addedNodeIds: string[]) =>
+    hasChosenPictures(graph, { selectedNodeIds: ['p', 't'], addedNodeIds })
+  expect([isChosen('t'), isChosen('t', 'p')]).toEqual([false, true])
 })

@@ -6,6 +6,7 @@ import {
   chooseReferences,
   imageOutputs,
   maxReferenceImages,
+  nodeImages,
   referenceImages,
 } from '../model/assistant/references'
 import { indexOf } from '../model/flow/graph-index'
@@ -112,12 +113,19 @@ export function showOnTop({ editor }: Assistant, nodeId: Id, assetId: Id): void 
 }
 
 /** Whether a message has pictures because of what was said or done, and not only because their cards are selected. */
-export const hasChosenPictures = (references: AssistantReferences): boolean =>
-  Boolean(references.includeCanvasImages || references.addedNodeIds || references.markedEdit)
+export function hasChosenPictures(graph: Dataflow, references: AssistantReferences): boolean {
+  const { includeCanvasImages = false, markedEdit, addedNodeIds = [] } = references
+  const { nodes } = indexOf(graph)
+  const hasPicture = (id: Id) => {
+    const node = nodes.get(id)
+    return node !== undefined && nodeImages(graph, node, true).length > 0
+  }
+  return includeCanvasImages || markedEdit !== undefined || addedNodeIds.some(hasPicture)
+}
 
 /** The pictures that go with a message, also when it is sent again: cards that are merely selected may show newer ones by then. */
 export const picturesOf = (graph: Dataflow, references: AssistantReferences): readonly Id[] =>
-  hasChosenPictures(references)
+  hasChosenPictures(graph, references)
     ? (references.assetIds ?? [])
     : referenceImages(graph, references).map(({ assetId }) => assetId)
 

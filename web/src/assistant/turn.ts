@@ -193,7 +193,7 @@ function ask(
   const asked = {
     messages,
     imageAssetIds: picturesOf(graph, references),
-    areImagesBeside: !hasChosenPictures(references),
+    areImagesBeside: !hasChosenPictures(graph, references),
     modelId,
     workflow,
   }
