@@ -82,12 +82,19 @@ export const tooManyPictures = ({ editor }: Assistant): string =>
 
 /** Takes a node out of the next message, also when it was there because it is selected. */
 export function removeReference(assistant: Assistant, nodeId: Id): void {
-  const { images, references } = referencesFor(assistant, assistant.state.getState().draft)
-  const { selectedNodeIds = [], otherNodeIds = [] } = references
-  // There may have been no room for all of them.
-  const others = otherNodeIds.filter(id => images.some(image => image.nodeId === id))
-  const explicit = [...selectedNodeIds, ...others].filter(id => id !== nodeId)
-  assistant.state.setState({ explicit, added: [] })
+  const { editor, state } = assistant
+  const { draft, explicit, added } = state.getState()
+  const { images, references } = referencesFor(assistant, draft)
+  const shown = [...(references.selectedNodeIds ?? []), ...images.map(image => image.nodeId)]
+  const left = unique(shown).filter(id => id !== nodeId && !added.includes(id))
+  // Selected pictures that are not shown yet, as nothing is written, stay.
+  const { graph } = editor.session.state.getState()
+  const isSelected = effectiveSelection(graph, editor.state.getState().selection).has(nodeId)
+  const isOnlyAdded = draft === '' && explicit === null && !isSelected
+  state.setState({
+    explicit: isOnlyAdded ? null : left,
+    added: added.filter(id => id !== nodeId),
+  })
 }
 
 /** Talks about one picture of a card, and about nothing else when `isOnly`. */

@@ -229,6 +229,28 @@ test('pictures and nodes are named, pasted and taken back, eight at most', async
   expect(turns[0].imageAssetIds).toEqual(['p1', 'p2', 'p3', 'p4', 'p5', 'p6', 'new0'])
 })
 
+test('who takes one picture out of a wish keeps the others', async () => {
+  const photos = [1, 2, 3, 4].map(picture)
+  await open(photos)
+  const attached = () =>
+    page.getByTitle(/^图 \d · /).evaluateAll(items => items.map(item => item.getAttribute('title')))
+  await field().fill('比较画布上这些图')
+  await button('移除引用 2').click()
+  await expect.poll(attached).toEqual(['图 1 · 照片 1', '图 2 · 照片 3', '图 3 · 照片 4'])
+  await field().press('Enter')
+  await page.getByText('清茶一盏').waitFor()
+
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  await page.locator(`[data-id="${photos[0].id}"]`).click({ position: { x: 20, y: 20 } })
+  for (const name of ['@照片 3', '@照片 4']) {
+    await field().fill(name)
+    await page.keyboard.press('Enter')
+  }
+  await button('移除引用 1').click()
+  await field().fill('放进房间里')
+  await expect.poll(attached).toEqual(['图 1 · 照片 1', '图 2 · 照片 4'])
+})
+
 test('a canvas that was changed meanwhile refuses the plan and stays as it is', async () => {
   replies = [drawing]
   await open([node('t', 'text-display', 120, { prompt: '旧' })])
@@ -385,10 +407,12 @@ test('each wish goes on from the last result, and from the plan that still waits
   await button('确认生成').waitFor()
   expect(await field().getAttribute('placeholder')).toBe('补充修改要求，或点击上方按钮确认…')
   // Who begins to write and thinks better of it can still agree.
-  await field().fill('要橘色的')
-  for (const at of [2, 1]) await button(`移除引用 ${at}`).click()
-  await field().fill('')
-  await expect.poll(() => button('确认生成').isEnabled()).toBe(true)
+  for (const at of [2, 1]) {
+    await field().fill('要橘色的')
+    await button(`移除引用 ${at}`).click()
+    await field().fill('')
+    await expect.poll(() => button('确认生成').isEnabled()).toBe(true)
+  }
   await say('要橘色的')
   await page.getByText('橘色。').waitFor()
   expect(turns[3].messages.at(-1)?.content).toContain('"prompt":"一只小猫"')

@@ -72,11 +72,8 @@ export function Decision({ approval, compact }: { approval: Approval; compact?: 
   const { editor, state } = assistant
   const { quote, turn, key, nodeIds } = approval
   const isDrafting = useAssistantState(
-    ({ draft, added, explicit, chosenModels }) =>
-      draft.trim() !== '' ||
-      added.length > 0 ||
-      (explicit ?? []).length > 0 ||
-      Object.values(chosenModels).some(Boolean),
+    ({ draft, added, chosenModels }) =>
+      draft.trim() !== '' || added.length > 0 || Object.values(chosenModels).some(Boolean),
   )
   const isMarked = turn.message.references?.markedEdit !== undefined
   const hasChanged = useSession(
