@@ -1,6 +1,6 @@
 import { askAssistant, isRefusal } from '../api/assistant'
 import { messageOf, RequestError } from '../api/request'
-import { adjustForMarkedEdit, forceModel, markedEditPlan } from '../model/assistant/adjust'
+import { adjustEdit, forceModel, markedEditPlan } from '../model/assistant/adjust'
 import { type AppliedWorkflow, tryWorkflow } from '../model/assistant/apply'
 import {
   conversationOf,
@@ -217,7 +217,7 @@ function adjust(
   const { models } = assistant.editor.catalog.state.getState()
   const { content, references = {} } = message
   const { imageModelId, videoModelId } = references
-  const adjusted = adjustForMarkedEdit(reply, graph, references, content, models)
+  const adjusted = adjustEdit(reply, graph, references, content, models)
   const drawn = imageModelId ? forceModel(adjusted, graph, 'image', imageModelId, models) : adjusted
   const filmed = videoModelId ? forceModel(drawn, graph, 'video', videoModelId, models) : drawn
   const chosenIds = [imageModelId, videoModelId, references.markedEdit?.modelId]

@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest'
 import type { ModelEntry } from '../models/catalog'
 import { graphOf, node } from '../sample-graph'
 import type { AssistantReferences } from '../types'
-import { adjustForMarkedEdit, forceModel, markedEditPlan } from './adjust'
+import { adjustEdit, forceModel, markedEditPlan } from './adjust'
 import { parseWorkflowReply, type WorkflowReply } from './reply'
 
 const models: ModelEntry[] = [
@@ -39,13 +39,7 @@ describe('a marked edit', () => {
   test('works on the attached pictures in their order, with the chosen model', () => {
     const planned = markedEditPlan('n', '标记 1：改成红色', 'gpt', models)
     const wrong = [link('text.output', 'n.prompt'), link('first.output', 'n.source')]
-    const adjusted = adjustForMarkedEdit(
-      { ...planned, links: wrong },
-      graph,
-      references,
-      '',
-      models,
-    )
+    const adjusted = adjustEdit({ ...planned, links: wrong }, graph, references, '', models)
     expect(adjusted.nodes).toMatchObject([
       { kind: 'ai-image-nano-banana', modelId: 'nano', resolution: '2K', title: '标记改图' },
     ])
@@ -59,7 +53,7 @@ describe('a marked edit', () => {
 
   test('needs a model that is offered and a request that fits', () => {
     const lost = { ...references, markedEdit: { ...markedEdit, modelId: 'gone' } }
-    expect(() => adjustForMarkedEdit(edit(), graph, lost, '', models)).toThrow('标记改图模型不可用')
+    expect(() => adjustEdit(edit(), graph, lost, '', models)).toThrow('标记改图模型不可用')
     expect(() => markedEditPlan('n', '改', 'h3', models)).toThrow(
       '请先在“模型与服务”中启用支持改图的模型',
     )
@@ -128,7 +122,7 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
   ],
 ])('an edit %s', (_, text, answer, more, expected) => {
   const references = { activeOnly: true, selectedNodeIds: ['marked'], assetIds: ['3'], ...more }
-  expect(linksOf(adjustForMarkedEdit(answer, graph, references, text, models))).toEqual(expected)
+  expect(linksOf(adjustEdit(answer, graph, references, text, models))).toEqual(expected)
 })
 
 describe('a model chosen for the turn', () => {

@@ -19,7 +19,7 @@ import {
 
 const longestRequest = 7000
 
-/** A plan for an edit at marked places, made without asking a model. The links come from `adjustForMarkedEdit`. */
+/** A plan for an edit at marked places, made without asking a model. The links come from `adjustEdit`. */
 export function markedEditPlan(
   nodeId: Id,
   text: string,
@@ -91,62 +91,82 @@ function markedReferences(
     .sort((a, b) => placeOf(a) - placeOf(b))
 }
 
-/** Makes sure that an edit works on the pictures that the user pointed at. */
-export function adjustForMarkedEdit(
-  reply: WorkflowReply,
-  graph: Dataflow,
-  references: AssistantReferences,
-  text: string,
+/** An edit of marked places with the model that the user has chosen for it. */
+function withEditModel(
+  edited: WorkflowNode,
+  { modelId, resolution }: NonNullable<AssistantReferences['markedEdit']>,
   models: readonly ModelEntry[],
-): WorkflowReply {
-  const { markedEdit, activeOnly, selectedNodeIds = [], otherNodeIds = [] } = references
-  const edited = onlyNewImage(reply, graph)
-  if (markedEdit && edited) {
-    const offered = markedEdit.modelId
-      ? findOffered(models, 'image', markedEdit.modelId)
-      : undefined
-    if (markedEdit.modelId && !offered) throw new Error('标记改图模型不可用，请重新选择')
-    const resolution = markedEdit.resolution || edited.resolution
-    const node = { ...(offered ? withKind(edited, offered) : edited), resolution }
-    const isPicture = ({ to }: WorkflowLink) =>
-      to.nodeId === edited.id && (to.portId === 'source' || to.portId === 'reference')
-    const links = [
-      ...reply.links.filter(link => !isPicture(link)),
-      ...markedReferences(graph, references, markedEdit.nodeId, edited.id),
-    ]
-    return { ...withNode(reply, node), links }
-  }
+): WorkflowNode {
+  const offered = modelId ? findOffered(models, 'image', modelId) : undefined
+  if (modelId && !offered) throw new Error('标记改图模型不可用，请重新选择')
+  const node = offered ? withKind(edited, offered) : edited
+  return { ...node, resolution: resolution || edited.resolution }
+}
 
-  const { nodes } = indexOf(graph)
-  const links = reply.links.map(link => {
-    const { nodeId, portId } = link.from
-    const isWholeCard =
-      activeOnly &&
-      portId === 'outputs' &&
-      link.to.portId === 'reference' &&
-      [...selectedNodeIds, ...otherNodeIds].includes(nodeId) &&
-      nodes.get(nodeId)?.kind === 'image-display'
-    return isWholeCard ? { ...link, from: { nodeId, portId: 'output' } } : link
-  })
+/** Of a card with several pictures the model has seen, and means, the one on top. */
+function withShownPicture(
+  link: WorkflowLink,
+  graph: Dataflow,
+  { activeOnly, selectedNodeIds = [], otherNodeIds = [] }: AssistantReferences,
+): WorkflowLink {
+  const { nodeId, portId } = link.from
+  const isWholeCard =
+    activeOnly &&
+    portId === 'outputs' &&
+    link.to.portId === 'reference' &&
+    [...selectedNodeIds, ...otherNodeIds].includes(nodeId) &&
+    indexOf(graph).nodes.get(nodeId)?.kind === 'image-display'
+  return isWholeCard ? { ...link, from: { nodeId, portId: 'output' } } : link
+}
 
+/** The link to the one picture that a change is about, when the model has forgotten it. */
+function forgottenLink(
+  edited: WorkflowNode,
+  links: readonly WorkflowLink[],
+  graph: Dataflow,
+  { selectedNodeIds = [], otherNodeIds = [], assetIds = [] }: AssistantReferences,
+  text: string,
+): WorkflowLink | undefined {
   const [selected] = selectedNodeIds
   // What the words name, or what was made last, is changed on.
   const [meant = selected] = otherNodeIds
-  const pictureCount = references.assetIds?.length ?? 0
   const isOnePicture =
     selectedNodeIds.length === 1 &&
     otherNodeIds.length < 2 &&
-    pictureCount === 1 + otherNodeIds.length
+    assetIds.length === 1 + otherNodeIds.length
   // A model gives a shape to what it draws anew.
-  const isNew = (edited?.aspectRatio ?? 'auto') !== 'auto' && !beginsWithChange(text)
-  if (!edited || isNew || !isOnePicture || !asksForChange(text)) return { ...reply, links }
+  const isNew = (edited.aspectRatio ?? 'auto') !== 'auto' && !beginsWithChange(text)
+  if (isNew || !isOnePicture || !asksForChange(text)) return undefined
   const hasPicture = links.some(
     ({ from, to }) =>
       to.nodeId === edited.id &&
       (to.portId === 'reference' ||
         (to.portId === 'source' && [selected, meant].includes(from.nodeId))),
   )
-  const forgotten = hasPicture ? undefined : referenceTo(graph, edited.id, meant)
+  return hasPicture ? undefined : referenceTo(graph, edited.id, meant)
+}
+
+/** Makes sure that an edit, of marked places or of a whole picture, works on the pictures that the user means. */
+export function adjustEdit(
+  reply: WorkflowReply,
+  graph: Dataflow,
+  references: AssistantReferences,
+  text: string,
+  models: readonly ModelEntry[],
+): WorkflowReply {
+  const { markedEdit } = references
+  const edited = onlyNewImage(reply, graph)
+  if (markedEdit && edited) {
+    const isPicture = ({ to }: WorkflowLink) =>
+      to.nodeId === edited.id && (to.portId === 'source' || to.portId === 'reference')
+    const links = [
+      ...reply.links.filter(link => !isPicture(link)),
+      ...markedReferences(graph, references, markedEdit.nodeId, edited.id),
+    ]
+    return { ...withNode(reply, withEditModel(edited, markedEdit, models)), links }
+  }
+  const links = reply.links.map(link => withShownPicture(link, graph, references))
+  const forgotten = edited && forgottenLink(edited, links, graph, references, text)
   return { ...reply, links: forgotten ? [...links, forgotten] : links }
 }
 
