@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { chooseReferences } from '../model/assistant/references'
+import { chooseReferences } from '../model/assistant/meant-cards'
 import { updateNode } from '../model/graph/edit'
 import { graphOf, node } from '../model/sample-graph'
 import { checkReferences, hasChosenPictures, picturesOf } from './references'
@@ -7,8 +7,9 @@ import { checkReferences, hasChosenPictures, picturesOf } from './references'
 test('a question can be answered while its pictures are there, whatever else has arrived', () => {
   const picture = (id: string) => node(id, 'image-display', { assetIds: [`${id}1`, `${id}2`] })
   const asked = graphOf([...'abcdefgh'].map(picture))
-  const options = { review: false, isExplicit: false }
-  const { references } = chooseReferences(asked, [], '左边的图更亮，还是右边的图？', options)
+  const choose = (text: string, ...selected: string[]) =>
+    chooseReferences(asked, text, { selection: new Set(selected) }).references
+  const references = choose('左边的图更亮，还是右边的图？')
   const check = (graph: typeof asked) => () => checkReferences(graph, references)
   expect(references.assetIds).toHaveLength(8)
   expect(check(graphOf([...asked.nodes, picture('new')]))).not.toThrow()
@@ -17,7 +18,7 @@ test('a question can be answered while its pictures are there, whatever else has
   expect(check(graphOf(asked.nodes.slice(1)))).toThrow('引用图片已变化')
 
   // What is merely selected need not be what the question is about.
-  const beside = chooseReferences(asked, ['a'], '画一座雪山', options).references
+  const beside = choose('画一座雪山', 'a')
   expect([picturesOf(asked, beside), picturesOf(another, beside)]).toEqual([['a1'], ['a2']])
   expect(() => checkReferences(another, beside)).not.toThrow()
   const named = { ...beside, addedNodeIds: ['a'] }

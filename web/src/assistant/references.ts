@@ -1,63 +1,19 @@
 import { showPicture } from '../canvas/commands/cards'
-import { lastResults } from '../model/assistant/conversation'
-import { wantsComparison } from '../model/assistant/intent'
-import {
-  type ChosenReferences,
-  chooseReferences,
-  imageOutputs,
-  maxReferenceImages,
-  nodeImages,
-  referenceImages,
-} from '../model/assistant/references'
+import { type ChosenReferences, chooseReferences } from '../model/assistant/meant-cards'
+import { maxReferenceImages, nodeImages, referenceImages } from '../model/assistant/references'
 import { indexOf } from '../model/flow/graph-index'
 import { effectiveSelection } from '../model/flow/selection'
 import { activeIndexIn, shownAssets, unique } from '../model/flow/values'
 import type { AssistantReferences, Dataflow, Id } from '../model/types'
-import { type Marked, markedPicture } from './marking'
-import type { Assistant, AssistantState } from './state'
-
-interface Chosen extends Pick<AssistantState, 'added' | 'explicit'> {
-  selection: ReadonlySet<Id>
-  marked?: Marked
-}
-
-/**
- * The nodes that go with the next message. Selected pictures go along with all that is said: the model tells better than a
- * list of words whether they are meant, and seeing them costs little beside a new picture in place of a change. As long as
- * nothing is written, only those count that the user has put there himself.
- */
-function referencedNodes(
-  graph: Dataflow,
-  { added, explicit, selection, marked }: Chosen,
-  text: string,
-): Id[] {
-  const { nodes } = indexOf(graph)
-  const isShown = (id: Id) => {
-    const node = nodes.get(id)
-    return text !== '' || marked !== undefined || (node && imageOutputs(node).length === 0)
-  }
-  const selected = explicit ?? [...effectiveSelection(graph, selection)].filter(isShown)
-  const ids = [...selected, ...(marked ? [marked.nodeId] : []), ...added]
-  return unique(ids).filter(id => nodes.has(id))
-}
+import { markedPicture } from './marking'
+import type { Assistant } from './state'
 
 /** What goes with a text when it is sent now. */
-export function referencesFor(
-  assistant: Assistant,
-  text: string,
-  { review = false } = {},
-): ChosenReferences {
-  const { editor, state } = assistant
+export function referencesFor({ editor, state }: Assistant, text: string): ChosenReferences {
   const { graph } = editor.session.state.getState()
   const { selection } = editor.state.getState()
-  const { explicit, added, isNewTopic, hasSelected } = state.getState()
-  const marked = markedPicture(editor)
-  const ids = referencedNodes(graph, { explicit, added, selection, marked }, text)
-  const isExplicit = explicit !== null || marked !== undefined
-  const last = lastResults(graph, ids, hasSelected, added)
-  const goesOn = wantsComparison(text) || (text !== '' && !last.isPast)
-  const results = goesOn && !isExplicit && !isNewTopic ? last.nodeIds : []
-  return chooseReferences(graph, ids, text, { review, isExplicit, results, added })
+  const markedId = markedPicture(editor)?.nodeId
+  return chooseReferences(graph, text, { ...state.getState(), selection, markedId })
 }
 
 /** Adds nodes to the next message; false when that would be too many pictures. */

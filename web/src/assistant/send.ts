@@ -73,8 +73,11 @@ function compose(assistant: Assistant): Turn {
   const isDiscussion = turnMode === 'discuss'
   const isPlainEdit = marked !== undefined && !isDiscussion && !needsAnswer(texts)
 
-  const chosen = referencesFor(assistant, text, { review: turnMode === 'plan' })
-  const references = { ...chosen.references, ...chooseModels(assistant, marked, isDiscussion) }
+  const references = {
+    ...referencesFor(assistant, text).references,
+    ...chooseModels(assistant, marked, isDiscussion),
+    review: turnMode === 'plan',
+  }
   if (isPlainEdit && !references.markedEdit?.modelId) {
     throw new Error('请先在“模型与服务”中启用支持改图的模型')
   }

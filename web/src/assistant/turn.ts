@@ -2,16 +2,11 @@ import { askAssistant, isRefusal } from '../api/assistant'
 import { messageOf, RequestError } from '../api/request'
 import { adjustEdit, forceModel, markedEditPlan } from '../model/assistant/adjust'
 import { type AppliedWorkflow, tryWorkflow } from '../model/assistant/apply'
-import {
-  conversationOf,
-  currentTopic,
-  lastResults,
-  topicTexts,
-  withPlanState,
-} from '../model/assistant/conversation'
+import { conversationOf, currentTopic, withPlanState } from '../model/assistant/conversation'
 import { fitReply } from '../model/assistant/fit'
 import { graphKey, plannedNodes } from '../model/assistant/graph-key'
 import { forbidsChange, isSmallTalk } from '../model/assistant/intent'
+import { lastResults, topicTexts } from '../model/assistant/meant-cards'
 import { planSteps, planTitle, quoteCost } from '../model/assistant/plan'
 import { appendTextReferences } from '../model/assistant/references'
 import {
@@ -177,8 +172,8 @@ function ask(
   const { graph } = editor.session.state.getState()
   const { message, hasSelected } = turn
   const { references = {} } = message
-  const { selectedNodeIds = [], addedNodeIds, chatModelId } = references
-  const last = lastResults(graph, selectedNodeIds, hasSelected, addedNodeIds)
+  const { selectedNodeIds = [], chatModelId } = references
+  const last = lastResults(graph, references, hasSelected)
   const workflow = modelDefaults && {
     selectedNodeIds,
     resultNodeIds: last.nodeIds,

@@ -1,5 +1,5 @@
 import { useEditorState } from '../canvas/editor'
-import type { ChosenReferences } from '../model/assistant/references'
+import type { ChosenReferences } from '../model/assistant/meant-cards'
 import { useSession } from '../store/use-session'
 import { type Marked, markedPicture } from './marking'
 import { referencesFor } from './references'

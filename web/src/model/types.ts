@@ -247,12 +247,15 @@ export interface AssistantPlan {
   }[]
 }
 
+/** What a wish means and how it is to be carried out; of the last word of a turn, what was made. */
 export interface AssistantReferences {
+  /** All cards that the user has pointed at: they are selected, marked, or named by “@”. */
   selectedNodeIds?: string[]
   /** Cards whose pictures go along, too: those that the words name, and what was made last. */
   otherNodeIds?: string[]
-  /** What the user has put beside the words himself, by “@” or as a file: other cards may still be selected. */
+  /** Of `selectedNodeIds` what the user has put beside the words himself, by “@” or as a file. */
   addedNodeIds?: string[]
+  /** The words speak of pictures of the whole canvas. */
   includeCanvasImages?: boolean
   review?: boolean
   discussion?: boolean

@@ -7,13 +7,7 @@ import { type LocalEditState, localEditData, withPlacedResults } from '../nodes/
 import { withData } from '../nodes/node-data'
 import { graphOf, node } from '../sample-graph'
 import type { AssistantMessage, Dataflow, DataflowNode } from '../types'
-import {
-  currentTopic,
-  lastResults,
-  searchConversation,
-  topicTexts,
-  withPlanState,
-} from './conversation'
+import { currentTopic, searchConversation, withPlanState } from './conversation'
 import { graphKey, plannedNodes } from './graph-key'
 import { marksText, needsAnswer, readableWish, restoreRequests } from './marked-edit'
 import { mentionAt } from './mentions'
@@ -70,47 +64,6 @@ test('a model is told what it has offered, and why a step has failed', () => {
   const step = { id: 'run-1', label: '海报', status: 'failed', reason: '内容违规' } as const
   const { content } = withPlanState(reply('2', '好', { plan: { title: '海报', steps: [step] } }))
   expect(content).toContain('- 海报：失败，原因：内容违规')
-})
-
-test('what was made last is known until the user selects another picture', () => {
-  const cards = [
-    node('photo', 'image-display', { assetId: '1' }),
-    node('other', 'image-display', { assetId: '2' }),
-    node('script', 'text-display', { prompt: '第一幕' }),
-    node('night', 'image-display', { assetId: '3' }),
-    node('summary', 'text-display', { prompt: '提要' }),
-    node('list', 'text-display', { prompt: '茶盏', title: '清单' }),
-  ]
-  const made = { nodeIds: ['night', 'summary'], references: { selectedNodeIds: ['night'] } }
-  const messages = [
-    user('1', '换成夜晚', { references: { selectedNodeIds: ['photo', 'script'] } }),
-    reply('2', '好'),
-    reply('3', '已完成 1 个任务', made),
-    user('4', '好看吗？', { references: { selectedNodeIds: ['photo'] } }),
-    reply('5', '好看'),
-  ]
-  const said = (...more: AssistantMessage[]) => ({
-    ...graphOf(cards),
-    assistant: { messages: [...messages, ...more] },
-  })
-  const night = { nodeIds: ['night'], isPast: false }
-  expect(lastResults(said(), ['photo'])).toEqual(night)
-  expect(lastResults(said(), [])).toEqual(night)
-  expect(lastResults(said(), ['summary'])).toEqual(night)
-  expect(lastResults(said(), ['other'])).toEqual({ ...night, isPast: true })
-  expect(lastResults(said(), ['night'])).toEqual({ nodeIds: [], isPast: true })
-  const [isSelected, isNamed] = [true, ['photo']]
-  expect(lastResults(said(), ['photo'], isSelected)).toEqual({ ...night, isPast: true })
-  expect(lastResults(said(), ['photo'], false, isNamed)).toEqual({ ...night, isPast: true })
-  // “放到右下角” goes on from the last result.
-  expect(lastResults(said(), ['photo', 'other'], false, ['other'])).toEqual(night)
-  expect(topicTexts(said(user('6', '按清单画'), user('7', '继续')))).toEqual([
-    'list',
-    'summary',
-    'script',
-  ])
-  const next = said(user('6', '画一只猫', newTopic))
-  expect([lastResults(next, []).nodeIds, topicTexts(next)]).toEqual([[], []])
 })
 
 const mark = { id: 'm', assetId: 'a', x: 4, y: 5, label: '' }

@@ -1,5 +1,3 @@
-import { indexOf } from '../flow/graph-index'
-import { shownAssets, unique } from '../flow/values'
 import { CanvasLimits } from '../limits'
 import { cutText } from '../text'
 import type {
@@ -7,12 +5,9 @@ import type {
   AssistantQuestion,
   AssistantReferences,
   Dataflow,
-  DataflowNode,
   Id,
-  NodeKind,
 } from '../types'
 import { isRunStep, type PlanStep } from './plan'
-import { imageOutputs, namedTexts, textKinds } from './references'
 
 const keptMessages = 500
 const noMessages: readonly AssistantMessage[] = []
@@ -64,61 +59,6 @@ export function currentTopic(messages: readonly AssistantMessage[]): readonly As
       role === 'user' && references?.newTopic === true && !selectedAnswers,
   )
   return start > 0 ? messages.slice(start) : messages
-}
-
-/** The cards of text that the wishes of the topic had selected, have named or made; the newest first. */
-export function topicTexts(graph: Dataflow): Id[] {
-  const { nodes } = indexOf(graph)
-  const ids = currentTopic(conversationOf(graph)).flatMap(
-    ({ role, content, references, nodeIds = [] }) =>
-      role === 'user'
-        ? [...namedTexts(graph, content), ...(references?.selectedNodeIds ?? [])]
-        : nodeIds,
-  )
-  return unique(ids.reverse()).filter(id => textKinds.has(nodes.get(id)?.kind as NodeKind))
-}
-
-export interface LastResults {
-  /** The cards with what was made last in the topic, but for those selected. */
-  nodeIds: Id[]
-  /** The user has selected other pictures since, so these are meant. */
-  isPast: boolean
-}
-
-/**
- * What a wish like “再亮一点” goes on from: a picture stays selected while it is changed step by step. Who has selected it
- * again since goes back to it, as does who names it by “@”. Beside a selected picture that may as well name what is to go
- * into it.
- */
-export function lastResults(
-  graph: Dataflow,
-  selectedIds: readonly Id[],
-  hasSelected = false,
-  addedIds: readonly Id[] = [],
-): LastResults {
-  const { nodes } = indexOf(graph)
-  const messages = currentTopic(conversationOf(graph))
-  const hasPictures = (id: Id) => {
-    const node = nodes.get(id)
-    return node !== undefined && imageOutputs(node).length > 0
-  }
-  // What was stopped may still come.
-  const isThere = (id: Id) =>
-    hasPictures(id) && shownAssets(graph, nodes.get(id) as DataflowNode).length > 0
-  const made = messages.findLast(
-    ({ nodeIds, references }) => nodeIds && references?.selectedNodeIds?.some(isThere),
-  )
-  const before = questionBefore(messages, made?.id ?? '')?.references?.selectedNodeIds ?? []
-  const results = made?.references?.selectedNodeIds ?? []
-  const pictures = selectedIds.filter(hasPictures)
-  const selected = pictures.filter(id => !addedIds.includes(id))
-  return {
-    nodeIds: results.filter(id => isThere(id) && !selectedIds.includes(id)),
-    isPast:
-      selected.length > 0
-        ? selected.some(id => hasSelected || !before.includes(id))
-        : pictures.length > 0,
-  }
 }
 
 /** The user's last word before an answer. */

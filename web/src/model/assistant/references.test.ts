@@ -3,13 +3,7 @@ import { describe, expect, test } from 'vitest'
 import { portValue } from '../flow/values'
 import { graphOf, node } from '../sample-graph'
 import type { AssistantReferences, Dataflow, Id } from '../types'
-import {
-  appendTextReferences,
-  chooseReferences,
-  namedPictures,
-  namedTexts,
-  referenceImages,
-} from './references'
+import { appendTextReferences, referenceImages } from './references'
 
 describe('the server numbers pictures as they are attached', () => {
   // Its own tests read the same file.
@@ -29,59 +23,6 @@ describe('the server numbers pictures as they are attached', () => {
       expect(images.map(({ nodeId, index, assetId }) => [nodeId, index, assetId])).toEqual(pictures)
     },
   )
-})
-
-const cards = graphOf([
-  node('a', 'image-display', { assetIds: ['1', '2'], activeIndex: 1 }),
-  node('b', 'image-display', { assetId: '3' }),
-])
-
-test.each([
-  ['画一只猫', [], false, ''],
-  ['右边的图里是什么', [], false, '23'],
-  ['右边的图里是什么', ['b'], false, '3'],
-  ['对比这两版', ['a'], false, '21'],
-  ['和画布上另一张对比', ['a'], false, '213'],
-  ['和画布上另一张对比', ['a'], true, '21'],
-])('“%s” with %j selected (by hand: %s) brings %s', (text, selected, isExplicit, expected) => {
-  const { references } = chooseReferences(cards, selected, text, { review: false, isExplicit })
-  expect(references.assetIds.join('')).toBe(expected)
-})
-
-test('what the user speaks of goes along beside any number of selected pictures', () => {
-  const ids = [...'abcdefghijkl']
-  const titled = (id: string) => node(id, 'image-display', { assetId: id, title: `镜头 ${id}` })
-  const selected = ids.slice(0, 10)
-  const options = { review: false, isExplicit: false, added: ['j'], results: ['k'] }
-  const { references } = chooseReferences(
-    graphOf(ids.map(titled)),
-    selected,
-    '像镜头 l 那样画成油画',
-    options,
-  )
-  expect(references.assetIds.join('')).toBe('abcdejkl')
-})
-
-test('cards that the words name go along, the newest of those named alike', () => {
-  const shot = (id: string, title: string) => node(id, 'image-display', { assetId: id, title })
-  const graph = graphOf([
-    shot('1', '镜头 1'),
-    shot('12', '镜头 12'),
-    node('maker', 'ai-image-openai', { assetId: '1', title: '镜头 1' }),
-    shot('night', '镜头 1 · 夜晚'),
-    shot('plain', '图像展示'),
-    node('failed', 'image-display', { title: '镜头 1 · 清晨' }),
-    node('script', 'text-display', { title: '剧本', prompt: '第一幕' }),
-  ])
-  const wish = '把镜头 1 按剧本重画，图像展示不动'
-  expect([namedPictures(graph, wish), namedTexts(graph, wish)]).toEqual([['night'], ['script']])
-  expect(namedPictures(graph, '镜头 12 和镜头 1 · 夜晚')).toEqual(['night', '12'])
-  const results = ['1', '12']
-  const assetsFor = (text: string, isExplicit = false) =>
-    chooseReferences(graph, ['plain'], text, { review: false, isExplicit, results }).references
-      .assetIds
-  expect(assetsFor('像镜头 1 那样')).toEqual(['plain', '1', '12', 'night'])
-  expect(assetsFor('像镜头 1 那样', true)).toEqual(['plain', '1', '12'])
 })
 
 test('texts and chosen models go along as data', () => {

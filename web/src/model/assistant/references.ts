@@ -1,10 +1,9 @@
 import { indexOf } from '../flow/graph-index'
 import { portValue, unique } from '../flow/values'
 import { CanvasLimits } from '../limits'
-import { defaultTitle, isImageKind, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
+import { defaultTitle, isRemovedKind, type Port, portsOf } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, DataflowNode, Id, NodeKind } from '../types'
-import { mentionsImages, wantsComparison } from './intent'
 
 /** The most pictures that go with one turn. */
 export const maxReferenceImages = 8
@@ -70,12 +69,6 @@ export function referenceImages(
   return [...shown, ...rest.slice(Math.max(0, rest.length + shown.length - limit))]
 }
 
-/** Which pictures are attached, and what the message remembers of it. */
-export interface ChosenReferences {
-  images: ReferenceImage[]
-  references: AssistantReferences & { assetIds: Id[] }
-}
-
 /** The cards whose text goes along with a wish. */
 export const textKinds: ReadonlySet<NodeKind> = new Set<NodeKind>([
   'text-display',
@@ -83,77 +76,6 @@ export const textKinds: ReadonlySet<NodeKind> = new Set<NodeKind>([
   'image-prompt-extract',
   'file-link',
 ])
-
-/** Whether a text holds a name: “镜头 12” does not name “镜头 1”. */
-const holdsName = (text: string, name: string): boolean =>
-  text.split(name).some((rest, at) => at > 0 && !/^[0-9a-z]/i.test(rest))
-
-/**
- * The cards that words name, of those that bring something along. Of several that begin with the same name the newest is
- * meant: “第三格” speaks of “第三格 · 夜晚” once there is one.
- */
-function findNamed(
-  { nodes }: Dataflow,
-  text: string,
-  isWanted: (node: DataflowNode) => boolean,
-): Id[] {
-  const named = nodes.filter(
-    ({ kind, title = '' }) =>
-      title.length > 1 && title !== defaultTitle(kind) && holdsName(text, title),
-  )
-  const isAlike = ({ title = '' }: DataflowNode, name: string) =>
-    title.startsWith(name) && holdsName(title, name)
-  const newest = named.flatMap(
-    ({ title = '' }) => nodes.findLast(node => isAlike(node, title) && isWanted(node)) ?? [],
-  )
-  return unique(newest.map(({ id }) => id))
-}
-
-export const namedTexts = (graph: Dataflow, text: string): Id[] =>
-  findNamed(graph, text, ({ kind }) => textKinds.has(kind))
-
-/** What a maker has made lies on a card of the same name. */
-export const namedPictures = (graph: Dataflow, text: string): Id[] =>
-  findNamed(
-    graph,
-    text,
-    node => !isImageKind(node.kind) && nodeImages(graph, node, true).length > 0,
-  )
-
-/**
- * Chooses the pictures for a wish: those of the selected cards, of the cards that the words name and of `results`, the cards
- * with what was made last. A user who put the references together by hand gets just those; otherwise words like “右边的图”
- * bring in the pictures of the canvas.
- */
-export function chooseReferences(
-  graph: Dataflow,
-  selectedNodeIds: Id[],
-  text: string,
-  {
-    review,
-    isExplicit,
-    results = [],
-    added = [],
-  }: { review: boolean; isExplicit: boolean; results?: readonly Id[]; added?: readonly Id[] },
-): ChosenReferences {
-  const compares = wantsComparison(text)
-  const named = isExplicit ? [] : namedPictures(graph, text)
-  const speaksOfCanvas =
-    (selectedNodeIds.length + named.length === 0 && mentionsImages(text)) ||
-    (compares && /画布|其他|另一张/.test(text))
-  const others = unique([...named, ...results]).filter(id => !selectedNodeIds.includes(id))
-  const references = {
-    selectedNodeIds,
-    ...(others.length > 0 && { otherNodeIds: others }),
-    ...(added.length > 0 && { addedNodeIds: [...added] }),
-    includeCanvasImages: !isExplicit && speaksOfCanvas,
-    activeOnly: !compares,
-    review,
-  }
-  const images = referenceImages(graph, references)
-  const assetIds = images.map(({ assetId }) => assetId)
-  return { images, references: { ...references, assetIds } }
-}
 
 /** What stands on the cards: a text, what is said in a recording, or what is to be made. */
 function textReferences(graph: Dataflow, selectedIds: readonly Id[]): string[] {
