@@ -71,6 +71,17 @@ describe('providers', () => {
     ])
   })
 
+  test('the list of models stays in place while one searches', async () => {
+    await button('获取模型').first().click()
+    const search = page.getByLabel('搜索模型')
+    await search.click()
+    const top = async () => (await page.getByText('连接成功').boundingBox())?.y
+    const before = await top()
+    await search.fill('flux')
+    await page.getByRole('heading', { name: '对话模型' }).waitFor({ state: 'detached' })
+    expect(await top()).toBe(before)
+  })
+
   test('a wrong key is named as the reason why no models can be read', async () => {
     isKeyWrong = true
     await button('获取模型').first().click()

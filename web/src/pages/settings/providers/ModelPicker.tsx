@@ -32,6 +32,9 @@ function refusalText({ added, refused }: AddedModels): string {
 
 const kinds = ['image', 'video', 'audio', 'chat', undefined] as const
 
+const kindOf = (id: string, { videoSeries }: GatewayModels) =>
+  Object.hasOwn(videoSeries, id) ? 'video' : namedKind(id)
+
 /** Lets the user choose among the models that a gateway offers, often hundreds in no order. */
 export function ModelPicker({ open, connection, list, settings, actions, onClose }: Props) {
   const offered = [...new Set(list.models)]
@@ -39,15 +42,18 @@ export function ModelPicker({ open, connection, list, settings, actions, onClose
   const [search, setSearch] = useState('')
   const isBusy = actions.busy.has('pick')
   const wanted = search.trim().toLowerCase()
-  const groups = kinds
-    .map(kind => {
-      const label = kind ? kindLabels[kind] : '其他'
-      const ids = offered.filter(id => {
-        const named = Object.hasOwn(list.videoSeries, id) ? 'video' : namedKind(id)
-        return named === kind && `${id}\n${label}`.toLowerCase().includes(wanted)
-      })
-      return { label, ids }
-    })
+  const byKind = kinds
+    .map(kind => ({
+      label: kind ? kindLabels[kind] : '其他',
+      ids: offered.filter(id => kindOf(id, list) === kind),
+    }))
+    .filter(({ ids }) => ids.length > 0)
+  const rows = byKind.reduce((sum, { ids }) => sum + 1 + Math.ceil(ids.length / 2), 0)
+  const groups = byKind
+    .map(({ label, ids }) => ({
+      label,
+      ids: ids.filter(id => `${id}\n${label}`.toLowerCase().includes(wanted)),
+    }))
     .filter(({ ids }) => ids.length > 0)
   const found = groups.flatMap(({ ids }) => ids)
   const hasAll = found.length > 0 && found.every(id => chosen.has(id))
@@ -108,7 +114,7 @@ export function ModelPicker({ open, connection, list, settings, actions, onClose
         </Button>
       </div>
       {found.length === 0 && <p className="muted">没有匹配的模型</p>}
-      <div className="picks" style={{ '--picks': offered.length } as React.CSSProperties}>
+      <div className="picks" style={{ '--rows': rows } as React.CSSProperties}>
         {groups.map(({ label, ids }) => (
           <section key={label}>
             <h3 className="num">
