@@ -4,8 +4,8 @@
 #include <filesystem>
 
 /// Where the program last ran, in a small file beside storage.json: a profile that was moved finds its
-/// folders again, a data folder whose disk is missing is not taken for a new one, and the browser knows the
-/// port.
+/// folders again, and moved data is found without storage.json. A data folder whose disk is missing is not
+/// taken for a new one, and the browser knows the port.
 struct LastStart {
     std::filesystem::path base; // the application folder, where data and exports lie by default
     std::filesystem::path data_root;

@@ -103,6 +103,14 @@ void follow_moved_profile(Json& settings, LastStart& last, const fs::path& app_d
     last.data_root = follow(last.data_root);
 }
 
+/// Whether the data of the last start is that of this profile. A copy has no claim to what the profile that
+/// it was made from keeps elsewhere.
+bool owns_last_data(const LastStart& last, const fs::path& app_dir)
+{
+    const bool is_copy = last.base != app_dir && identify_file(last_start_path(last.base));
+    return is_data_folder(last.data_root) && (!is_copy || find_way(app_dir, last.data_root));
+}
+
 /// A data folder whose disk is missing is not begun anew.
 void check_last_data_root(const LastStart& last, const fs::path& app_dir)
 {
@@ -237,7 +245,7 @@ Json prepare_storage(const fs::path& app_dir, const CopyProgress& progress, cons
     // Where the settings were lost, the default folder may hold what lay there before the data was moved. Who
     // has removed them as the disk with the data is broken begins anew.
     if (get_absolute_path(settings, "dataRoot").empty() && last.data_root.is_absolute()
-        && is_data_folder(last.data_root))
+        && owns_last_data(last, app_dir))
         settings["dataRoot"] = path_to_json_string(last.data_root);
 
     const fs::path stored_root = get_absolute_path(settings, "dataRoot");

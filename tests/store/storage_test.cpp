@@ -233,18 +233,26 @@ TEST(Storage, FoldersFollowAProfileThatWasMoved)
 TEST(Storage, MovedDataIsFoundWithoutTheSettings)
 {
     const TemporaryFolder folder;
-    put_file(folder / "data/app-data.json", "from before the move");
-    put_file(folder / "moved/app-data.json", "{}");
-    put_file(folder / "storage.json", json_value_to_string({{"dataRoot", folder / "moved"}}));
-    start(folder.path());
-    note_start(folder.path(), {folder.path(), folder / "moved", 1});
-    fs::remove(folder / "storage.json");
-    EXPECT_EQ(start(folder.path())["dataRoot"], (folder / "moved").native());
+    const fs::path profile = folder / "profile", copy = folder / "copy", moved = folder / "moved";
+    put_file(profile / "data/app-data.json", "from before the move");
+    put_file(moved / "app-data.json", "{}");
+    put_file(profile / "storage.json", json_value_to_string({{"dataRoot", moved}}));
+    start(profile);
+    note_start(profile, {profile, moved, 1});
+    fs::remove(profile / "storage.json");
+    fs::copy(profile, copy, fs::copy_options::recursive);
+    EXPECT_EQ(start(profile)["dataRoot"], moved.native());
+
+    // A copy works apart from the profile that it was made from, until that is gone.
+    EXPECT_EQ(start(copy)["dataRoot"], (copy / "data").native());
+    fs::remove(copy / "storage.json");
+    fs::remove_all(profile);
+    EXPECT_EQ(start(copy)["dataRoot"], moved.native());
 
     // Its disk is broken for good.
-    fs::remove(folder / "storage.json");
-    fs::remove_all(folder / "moved");
-    EXPECT_EQ(start(folder.path())["dataRoot"], (folder / "data").native());
+    fs::remove(copy / "storage.json");
+    fs::remove_all(moved);
+    EXPECT_EQ(start(copy)["dataRoot"], (copy / "data").native());
 }
 
 TEST(Storage, FoldersFollowAUserWhoWasRenamed)
