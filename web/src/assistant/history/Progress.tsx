@@ -36,7 +36,7 @@ export function Progress() {
         <p>
           {isNothingConnected
             ? '还没有可用的 AI 服务。连接以后，这句话会在输入框里等你。'
-            : '还缺一个对话模型来理解这句话。请点服务商的“获取模型”，添加一个，例如 GPT 或 DeepSeek。'}
+            : '还缺一个对话模型来理解这句话。请点服务商的“获取模型”，添加一个，例如 GPT 或 DeepSeek；已经添加的，请在「模型」里启用。'}
         </p>
         <ButtonLink
           kind="outline"
