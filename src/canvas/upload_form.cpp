@@ -10,6 +10,7 @@
 #include "canvas/thumbnail.h"
 #include "http/form_errors.h"
 #include "image/decode.h"
+#include "image/draw.h"
 #include "image/encode.h"
 #include "image/picture_slot.h"
 #include "image/thumbnail.h"
@@ -101,5 +102,6 @@ PngPicture replace_part(std::string_view whole, std::string_view part, std::stri
         throw bad_request_error("图片位置无效");
     for (std::uint32_t y = 0; y < changed.height(); ++y)
         std::copy_n(changed.row(y), std::size_t(changed.width()) * 4, picture.at(*left, *top + y));
+    whiten_hidden(picture); // nothing stays of a cut-out's old ground, as in all that the page has drawn
     return write_picture(picture);
 }

@@ -250,6 +250,7 @@ TEST_F(CanvasFiles, WhatAnEditHasChangedOfALargePhotoBecomesTheWholePhoto)
 {
     Image photo(600, 1500, 0x336699FF);
     *photo.at(0, 1499) = 7;
+    photo.at(1, 1499)[3] = 0;
     const std::string id = upload("a.png", "image/png", encode_png(photo)).body["asset"]["id"];
     const FormPart changed{"file", encode_png(Image(40, 30, 0xAA6699FF)), "b.png", "image/png"};
     const Answer answer = upload({changed, {"partOf", id}, {"place", "560,500"}});
@@ -268,6 +269,8 @@ TEST_F(CanvasFiles, WhatAnEditHasChangedOfALargePhotoBecomesTheWholePhoto)
         EXPECT_EQ(*cut.at(x - 550, y - 490), red) << x << ", " << y;
     }
     EXPECT_EQ(*whole.at(0, 1499), 7);
+    // The old ground of a cut-out is gone, as it is in the changed part.
+    EXPECT_EQ(*whole.at(1, 1499), 255);
     for (const char* place : {"561,500", "560,1471", "560", "-1,0", "4294967295,0"})
         EXPECT_EQ(upload({changed, {"partOf", id}, {"place", place}}).status, 400) << place;
     EXPECT_EQ(upload({changed, {"partOf", new_uuid()}, {"place", "0,0"}}).status, 404);
