@@ -19,7 +19,7 @@ constexpr const char* code_places[] = {"/error/code", "/error/type", "/code", "/
 /// Parts of the codes for refused words and pictures, in lower case.
 constexpr std::string_view content_marks[] = {"moderation", "content_policy", "sensitivecontent",
     "sensitive_words", "datainspection", "data_inspection", "content_filter", "content filter",
-    "content exists risk", "considered high risk", "usage policy", "ipinfringement"};
+    "content exists risk", "considered high risk", "usage policy", "ipinfringement", "敏感内容"};
 
 /// The codes of MiniMax for what may neither go in nor come out; its texts end with them, too.
 constexpr std::string_view minimax_content_codes[] = {"1026", "1027"};

@@ -278,7 +278,8 @@ TEST_F(AssistantTurn, RefusedContentIsNotSentAgain)
     const Json looks{{"imageAssetIds", {source}}, {"workflow", Json::object()}};
     for (const char* words :
         {"The response was filtered (content_filter). Image support: https://help.example",
-            "Input image data_inspection_failed, not supported. Upstream, stream"}) {
+            "Input image data_inspection_failed, not supported. Upstream, stream",
+            "系统检测到输入或生成内容可能包含不安全或敏感内容"}) {
         services.forget();
         services.answer({{"status", 400}, {"json", {{"error", {{"message", words}}}}}});
         const std::string error = get_json_str(post("assistant", say("调亮", looks)).second, "error");
