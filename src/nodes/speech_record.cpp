@@ -29,11 +29,12 @@ std::optional<Json> SpeechJobRecord::find_result() const
             throw ApiError(409, "此语音任务仍在处理，请稍后查询");
         }
     };
-    if (!is_there()) {
+    const SharedJson unwritten = find_unwritten(state_, path_);
+    if (!unwritten && !is_there()) {
         refuse_running();
         return std::nullopt;
     }
-    const Json record = read_json_guarded(path_);
+    const Json record = unwritten ? *unwritten : read_json_guarded(path_);
     const Json& owner = get_json_member(record, "ownerId");
     if (owner.is_string() && owner != owner_id_) throw ApiError(404, "任务不存在");
     const Json& result = get_json_member(record, "result");

@@ -10,7 +10,6 @@
 #include "records/canvas_assets.h"
 #include "records/jobs.h"
 #include "records/unfinished_work.h"
-#include "store/unwritten.h"
 #include "support/media.h"
 #include "support/small_disk.h"
 #include "support/speech_api.h"
@@ -425,7 +424,7 @@ TEST_F(SpeechJobs, WriteDownInPartsWhatIsTooLongForAModel)
 {
     const Json canvas = state.put_canvas();
     const Json sound = store_canvas_asset(state, canvas,
-        support::make_media("-f lavfi -i sine=d=1000 -ar 8000 -b:a 8k", "a.mp3"), "audio/mpeg");
+        support::make_media("-f lavfi -i anullsrc=d=1000 -ar 8000 -b:a 8k", "a.mp3"), "audio/mpeg");
     const char* const limit = "audio duration 1000 seconds is longer than 900 seconds which is the maximum";
     const Json too_long{{"status", 400}, {"json", {{"error", {{"message", limit}}}}}};
     const auto transcribe = [&](const std::vector<Json>& answers) {
@@ -462,7 +461,6 @@ TEST_F(SpeechJobs, WriteDownInPartsWhatIsTooLongForAModel)
     share.go_away();
     EXPECT_EQ(cut_off.get().status, 400);
     share.come_back();
-    support::wait_until([&] { return count_unwritten(state, state.data_root) == 0; });
     EXPECT_EQ(transcribe({too_long, says("六"), says("七")}), (Answer{200, {{"text", "五\n六\n七"}}}));
 }
 
