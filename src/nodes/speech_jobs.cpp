@@ -32,7 +32,7 @@ constexpr std::size_t longest_spoken_text = 7'000;
 constexpr std::uint64_t max_sent_bytes = 25 * 1024 * 1024;
 /// Services take a minute and more for it, and many relays cut the line after 100 seconds: that is paid, too.
 constexpr std::chrono::minutes longest_whole{20};
-constexpr int part_seconds = 8 * 60; // some models hear and write only so much at once
+constexpr std::chrono::minutes part_length{8}; // some models hear and write only so much at once
 
 /// One request of the page.
 struct Job {
@@ -92,10 +92,11 @@ struct Recording {
     std::vector<http::FormField> parts;
 };
 
-void compress(AppState& state, Recording& recording, const std::function<bool()>& cancelled = {})
+void compress(AppState& state, Recording& recording, std::chrono::seconds length,
+    const std::function<bool()>& cancelled = {})
 {
     recording.parts.clear();
-    for (std::string& part : compress_audio(state, recording.path, part_seconds, cancelled)) {
+    for (std::string& part : compress_audio(state, recording.path, int(length.count()), cancelled)) {
         recording.parts.push_back(make_audio_field({.file_name = recording.part_name,
             .content_type = "audio/mp4",
             .bytes = std::make_shared<const std::string>(std::move(part))}));
@@ -110,6 +111,12 @@ std::filesystem::path render_edit(const Job& job, const std::string& asset_id, c
         .asset_id = asset_id,
         .revision = revision ? std::optional(*revision) : std::nullopt};
     return render_audio_edit(job.state, job.canvas, edit, job.client_gone).wav;
+}
+
+/// How long the parts of a recording are; 0 stands for a length that nobody can tell.
+std::chrono::seconds choose_part_length(std::chrono::seconds length)
+{
+    return length.count() > 0 && length < longest_whole ? longest_whole : part_length;
 }
 
 Recording read_recording(const Job& job)
@@ -127,10 +134,10 @@ Recording read_recording(const Job& job)
     std::error_code failure;
     const std::uint64_t size = std::filesystem::file_size(recording.path, failure);
     if (failure) throw InternalError(failure);
+    const std::chrono::seconds length = sound_length(job.state, recording.path, job.client_gone);
     // Most relays can't tell how long a WebM file is, and refuse it.
-    if (size > max_sent_bytes || mime_type == "audio/webm"
-        || sound_length(job.state, recording.path, job.client_gone) > longest_whole) {
-        compress(job.state, recording, job.client_gone);
+    if (length >= longest_whole || size > max_sent_bytes || mime_type == "audio/webm") {
+        compress(job.state, recording, choose_part_length(length), job.client_gone);
         return recording;
     }
     std::string bytes = read_file(recording.path);
@@ -200,7 +207,7 @@ Delivery write_down(const Job& job, const UpstreamRoute& route, Recording record
     } catch (const ApiError& error) {
         if (recording.parts.size() > 1 || !is_too_long(error)) throw;
     }
-    before_order([&] { compress(job.state, recording); });
+    before_order([&] { compress(job.state, recording, part_length); });
     return transcribe_parts(job, route, recording);
 }
 

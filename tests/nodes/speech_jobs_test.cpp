@@ -469,11 +469,20 @@ TEST_F(SpeechJobs, WriteDownLongRecordingsInPartsAtOnce)
 {
     support::install_media_tools(state);
     const Json canvas = state.put_canvas();
-    const Json sound = store_canvas_asset(state, canvas,
-        support::make_media("-f lavfi -i sine=d=1300 -ar 8000 -b:a 8k", "a.mp3"), "audio/mpeg");
-    for (const char* text : {"一", "二", "三"}) services.answer({{"json", {{"text", text}}}});
-    const Json body{{"action", "transcribe"}, {"requestId", new_uuid()}, {"assetId", sound["id"]}};
-    EXPECT_EQ(act(canvas, body), (Answer{200, {{"text", "一\n二\n三"}}}));
+    const auto record_sound = [&](const char* seconds, const char* name, const char* type) {
+        const std::string source = "-f lavfi -i anullsrc=d=" + std::string(seconds) + " -ar 8000 -b:a 8k";
+        return store_canvas_asset(state, canvas, support::make_media(source, name), type);
+    };
+    const auto transcribe = [&](const Json& sound, const std::vector<const char*>& answers) {
+        services.forget();
+        for (const char* text : answers) services.answer({{"json", {{"text", text}}}});
+        return act(canvas, {{"action", "transcribe"}, {"requestId", new_uuid()}, {"assetId", sound["id"]}});
+    };
+    EXPECT_EQ(transcribe(record_sound("1300", "a.mp3", "audio/mpeg"), {"一", "二", "三"}),
+        (Answer{200, {{"text", "一\n二\n三"}}}));
+    EXPECT_EQ(
+        transcribe(record_sound("500", "a.webm", "audio/webm"), {"一"}), (Answer{200, {{"text", "一"}}}))
+        << "it is only packed anew";
 }
 
 }
