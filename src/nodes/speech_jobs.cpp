@@ -33,6 +33,7 @@ constexpr std::uint64_t max_sent_bytes = 25 * 1024 * 1024;
 /// Services take a minute and more for it, and many relays cut the line after 100 seconds: that is paid, too.
 constexpr std::chrono::minutes longest_whole{20};
 constexpr std::chrono::minutes part_length{8}; // some models hear and write only so much at once
+constexpr std::chrono::minutes older_part_length{45}; // of an earlier version
 
 /// One request of the page.
 struct Job {
@@ -113,13 +114,25 @@ std::filesystem::path render_edit(const Job& job, const std::string& asset_id, c
     return render_audio_edit(job.state, job.canvas, edit, job.client_gone).wav;
 }
 
-/// How long the parts of a recording are; 0 stands for a length that nobody can tell.
-std::chrono::seconds choose_part_length(std::chrono::seconds length)
+/// The record of what is said in one of `count` parts of a recording.
+SpeechJobRecord find_part(const Job& job, const UpstreamRoute& route, const Recording& recording,
+    std::size_t count, std::size_t index)
 {
-    return length.count() > 0 && length < longest_whole ? longest_whole : part_length;
+    const Json part{recording.path.filename(), route.upstream_model_id, count, index};
+    return {job.state, job.canvas, parse_uuid(sha256_hex(part.dump()).substr(0, 32)).value()};
 }
 
-Recording read_recording(const Job& job)
+/// How long the parts of a recording are; 0 stands for a length that nobody can tell.
+std::chrono::seconds choose_part_length(
+    const Job& job, const UpstreamRoute& route, const Recording& recording, std::chrono::seconds length)
+{
+    if (length.count() > 0 && length < longest_whole) return longest_whole;
+    // What is paid in longer parts is not paid again.
+    const SpeechJobRecord older = find_part(job, route, recording, length / older_part_length + 1, 0);
+    return older.find_result() ? older_part_length : part_length;
+}
+
+Recording read_recording(const Job& job, const UpstreamRoute& route)
 {
     const std::string& asset_id = require_str_field(job.body, "assetId");
     const EditAssetFile asset = find_edit_asset(job.state, job.canvas, asset_id);
@@ -137,7 +150,7 @@ Recording read_recording(const Job& job)
     const std::chrono::seconds length = sound_length(job.state, recording.path, job.client_gone);
     // Most relays can't tell how long a WebM file is, and refuse it.
     if (length >= longest_whole || size > max_sent_bytes || mime_type == "audio/webm") {
-        compress(job.state, recording, choose_part_length(length), job.client_gone);
+        compress(job.state, recording, choose_part_length(job, route, recording, length), job.client_gone);
         return recording;
     }
     std::string bytes = read_file(recording.path);
@@ -165,9 +178,7 @@ Delivery transcribe_parts(const Job& job, const UpstreamRoute& route, const Reco
     std::string text;
     std::vector<std::filesystem::path> kept;
     for (std::size_t i = 0; i < count; ++i) {
-        const Json part{recording.path.filename(), route.upstream_model_id, count, i};
-        const SpeechJobRecord record(
-            job.state, job.canvas, parse_uuid(sha256_hex(part.dump()).substr(0, 32)).value());
+        const SpeechJobRecord record = find_part(job, route, recording, count, i);
         std::optional<Json> said = record.find_result();
         if (!said) {
             try {
@@ -214,7 +225,8 @@ Delivery write_down(const Job& job, const UpstreamRoute& route, Recording record
 Order prepare_transcript(const Job& job)
 {
     const UpstreamRoute route = resolve_service_route(job.state, "transcription");
-    return [&job, route, recording = read_recording(job)] { return write_down(job, route, recording); };
+    return
+        [&job, route, recording = read_recording(job, route)] { return write_down(job, route, recording); };
 }
 
 /// The answer of the job, once all of it is stored.
