@@ -625,7 +625,8 @@ test('a local-edit node puts a result back where its region was when it was orde
       ['n.images', 'e.edited'],
       ['e.output', 'whole-picture.source'],
       ['e.output', 'shown.image'],
-      ['shown.output', 'shown-picture.source'],
+      ['p.output', 'shown.images'],
+      ['shown.outputs', 'shown-picture.reference'],
     ],
   )
   const canvas = await openCanvas(graph, { '/api/generate': pending })
@@ -658,15 +659,23 @@ test('a local-edit node puts a result back where its region was when it was orde
       error: expect.stringContaining('还没有拼贴到原图'),
     })
   }
+  const removedMeanwhile = async (id: string, change: (graph: Dataflow) => Dataflow) => {
+    canvas.work.start('e', () => new Promise(end => void setTimeout(end, 5000)))
+    const waiting = canvas.runner.run(id)
+    await vi.advanceTimersByTimeAsync(500)
+    canvas.session.edit(change)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(await waiting, 'nor without the whole picture').toMatchObject({ ok: false })
+    expect(canvas.sent('/api/generate')).toHaveLength(3)
+  }
+  // Its own wire still brings the other picture.
+  await removedMeanwhile('shown-picture', graph => ({
+    ...graph,
+    links: graph.links.filter(({ to }) => to.nodeId !== 'shown' || to.portId !== 'image'),
+  }))
   // Until the first region is in its picture the wire brings nothing.
   canvas.session.edit(graph => updateNode(graph, 'e', item => ({ ...item, assetId: undefined })))
-  canvas.work.start('e', () => new Promise(end => void setTimeout(end, 5000)))
-  const waiting = canvas.runner.run('whole-picture')
-  await vi.advanceTimersByTimeAsync(500)
-  canvas.session.edit(graph => removeItems(graph, ['e']))
-  await vi.advanceTimersByTimeAsync(500)
-  expect(await waiting, 'nor without the whole picture').toMatchObject({ ok: false })
-  expect(canvas.sent('/api/generate')).toHaveLength(3)
+  await removedMeanwhile('whole-picture', graph => removeItems(graph, ['e']))
 
   const other = updateNode(now, 'p', item => ({ ...item, assetId: 'another' }))
   expect(localEditWork(other, nodeOf(other, 'e')).editedIds, 'made of another picture').toEqual([])

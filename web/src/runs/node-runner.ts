@@ -100,19 +100,26 @@ export function createNodeRunner(options: Options): NodeRunner {
     )
   }
 
-  const wiresInto = (nodeId: Id) => graphNow().links.filter(({ to }) => to.nodeId === nodeId)
+  /** The pictures that the wires of a card bring for its order, and an empty id for each wire that brings none yet. */
+  function takenPictures(nodeId: Id): Id[] {
+    const graph = graphNow()
+    const wires = graph.links.filter(({ to }) => to.nodeId === nodeId)
+    return wires.flatMap(link => {
+      const { assetIds } = linkValue(graph, link)
+      return assetIds.length > 0 ? assetIds : ['']
+    })
+  }
 
   /**
-   * Throws when a picture for an order lacks its edited region because putting it there has failed, or when a wire is gone since
-   * the order began to wait for it: it would be made without its picture.
+   * Throws when a picture for an order lacks its edited region because putting it there has failed, or when a wire or a picture
+   * is gone since the order began to wait: it would be made without it.
    */
-  function checkRegions(nodeId: Id, wireCount: number): void {
+  function checkRegions(nodeId: Id, pictureCount: number): void {
     const graph = graphNow()
-    const wires = wiresInto(nodeId)
-    if (wires.length < wireCount) throw new Error('等待期间连线已被断开，未提交生成')
-    const taken = new Set(wires.flatMap(link => linkValue(graph, link).assetIds))
+    const taken = takenPictures(nodeId)
+    if (taken.length < pictureCount) throw new Error('等待期间参考图或连线已被移除，未提交生成')
     const older = graph.nodes.find(
-      node => node.assetId && taken.has(node.assetId) && localEditWork(graph, node).stitch,
+      node => node.assetId && taken.includes(node.assetId) && localEditWork(graph, node).stitch,
     )
     if (!older) return
     const name = older.title || defaultTitle(older.kind)
@@ -242,7 +249,7 @@ export function createNodeRunner(options: Options): NodeRunner {
           const canvasId = await session.ensureCanvas()
           if (!canvasId) throw new Error('请先保存画布')
           order.signal.throwIfAborted()
-          const { length } = wiresInto(nodeId)
+          const { length } = takenPictures(nodeId)
           while (!order.isSent && isStitching(nodeId)) {
             await order.keep(rest(100, order.signal))
             order.signal.throwIfAborted()
