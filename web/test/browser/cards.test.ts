@@ -414,6 +414,22 @@ test('several cards of a group can be selected, and only these are aligned, or o
   await expect.poll(() => played.graph.nodes.map(({ id }) => id)).toEqual(['a', 'c', 'd'])
 })
 
+test('whoever opens the stack of one of several selected cards means that one', async () => {
+  const assetIds = ['sea1', 'mount1', 'tin1'].map(picture)
+  const stack = { ...newNode('image-display', 'a', { x: 200, y: 100 }), assetIds }
+  played.graph = {
+    nodes: [stack, newNode('text-display', 'b', { x: 900, y: 100 })],
+    links: [],
+  }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  await page.locator('.card[data-id="b"]').click()
+  await page.locator('.card[data-id="a"] .face').click({ modifiers: ['Shift'] })
+  await page.getByTitle('单击展开图像牌堆').click()
+  await page.locator('.spread').first().waitFor()
+  await page.keyboard.press('Delete')
+  await expect.poll(() => played.graph.nodes.map(({ id }) => id)).toEqual(['b'])
+})
+
 test.each([
   ['', []],
   [' of a group', [{ id: 'g', memberIds: ['a', 'b'] }]],

@@ -117,10 +117,10 @@ function pressItem(
   const isPicture = wasSelected && selection.size === 1 && target.closest('[data-picture]') !== null
   const spreads = isPicture || target.closest('[data-spreads]') !== null
   const click = () => {
-    if (spreads) spreadStack(editor, pressedId)
-    else if (onClick) onClick()
+    if (onClick) return onClick()
     // Pulled it moves all that are selected, clicked it is meant alone: Delete would take them all.
-    else editor.select([now.has(pressedId) ? pressedId : item])
+    editor.select([now.has(pressedId) ? pressedId : item])
+    if (spreads) spreadStack(editor, pressedId)
   }
   gestures.start(press, moveGesture(editor, press, moved, click))
 }
