@@ -1,7 +1,6 @@
 import { createStore } from 'zustand/vanilla'
 import type { Editor } from '../canvas/editor'
 import { effectiveSelection } from '../model/flow/selection'
-import { unique } from '../model/flow/values'
 import { startMarking } from './marking'
 import { referToPicture } from './references'
 import type { Assistant, AssistantState } from './state'
@@ -16,6 +15,7 @@ export function createAssistant(editor: Editor): Assistant {
     editModel: {},
     added: [],
     explicit: null,
+    picked: [],
     isNewTopic: false,
     approval: null,
     progress: '',
@@ -29,14 +29,13 @@ export function createAssistant(editor: Editor): Assistant {
   editor.state.subscribe(({ selection: now }, { selection: before }) => {
     const isSame = now.size === before.size && [...now].every(id => before.has(id))
     if (isSame) return
-    const { explicit } = state.getState()
+    const { explicit, picked } = state.getState()
     state.setState({ hasSelected: true })
     if (!explicit) return
-    // Who takes a picture out and then selects another one means that.
     const { graph } = editor.session.state.getState()
     const known = effectiveSelection(graph, before)
-    const picked = [...effectiveSelection(graph, now)].filter(id => !known.has(id))
-    state.setState({ explicit: unique([...explicit, ...picked]) })
+    const selected = [...effectiveSelection(graph, now)]
+    state.setState({ picked: selected.filter(id => picked.includes(id) || !known.has(id)) })
   })
   editor.assistant = {
     mark: (nodeId, assetId, markId) => startMarking(editor, nodeId, assetId, markId),

@@ -49,6 +49,7 @@ export function removeReference(assistant: Assistant, nodeId: Id): void {
   const isOnlyAdded = draft === '' && explicit === null && !isSelected
   state.setState({
     explicit: isOnlyAdded ? null : left,
+    picked: [],
     added: added.filter(id => id !== nodeId),
   })
 }
@@ -62,7 +63,7 @@ export function referToPicture(
 ): void {
   const { editor, state } = assistant
   showOnTop(assistant, nodeId, assetId)
-  if (isOnly) state.setState({ explicit: [], added: [] })
+  if (isOnly) state.setState({ explicit: [], picked: [], added: [] })
   if (addReferences(assistant, [nodeId])) editor.select([nodeId])
 }
 

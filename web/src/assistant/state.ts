@@ -53,6 +53,8 @@ export interface AssistantState {
   added: readonly Id[]
   /** Stands in place of the selection once the user has taken something out of it. */
   explicit: readonly Id[] | null
+  /** What he has selected since then: it goes along as long as it is selected. */
+  picked: readonly Id[]
   isNewTopic: boolean
   approval: Approval | null
   /** What the turn under way does; empty when there is none. */

@@ -327,11 +327,13 @@ test('the selected picture goes along with all that is said', async () => {
   await expect.poll(() => turns.length).toBe(2)
   expect(turns[1].imageAssetIds).toEqual(['p3'])
 
-  // Who takes it out and selects another one means that.
+  // Who takes it out and selects another one means that, and not what he has clicked on the way.
   await field().fill('窗帘')
   await button('移除引用 1').click()
-  await page.locator(`[data-id="${photos[1].id}"]`).click({ position: { x: 20, y: 20 } })
-  await page.getByTitle('图 1 · 照片 2').waitFor()
+  for (const { id } of photos.slice(0, 2)) {
+    await page.locator(`[data-id="${id}"]`).click({ position: { x: 20, y: 20 } })
+  }
+  await page.getByTitle('图 1 · 照片 2').waitFor({ timeout: 5000 })
 
   await field().fill('@照片 1')
   await page.keyboard.press('Enter')

@@ -115,6 +115,8 @@ export interface Pointed {
   selection: ReadonlySet<Id>
   /** Stands in place of the selection once he has taken something out of it. */
   explicit?: readonly Id[] | null
+  /** What he has selected since then. */
+  picked?: readonly Id[]
   /** By “@”, or as a file. */
   added?: readonly Id[]
   /** The card on whose picture he marks places. */
@@ -134,14 +136,24 @@ export interface ChosenReferences {
 export function chooseReferences(
   graph: Dataflow,
   text: string,
-  { selection, explicit = null, added = [], markedId, hasSelected, isNewTopic }: Pointed,
+  {
+    selection,
+    explicit = null,
+    picked = [],
+    added = [],
+    markedId,
+    hasSelected,
+    isNewTopic,
+  }: Pointed,
 ): ChosenReferences {
   const { nodes } = indexOf(graph)
   const marked = markedId === undefined ? [] : [markedId]
   // Selected pictures go along with all that is said: the model tells better than a list of words whether they are meant, and
   // seeing them costs little beside a new picture in place of a change. They wait until something is written.
   const isShown = (id: Id) => text !== '' || marked.length > 0 || !bringsPictures(nodes.get(id))
-  const selected = explicit ?? [...effectiveSelection(graph, selection)].filter(isShown)
+  const selected = explicit
+    ? [...explicit, ...picked]
+    : [...effectiveSelection(graph, selection)].filter(isShown)
   const selectedNodeIds = unique([...selected, ...marked, ...added]).filter(id => nodes.has(id))
   const addedNodeIds = added.length > 0 ? [...added] : undefined
 
