@@ -244,7 +244,7 @@ async function receive(
     return
   }
 
-  const answeredIds = plannedNodes(graph, answered)
+  const answeredIds = plannedNodes(graph, answered, references.markedEdit?.nodeId)
   if (graphKey(graph, answeredIds) !== graphKey(before, answeredIds)) {
     throw new Error('思考期间节点内容或连线有变化，请重新发送要求')
   }
@@ -256,7 +256,7 @@ async function receive(
   await say(assistant, message)
   task.retry = undefined
   if (!plan) return
-  const nodeIds = plannedNodes(graph, reply)
+  const nodeIds = plannedNodes(graph, reply, references.markedEdit?.nodeId)
   const approval: Approval = {
     messageId: message.id,
     turn,

@@ -286,7 +286,7 @@ test('a plan whose last step was lost while it waited pays for none of its steps
 test('marked places are edited without a call that plans', async () => {
   const photo = picture(1)
   const body = readFileSync(join(import.meta.dirname, '../pictures/vase2.jpg'))
-  played.files.set('p1', { body, contentType: 'image/jpeg' })
+  for (const id of ['p1', 'result1']) played.files.set(id, { body, contentType: 'image/jpeg' })
   await open([photo])
   await page.locator(`[data-id="${photo.id}"] .face`).click()
   await button('局部修改').click()
@@ -301,6 +301,20 @@ test('marked places are edited without a call that plans', async () => {
   expect(edit?.prompt).toMatch(/只修改第 1 张图.*\n标记 1：白瓷碗（\d+,\d+）换成青瓷$/s)
   const [link] = played.graph.links
   expect([link.from.nodeId, link.to]).toEqual([photo.id, { nodeId: edit?.id, portId: 'reference' }])
+
+  // A plan that was made for marks is out of date when they change, even if it leaves their picture alone.
+  replies = [{ reply: '写好了。', nodes: [{ id: 't', kind: 'text-display', prompt: '青瓷' }] }]
+  const result = played.graph.nodes.find(({ kind, id }) => kind === photo.kind && id !== photo.id)
+  await page.locator(`[data-id="${result?.id}"] .face`).click()
+  await button('局部修改').click()
+  await page.locator('.picture-points[data-control]').click({ position: { x: 60, y: 40 } })
+  await page.getByRole('button', { name: '编辑标记 1：白瓷碗' }).waitFor()
+  await page.keyboard.type('这是什么？')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => button('执行计划').isEnabled()).toBe(true)
+  await page.getByRole('textbox', { name: '标记 1 修改要求' }).fill('写一首诗')
+  await expect.poll(() => button('执行计划').isEnabled()).toBe(false)
+  expect(await button('发送给画布 AI').isEnabled()).toBe(true)
 })
 
 test('the selected picture goes along with all that is said', async () => {

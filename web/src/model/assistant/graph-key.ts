@@ -20,10 +20,15 @@ function withoutAutomaticLabels(node: DataflowNode): DataflowNode {
   }
 }
 
-/** The nodes that a plan changes, runs or points at, and all that those work with. */
-export function plannedNodes(graph: Dataflow, reply: WorkflowReply): ReadonlySet<Id> {
+/** The nodes that a plan changes, runs or points at, the one whose marks it was made for, and all that those work with. */
+export function plannedNodes(
+  graph: Dataflow,
+  reply: WorkflowReply,
+  markedId?: Id,
+): ReadonlySet<Id> {
   const { nodes, links, run, crops, comparisons, deleteNodes, groups } = reply
   const named = new Set([
+    ...(markedId ? [markedId] : []),
     ...nodes.map(({ id }) => id),
     ...links.flatMap(({ from, to }) => [from.nodeId, to.nodeId]),
     ...run,
