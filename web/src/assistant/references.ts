@@ -76,7 +76,10 @@ export function showOnTop({ editor }: Assistant, nodeId: Id, assetId: Id): void 
   if (node && at >= 0 && at !== activeIndexIn(node, shown)) showPicture(editor, nodeId, at)
 }
 
-/** Whether a message has pictures because of what was said or done, and not only because their cards are selected. */
+/**
+ * Whether a model has to see the pictures of a message as they were then: the user has marked one or put one there himself,
+ * or speaks of those of the whole canvas.
+ */
 export function hasChosenPictures(graph: Dataflow, references: AssistantReferences): boolean {
   const { includeCanvasImages = false, markedEdit, addedNodeIds = [] } = references
   const { nodes } = indexOf(graph)

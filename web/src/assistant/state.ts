@@ -2,6 +2,7 @@ import { createContext, useContext } from 'react'
 import { useStore } from 'zustand'
 import type { StoreApi } from 'zustand/vanilla'
 import type { Editor } from '../canvas/editor'
+import type { Pointed } from '../model/assistant/meant-cards'
 import type { CostQuote } from '../model/assistant/plan'
 import type { WorkflowReply } from '../model/assistant/reply'
 import type { MediaKind, ModelDefaults } from '../model/models/catalog'
@@ -18,7 +19,7 @@ export interface Turn {
   isTrusted: boolean
   /** A plain edit of a marked picture, which needs no model to plan it. */
   isPlainEdit: boolean
-  /** See `AssistantState`; also when the user has put the references together himself. */
+  /** See `Pointed`; also when the user has put the references together himself. */
   hasSelected?: boolean
   /** Why the last plan for this wish could not be carried out; the model is told. */
   fault?: string
@@ -39,7 +40,7 @@ export interface Approval {
   key: string
 }
 
-export interface AssistantState {
+export interface AssistantState extends Pointed {
   /** Shows the whole conversation. */
   isOpen: boolean
   draft: string
@@ -49,13 +50,6 @@ export interface AssistantState {
   chosenModels: Partial<Record<MediaKind | 'chat', Id>>
   /** For edits of a marked picture. */
   editModel: { modelId?: Id; resolution?: string }
-  /** Nodes that go with the next message beside those selected. */
-  added: readonly Id[]
-  /** Stands in place of the selection once the user has taken something out of it. */
-  explicit: readonly Id[] | null
-  /** What he has selected since then: it goes along as long as it is selected. */
-  picked: readonly Id[]
-  isNewTopic: boolean
   approval: Approval | null
   /** What the turn under way does; empty when there is none. */
   progress: string
@@ -63,8 +57,6 @@ export interface AssistantState {
   nodeId: Id | null
   /** `retry` is the turn that can be tried again; `isUnset` tells that no model is there to answer. */
   failure: { text: string; retry?: Turn; isUnset?: boolean } | null
-  /** Something was selected since the last results came, even if it is the picture from before. */
-  hasSelected: boolean
   /** The answer whose questions the user does not want to hear. */
   skippedId: Id | null
   /** The answer that came last while this canvas was open. */

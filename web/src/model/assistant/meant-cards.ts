@@ -110,20 +110,17 @@ export function lastResults(
   }
 }
 
-/** What the user has pointed at, beside his words. */
+/** What the user has done for the next message, beside writing and selecting. */
 export interface Pointed {
-  selection: ReadonlySet<Id>
+  /** Cards that go with it beside those selected: named by “@”, or added as a file. */
+  added: readonly Id[]
   /** Stands in place of the selection once he has taken something out of it. */
-  explicit?: readonly Id[] | null
-  /** What he has selected since then. */
-  picked?: readonly Id[]
-  /** By “@”, or as a file. */
-  added?: readonly Id[]
-  /** The card on whose picture he marks places. */
-  markedId?: Id
+  explicit: readonly Id[] | null
+  /** What he has selected since then: it goes along as long as it is selected. */
+  picked: readonly Id[]
   /** Something was selected since the last results came, even if it is the picture from before. */
-  hasSelected?: boolean
-  isNewTopic?: boolean
+  hasSelected: boolean
+  isNewTopic: boolean
 }
 
 /** The cards that a wish means, as the message remembers them, and the pictures that go along. */
@@ -132,7 +129,7 @@ export interface ChosenReferences {
   references: AssistantReferences & { assetIds: Id[] }
 }
 
-/** Decides which cards a wish means. The list in which a card stands tells the reason: see `AssistantReferences`. */
+/** Decides which cards a wish means; `AssistantReferences` says what is in which list. On `markedId` places are marked. */
 export function chooseReferences(
   graph: Dataflow,
   text: string,
@@ -144,7 +141,7 @@ export function chooseReferences(
     markedId,
     hasSelected,
     isNewTopic,
-  }: Pointed,
+  }: Partial<Pointed> & { selection: ReadonlySet<Id>; markedId?: Id },
 ): ChosenReferences {
   const { nodes } = indexOf(graph)
   const marked = markedId === undefined ? [] : [markedId]
