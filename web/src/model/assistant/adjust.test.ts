@@ -114,6 +114,20 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
     ['marked.output>n.reference'],
   ],
   [
+    'gets the whole stack when all of it is meant',
+    '把这四张拼成一张海报',
+    edit({ links: [link('marked.outputs', 'n.reference')] }),
+    {},
+    ['marked.outputs>n.reference'],
+  ],
+  [
+    'gets what two cards show when these are meant',
+    '把这两张拼成一张海报',
+    edit({ links: [link('marked.outputs', 'n.reference')] }),
+    { selectedNodeIds: ['marked', 'first'] },
+    ['marked.output>n.reference'],
+  ],
+  [
     'gets the stack where several were attached',
     '',
     edit({ links: [link('marked.outputs', 'n.reference')] }),

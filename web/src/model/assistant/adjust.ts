@@ -5,7 +5,7 @@ import { mediaOfKind } from '../models/series'
 import { isImageKind } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, Id } from '../types'
-import { asksForChange, beginsWithChange } from './intent'
+import { asksForChange, beginsWithChange, meansSeveral } from './intent'
 import { findOffered, type OfferedModel } from './offered-models'
 import { imageOutputs, nodeImages } from './references'
 import {
@@ -154,7 +154,7 @@ export function adjustEdit(
   text: string,
   models: readonly ModelEntry[],
 ): WorkflowReply {
-  const { markedEdit } = references
+  const { markedEdit, selectedNodeIds = [], otherNodeIds } = references
   const edited = onlyNewImage(reply, graph)
   if (markedEdit && edited) {
     const isPicture = ({ to }: WorkflowLink) =>
@@ -165,7 +165,11 @@ export function adjustEdit(
     ]
     return { ...withNode(reply, withEditModel(edited, markedEdit, models)), links }
   }
-  const links = reply.links.map(link => withShownPicture(link, graph, references))
+  // “这四张” with one card selected: they all lie on that one.
+  const isStackMeant = selectedNodeIds.length === 1 && !otherNodeIds && meansSeveral(text)
+  const links = isStackMeant
+    ? reply.links
+    : reply.links.map(link => withShownPicture(link, graph, references))
   const forgotten = edited && forgottenLink(edited, links, graph, references, text)
   return { ...reply, links: forgotten ? [...links, forgotten] : links }
 }
