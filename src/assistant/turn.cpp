@@ -23,6 +23,8 @@ namespace {
 constexpr std::uint32_t sent_picture_side = 1536;
 /// Claude refuses pictures of more than 5 MB as Base64, and eight of them take long to send.
 constexpr std::size_t largest_sent_file = 3'000'000;
+/// Pictures go along with nearly every wish. Those with soft colours are twenty times smaller as JPEG.
+constexpr std::size_t largest_sent_png = 1'000'000;
 
 constexpr const char* chat_instructions = "你是画布中的 AI 助手。请用简体中文简洁回答用户问题。";
 
@@ -46,7 +48,7 @@ std::string read_picture(AppState& state, const Json& canvas, const Json& id)
     const PictureSlot slot({asset.bytes});
     Image picture
         = resample(decode_image_limited(asset.bytes), sent_picture_side, sent_picture_side, Filter::area);
-    std::string file = encode_png(picture, fast_png_level, largest_sent_file);
+    std::string file = encode_png(picture, fast_png_level, largest_sent_png);
     if (file.empty()) flatten(picture);
     for (int quality = 90; file.empty() && quality > 0; quality -= 20) {
         file = encode_jpeg(picture, quality, largest_sent_file);

@@ -73,25 +73,27 @@ TEST_F(AssistantTurn, PicturesTravelAsSquares)
     EXPECT_EQ(sent.at(1535, 1535)[0], 255);
 }
 
-/// Claude refuses more than 5 MB in Base64.
-TEST_F(AssistantTurn, PicturesWithGrainTravelAsJpegOnWhite)
+/// A picture of 2 MB would take seconds to send, and Claude refuses more than 5 MB in Base64.
+TEST_F(AssistantTurn, PicturesThatAreLargeAsPngTravelAsJpegOnWhite)
 {
-    Image grain(1536, 1536, 0);
     std::mt19937 random;
-    for (std::uint32_t y = 0; y < 1536; ++y) {
-        for (std::uint32_t x = 100; x < 1536; ++x) {
-            const std::uint32_t noise = random();
-            const std::uint8_t colours[]{
-                std::uint8_t(noise), std::uint8_t(noise >> 8), std::uint8_t(noise >> 16), 255};
-            std::ranges::copy(colours, grain.at(x, y));
+    for (const std::uint32_t grainy_rows : {500, 1536}) {
+        Image grain(1536, 1536, 0);
+        for (std::uint32_t y = 0; y < grainy_rows; ++y) {
+            for (std::uint32_t x = 100; x < 1536; ++x) {
+                const std::uint32_t noise = random();
+                const std::uint8_t colours[]{
+                    std::uint8_t(noise), std::uint8_t(noise >> 8), std::uint8_t(noise >> 16), 255};
+                std::ranges::copy(colours, grain.at(x, y));
+            }
         }
+        ASSERT_EQ(post("assistant", say("看", {{"imageAssetIds", {put(grain)}}})).first, 200);
+        const std::string url = last_order()["input"][0]["content"][1]["image_url"];
+        ASSERT_TRUE(url.starts_with("data:image/jpeg;base64,")) << url.substr(0, 40);
+        EXPECT_LT(url.size(), 5'000'000u);
+        const Image sent = decode_image_limited(*base64_decode(url.substr(url.find(',') + 1)));
+        EXPECT_GT(sent.at(20, 400)[0], 250);
     }
-    ASSERT_EQ(post("assistant", say("看", {{"imageAssetIds", {put(grain)}}})).first, 200);
-    const std::string url = last_order()["input"][0]["content"][1]["image_url"];
-    ASSERT_TRUE(url.starts_with("data:image/jpeg;base64,")) << url.substr(0, 40);
-    EXPECT_LT(url.size(), 5'000'000u);
-    const Image sent = decode_image_limited(*base64_decode(url.substr(url.find(',') + 1)));
-    EXPECT_GT(sent.at(20, 700)[0], 250);
 }
 
 TEST_F(AssistantTurn, AWorkflowTurnAnswersAPlan)
