@@ -199,16 +199,6 @@ Delivery transcribe_parts(const Job& job, const UpstreamRoute& route, const Reco
     return delivery;
 }
 
-/// Some models take only so many minutes, and some relays fewer bytes than others. They say so free of
-/// charge.
-bool is_too_long(const ApiError& error)
-{
-    return dynamic_cast<const TooLarge*>(&error)
-        || (error.code() == error_code::upstream_rejected
-            && contains_any(
-                ascii_lower(error.message()), {"longer than", "too long", "too large", "过长", "过大"}));
-}
-
 Delivery write_down(const Job& job, const UpstreamRoute& route, Recording recording)
 {
     try {

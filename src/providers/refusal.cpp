@@ -111,6 +111,14 @@ std::string with_words(std::string reason, const std::string& code, const std::s
 
 }
 
+bool is_too_long(const ApiError& refusal)
+{
+    return dynamic_cast<const TooLarge*>(&refusal)
+        || (refusal.code() == error_code::upstream_rejected
+            && contains_any(
+                ascii_lower(refusal.message()), {"longer than", "too long", "too large", "过长", "过大"}));
+}
+
 const std::string* find_failure_text(const Json& reply)
 {
     for (const char* place : text_places) {

@@ -38,6 +38,10 @@ class TooLarge : public ApiError {
     using ApiError::ApiError;
 };
 
+/// Whether a refusal says that the work is too long or too large for the model or the relay: it may take a
+/// part of it. Then nothing was paid.
+bool is_too_long(const ApiError& refusal);
+
 /// Thrown for a failure of which nobody knows whether the work was done before. Its text is what the service
 /// said.
 class UnclearFailure : public ApiError {
