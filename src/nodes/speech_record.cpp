@@ -95,6 +95,13 @@ void SpeechJobRecord::complete(const Json& result) const
             {"costPoints", nullptr}, {"costCents", nullptr}, {"ledgerTxId", nullptr}}));
 }
 
+void SpeechJobRecord::forget() const
+{
+    forget_unwritten(state_, path_);
+    std::error_code ignored;
+    std::filesystem::remove(path_, ignored);
+}
+
 /// Only a certain "no" counts: else the work would be ordered a second time.
 bool SpeechJobRecord::is_there() const
 {

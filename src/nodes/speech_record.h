@@ -37,6 +37,9 @@ public:
 
     void complete(const Json& result) const;
 
+    /// Removes the file. Takes no lock.
+    void forget() const;
+
 private:
     bool is_there() const;
     Json with_owner(Json record) const;

@@ -33,5 +33,17 @@ struct SpeechApi : CanvasApi {
         return send("POST", path_of(canvas) + "/media", body);
     }
 
+    /// The card may order anew.
+    static Answer never_sent(const char* error)
+    {
+        return {400, {{"code", "UPSTREAM_REJECTED"}, {"error", error}}};
+    }
+
+    Json record(const Json& canvas, const Json& body) const
+    {
+        return read_json_guarded(state.data_root / "ai-canvases" / get_json_str(canvas, "id")
+            / "dataflow-jobs" / (get_json_str(body, "requestId") + ".json"));
+    }
+
     support::AiServices services;
 };
