@@ -211,59 +211,73 @@ struct Reply {
     bool has_end_mark;
 };
 
-/// The answer to the first order that is not refused for its manner, which begins as given.
-http::Answer send_as_told(const JsonBody& order, const UpstreamRoute& route, Manner& manner)
+/// An order in one manner, and what came of it.
+struct Attempt {
+    Manner manner;
+    http::Answer answer;
+};
+
+/// Asks again for as long as the refusals tell how.
+Attempt send_as_told(const JsonBody& order, const UpstreamRoute& route, Manner manner)
 {
-    http::Answer arrived = send_order(order, route, manner);
-    while (!route.hosted) {
-        const Manner other = learn_from(arrived, manner);
-        if (other == manner) break;
+    for (;;) {
+        http::Answer answer = send_order(order, route, manner);
+        const Manner other = route.hosted ? manner : learn_from(answer, manner);
+        if (other == manner) return {manner, std::move(answer)};
         manner = other;
-        arrived = send_order(order, route, manner);
     }
-    return arrived;
 }
 
-/// The reply to the first order in a manner that the connection takes.
+/// Many a maker has only some models at /v1/responses, or wants more of each message there, and says so in
+/// words of his own.
+Attempt try_in_chat(const JsonBody& order, const UpstreamRoute& route, Attempt last)
+{
+    const bool is_refused = last.answer.status == 400 || last.answer.status == 422;
+    if (!is_refused || last.manner.is_chat || route.hosted || refuses_content(last.answer)) return last;
+    Attempt chat = send_as_told(order, route, {.is_chat = true});
+    // Where he knows no such chat either, the first refusal tells more.
+    return chat.answer.status == 404 ? std::move(last) : std::move(chat);
+}
+
+/// Models that only read refuse them.
+Attempt try_without_pictures(const JsonBody& order, const UpstreamRoute& route, Attempt last)
+{
+    if (!shows_pictures(order) || last.manner.is_blind()) return last;
+    const bool says_so = takes_no_pictures(last.answer);
+    if (!says_so && !may_take_no_pictures(last.answer)) return last;
+    Manner blind = last.manner;
+    blind.blind_until = std::chrono::steady_clock::now() + longest_blindness;
+    Attempt unseen = send_as_told(order, route, blind);
+    // What it did not say may have been something else.
+    if (!says_so || unseen.answer.status >= 300) unseen.manner = last.manner;
+    return unseen;
+}
+
+/// The reply to the first order that the connection takes: in the manner of the last one, in a chat, or
+/// without the pictures.
 Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const JsonBody& order, Sight sight)
 {
     auto& manners = state.shared<Learned<Manner>>();
-    Manner manner = manners.find(route);
-    if (sight == Sight::needed) manner.blind_until = {};
-    http::Answer arrived = send_as_told(order, route, manner);
-    // Many a maker has only some models here, or wants more of each message, and says so in words of his own.
-    // Where he knows no such chat either, the first refusal tells more.
-    if ((arrived.status == 400 || arrived.status == 422) && !manner.is_chat && !route.hosted
-        && !refuses_content(arrived)) {
-        Manner chat{.is_chat = true};
-        http::Answer other = send_as_told(order, route, chat);
-        if (other.status != 404) {
-            arrived = std::move(other);
-            manner = chat;
-        }
-    }
+    Manner known = manners.find(route);
+    if (sight == Sight::needed) known.blind_until = {};
+    Attempt last = send_as_told(order, route, known);
+    last = try_in_chat(order, route, std::move(last));
     // Only now, as some services take pictures in chats and nowhere else.
-    if (shows_pictures(order) && !manner.is_blind()) {
-        const bool is_blind = takes_no_pictures(arrived);
-        if (is_blind && sight == Sight::needed) {
-            manners.keep(route, manner);
-            throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
-        }
-        if (is_blind || (sight == Sight::helpful && may_take_no_pictures(arrived))) {
-            Manner blind = manner;
-            blind.blind_until = std::chrono::steady_clock::now() + longest_blindness;
-            arrived = send_as_told(order, route, blind);
-            // What it did not say may have been something else.
-            if (is_blind && arrived.status < 300) manner = blind;
-        }
+    if (sight == Sight::helpful) {
+        last = try_without_pictures(order, route, std::move(last));
+    } else if (shows_pictures(order) && takes_no_pictures(last.answer)) {
+        manners.keep(route, last.manner);
+        throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
     }
-    const bool has_end_mark = trim(arrived.body).ends_with("[DONE]");
+
+    auto& [manner, answer] = last;
+    const bool has_end_mark = trim(answer.body).ends_with("[DONE]");
     // A gateway that gave up waiting for the whole answer waits for a stream.
-    const bool is_impatient = arrived.status == 504 || arrived.status == 524;
+    const bool is_impatient = answer.status == 504 || answer.status == 524;
     if (is_impatient) manner.is_streamed = true;
     // A connection that refuses the manner it once answered in is asked in the usual one next time.
-    manners.keep(route, arrived.status < 300 || is_impatient ? manner : Manner());
-    return {read_upstream_response(std::move(arrived), route), has_end_mark};
+    manners.keep(route, answer.status < 300 || is_impatient ? manner : Manner());
+    return {read_upstream_response(std::move(answer), route), has_end_mark};
 }
 
 }
