@@ -32,6 +32,8 @@ export function Assistant({ assistant }: { assistant: AssistantOfCanvas }) {
         aria-label="画布助手"
         // A click into an answer takes the focus, or keys would go on to the selected cards.
         tabIndex={-1}
+        data-keys="own"
+        data-writes-on="here"
         {...contained}
       >
         {isOpen ? (

@@ -11,6 +11,7 @@ import type { DataflowNode } from '../model/types'
  * A press on a button, link, field, slider or player belongs to that control; anywhere else it picks and moves
  * the card. An element with `data-control` keeps presses for itself as well. One with `data-lift`, the id of a
  * picture, can be dragged off the card. One with `data-scrolls` takes the wheel while its card is the only one selected.
+ * A control that sends what was written on the card says `data-writes-on="nowhere"`.
  * Cards lie in a scaled layer: sizes are graph units. `--inverse-scale` keeps the lines around a selected card
  * at their width on screen.
  */

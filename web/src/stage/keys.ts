@@ -24,25 +24,18 @@ export interface HeldKeys {
   reached?: { element: Element | null; selection: ReadonlySet<string> }
 }
 
-/**
- * Around the controls whose keys are those of the stage. The assistant keeps what is pressed in it, but for the tools below
- * a message and what stands with its last answer, and so does the frame of a crop, where Enter confirms.
- */
-const partsOfStage = '.card, .bar:not(.assistant, .stage *), .composer-tools, .latest'
+/** Whether the stage has the keys again after a press on this control. What keeps them says so by `data-keys`. */
+const givesKeysBack = (control: Element) =>
+  control.closest<HTMLElement>('[data-keys]')?.dataset.keys !== 'own'
 
-/** What ends the writing: sending the words, drawing a wire, and answering, which has keys of its own. */
-const endsWriting = '.ticket-run, .chat-write, .composer-send, [data-port], .questions'
-
-/** Beside a field one chooses what goes along with the words, or closes a message, and then writes on. */
-const isAside = (control: Element, field: Element) =>
-  !control.closest(endsWriting) &&
-  (control.closest('.card, .assistant, .room-order')?.contains(field) ||
-    control.matches('.status-line *, .save-alert *') ||
-    // The format of a note stands below it.
-    (control.matches('.selection-bar *') && field.matches('.note *')))
-
-/** Fields for what is wanted at the mark in hand, or of what a cut-out keeps. */
-const pointWords = '.mark-row.is-current textarea, .order-words input'
+/** Whether somebody who was writing in this field writes on after a press on this control, which says `data-writes-on`. */
+function isAside(control: Element, field: Element): boolean {
+  // The format of a note stands below it.
+  if (control.matches('.selection-bar *')) return field.matches('.note *')
+  const place = control.closest<HTMLElement>('[data-writes-on]')
+  const where = place?.dataset.writesOn
+  return where === 'everywhere' || (where === 'here' && place?.contains(field) === true)
+}
 
 const sides: Readonly<Record<string, Side>> = {
   ArrowLeft: 'left',
@@ -98,7 +91,7 @@ function deleteCurrent(editor: Editor): void {
 function writeAtPoint({ state }: Editor, { target }: KeyboardEvent): boolean {
   const isElsewhere = target instanceof Element && target.closest('button:not([data-point]), a')
   if (state.getState().open?.what !== 'points' || isElsewhere) return false
-  const field = document.querySelector<HTMLElement>(pointWords)
+  const field = document.querySelector<HTMLElement>('[data-point-words]')
   field?.focus()
   return field !== null
 }
@@ -223,7 +216,7 @@ export function listenToKeys(editor: Editor, held: HeldKeys): () => void {
       control => {
         // A note ends when the focus leaves it and its format.
         const isWriting = editor.state.getState().open?.what === 'note'
-        return !isWriting && control.closest(partsOfStage) !== null
+        return !isWriting && givesKeysBack(control)
       },
       isAside,
     )

@@ -121,6 +121,7 @@ function MarkRow({ mark, number, next, marked, isLast }: RowProps) {
         <textarea
           // biome-ignore lint/a11y/noAutofocus: whoever has just marked a place says what is wanted there
           autoFocus={marked.current === mark.id && !mark.label}
+          data-point-words={marked.current === mark.id ? '' : undefined}
           rows={1}
           aria-label={`标记 ${number} 修改要求`}
           placeholder={isLast ? '想怎么改这里？' : undefined}

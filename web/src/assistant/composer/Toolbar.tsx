@@ -44,7 +44,7 @@ export function Toolbar({ onMention }: { onMention: () => void }) {
       ...(next === 'discuss' && { chosenModels: { chat: chosenModels.chat } }),
     }))
   return (
-    <div className="composer-tools">
+    <div className="composer-tools" data-keys="stage">
       {mode !== 'discuss' && !isMarking && (
         <Select
           look="plain"
@@ -80,6 +80,7 @@ export function Toolbar({ onMention }: { onMention: () => void }) {
         <IconButton
           icon={ArrowUp}
           className="composer-send"
+          data-writes-on="nowhere"
           label="发送给画布 AI"
           title="发送（Enter）"
           disabled={!isReady}

@@ -26,7 +26,7 @@ export function Latest() {
   if (!isNew && !hasStatus) return null
   const isBrief = approval !== null && approval.messageId === last?.id && isCompact(approval)
   return (
-    <div className={classes('latest', said && 'is-done')}>
+    <div className={classes('latest', said && 'is-done')} data-keys="stage">
       {isNew && (
         <div className={classes('latest-answer', isFolded && 'is-folded')}>
           {!isBrief && (

@@ -89,6 +89,7 @@ function Asked({ message, questions }: AskedProps) {
     <section
       ref={section}
       className="questions"
+      data-writes-on="nowhere"
       aria-label="AI 的问题"
       onKeyDown={event => {
         if (isSendKey(event)) {

@@ -68,6 +68,7 @@ export function InlineCrop({ assetId, before, scale, onClose, onSave }: Props) {
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes Enter and Escape
       tabIndex={0}
       data-control=""
+      data-keys="own"
       onDoubleClick={event => event.stopPropagation()}
       onKeyDown={event => {
         event.stopPropagation()

@@ -88,6 +88,7 @@ function Cutout({ node, assetId, points = [], finish }: EditorProps<'points'>) {
               要保留的主体
               <input
                 type="text"
+                data-point-words=""
                 autoComplete="off"
                 spellCheck={false}
                 maxLength={500}

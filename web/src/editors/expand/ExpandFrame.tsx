@@ -107,6 +107,7 @@ export function ExpandFrame(props: Props) {
       aria-label="原位 AI 扩图"
       tabIndex={-1}
       data-control=""
+      data-keys="own"
       style={{
         left: (layout.x - left) * scale,
         top: (layout.y - top) * scale,

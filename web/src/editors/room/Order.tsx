@@ -16,7 +16,7 @@ interface Props {
 /** The order of a picture editor, below the picture. */
 export function Order({ request, heading, isWide, children }: Props) {
   return (
-    <div className={classes('bar room-order', isWide && 'is-wide')}>
+    <div className={classes('bar room-order', isWide && 'is-wide')} data-writes-on="here">
       {request}
       {heading && <div>{heading}</div>}
       <div>{children}</div>

@@ -70,7 +70,7 @@ export function ChatCard({ node, isEditable, isSelected }: CardProps) {
       <Conversation messages={node.messages ?? []} isWaiting={isWaiting} />
       <ErrorLine>{error}</ErrorLine>
       <LeftOut nodeId={node.id} />
-      <div className="chat-write">
+      <div className="chat-write" data-writes-on="nowhere">
         {isUnanswered && isEditable && hasCanvas && (
           <Button kind="outline" title="把最后一条消息再发送一次" onClick={sendAgain}>
             重新发送

@@ -60,7 +60,7 @@ export function RunRow({
       ) : (
         hint && <p className="ticket-hint">{hint}</p>
       )}
-      <div className={classes('ticket-run', mayOrderAgain && 'is-wide')}>
+      <div className={classes('ticket-run', mayOrderAgain && 'is-wide')} data-writes-on="nowhere">
         <p className="num" role="status">
           {progress ? label : resting}
           {price != null && priced && `${priced}${formatYuan(price)}${unit}`}

@@ -78,7 +78,7 @@ export function PromptExtractCard({ node, isEditable, isSelected }: CardProps) {
         />
       </div>
       <ErrorLine>{node.error}</ErrorLine>
-      <div className="ticket-run is-end">
+      <div className="ticket-run is-end" data-writes-on="nowhere">
         <Button
           kind={isSelected ? 'seal' : 'outline'}
           busy={isBusy}

@@ -18,7 +18,7 @@ export function SaveAlert({ session }: { session: CanvasSession }) {
     setSaving(false)
   }
   return (
-    <div className="bar save-alert" role="alert">
+    <div className="bar save-alert" role="alert" data-writes-on="everywhere">
       <Icon of={CircleAlert} />
       <span>{error.conflict ? error.message : '修改尚未保存'}</span>
       {!error.conflict && (

@@ -15,7 +15,7 @@ export function StatusLine() {
     ? { left: `calc(50% - ${panel.width / 2}px)` }
     : { bottom: (panel?.height ?? 36) + 24 }
   return (
-    <div className="bar status-line" role="status" style={place}>
+    <div className="bar status-line" role="status" data-writes-on="everywhere" style={place}>
       <span>{message}</span>
       <IconButton icon={X} label="关闭提示" onClick={() => session.setStatus('')} />
     </div>

@@ -75,6 +75,7 @@ export const Card = memo(function Card({ card, isEditable, isSelected, hasAction
       data-kind={node.kind}
       data-status={node.status}
       data-open={open}
+      data-writes-on="here"
       style={{
         left: node.x,
         top: node.y,

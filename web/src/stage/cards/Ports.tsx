@@ -49,6 +49,7 @@ export const Ports = memo(function Ports({ nodeId, ports, isEditable }: Props) {
           data-port={id}
           data-direction={direction}
           data-type={type}
+          data-writes-on="nowhere"
           aria-label={title}
           title={title}
         />
