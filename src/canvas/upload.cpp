@@ -36,6 +36,16 @@ void add_text(Json& answer, std::string_view bytes)
     if (kept.size() < text.size()) answer["isTextCut"] = true;
 }
 
+/// Of a large photo only the part that an edit has changed is sent, and of a mask what it selects.
+PngPicture make_picture(AppState& state, const Json& canvas, const UploadForm& form, std::string_view sent)
+{
+    const std::string* const place = form.text("place");
+    const std::string *const whole = form.text("partOf"), *const mask_size = form.text("maskSize");
+    if (whole && place) return replace_part(read_edit_asset(state, canvas, *whole).bytes, sent, *place);
+    if (mask_size && place) return complete_mask(*mask_size, sent, *place);
+    return convert_image_to_png(sent);
+}
+
 /// With an `id` whoever sends the same picture again gets the same asset.
 http::Response add_picture(
     AppState& state, const Json& canvas, const PngPicture& picture, const std::string& id = {})
@@ -72,12 +82,7 @@ http::Response upload_canvas_asset(AppState& state, const http::Request& request
         const std::string* const id = form.text("assetId");
         if (id && !is_uuid_text(*id)) throw bad_request_error("素材编号无效");
         if (!type.starts_with("image/")) return add_file(state, *canvas, *file, type);
-        // Of a large photo only the part that an edit has changed is sent.
-        const std::string *const whole = form.text("partOf"), *const place = form.text("place");
-        const PngPicture picture = whole && place
-            ? replace_part(read_edit_asset(state, *canvas, *whole).bytes, file->bytes, *place)
-            : convert_image_to_png(file->bytes);
-        return add_picture(state, *canvas, picture, id ? *id : "");
+        return add_picture(state, *canvas, make_picture(state, *canvas, form, file->bytes), id ? *id : "");
     }
     const std::string* const existing = form.text("existingAssetId");
     if (!existing) throw bad_request_error("请选择图片");

@@ -1,6 +1,7 @@
 #include "canvas/upload_form.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/error.h"
 #include "base/json.h"
@@ -51,6 +52,26 @@ PngPicture write_picture(const Image& image)
     return {encode_png(image), image.width(), image.height(), draw_thumbnail(image, small_copy_side)};
 }
 
+std::pair<std::uint32_t, std::uint32_t> read_two_numbers(std::string_view text)
+{
+    const std::size_t comma = text.find(',');
+    const auto first = parse_u32_text(text.substr(0, comma));
+    const auto second = comma == text.npos ? std::nullopt : parse_u32_text(text.substr(comma + 1));
+    if (!first || !second) throw bad_request_error("图片位置无效");
+    return {*first, *second};
+}
+
+void put_part(Image& picture, std::string_view bytes, std::string_view place)
+{
+    const Image part = read_picture(bytes);
+    const auto [left, top] = read_two_numbers(place);
+    if (std::uint64_t(left) + part.width() > picture.width()
+        || std::uint64_t(top) + part.height() > picture.height())
+        throw bad_request_error("图片位置无效");
+    for (std::uint32_t y = 0; y < part.height(); ++y)
+        std::copy_n(part.row(y), std::size_t(part.width()) * 4, picture.at(left, top + y));
+}
+
 }
 
 const std::string* UploadForm::text(const std::string& name) const
@@ -93,15 +114,17 @@ PngPicture replace_part(std::string_view whole, std::string_view part, std::stri
 {
     const PictureSlot slot({whole, part});
     Image picture = read_picture(whole);
-    const Image changed = read_picture(part);
-    const std::size_t comma = place.find(',');
-    const auto left = parse_u32_text(place.substr(0, comma));
-    const auto top = comma == place.npos ? std::nullopt : parse_u32_text(place.substr(comma + 1));
-    if (!left || !top || std::uint64_t(*left) + changed.width() > picture.width()
-        || std::uint64_t(*top) + changed.height() > picture.height())
-        throw bad_request_error("图片位置无效");
-    for (std::uint32_t y = 0; y < changed.height(); ++y)
-        std::copy_n(changed.row(y), std::size_t(changed.width()) * 4, picture.at(*left, *top + y));
+    put_part(picture, part, place);
     whiten_hidden(picture); // nothing stays of a cut-out's old ground, as in all that the page has drawn
     return write_picture(picture);
+}
+
+PngPicture complete_mask(std::string_view size, std::string_view part, std::string_view place)
+{
+    const PictureSlot slot({part});
+    const auto [width, height] = read_two_numbers(size);
+    if (std::uint64_t(width) * height > large_pixel_cap) throw bad_request_error("图片无法读取或尺寸过大");
+    Image mask(width, height, 0x000000FF);
+    put_part(mask, part, place);
+    return write_picture(mask);
 }

@@ -39,3 +39,6 @@ PngPicture convert_image_to_png(std::string_view bytes);
 
 /// A picture whose part that begins at "left,top" is exchanged. Throws ApiError 400 as well.
 PngPicture replace_part(std::string_view whole, std::string_view part, std::string_view place);
+
+/// A mask of "width,height" that is black around this part.
+PngPicture complete_mask(std::string_view size, std::string_view part, std::string_view place);

@@ -276,6 +276,23 @@ TEST_F(CanvasFiles, WhatAnEditHasChangedOfALargePhotoBecomesTheWholePhoto)
     EXPECT_EQ(upload({changed, {"partOf", new_uuid()}, {"place", "0,0"}}).status, 404);
 }
 
+TEST_F(CanvasFiles, OfAMaskOnlyWhatItSelectsIsSent)
+{
+    const FormPart selected{"file", encode_png(Image(40, 30, 0xC0C0C0FF)), "b.png", "image/png"};
+    const Answer answer = upload({selected, {"maskSize", "600,400"}, {"place", "560,370"}});
+    ASSERT_EQ(answer.status, 201) << answer.body;
+    const Image mask = decode_image_limited(stored_bytes(answer.body["asset"]));
+    EXPECT_EQ(std::pair(mask.width(), mask.height()), std::pair(600u, 400u));
+    const auto colour
+        = [&](std::uint32_t x, std::uint32_t y) { return std::vector(mask.at(x, y), mask.at(x, y) + 4); };
+    const std::vector<std::uint8_t> black{0, 0, 0, 255}, grey{0xC0, 0xC0, 0xC0, 255};
+    EXPECT_EQ(
+        std::vector({colour(0, 0), colour(559, 370), colour(560, 369), colour(560, 370), colour(599, 399)}),
+        std::vector({black, black, black, grey, grey}));
+    for (const char* size : {"599,400", "0,0", "600", "100000,100000"})
+        EXPECT_EQ(upload({selected, {"maskSize", size}, {"place", "560,370"}}).status, 400) << size;
+}
+
 /// The place that is asked for is one of the photo.
 TEST_F(CanvasFiles, PartsOfMasksInAnotherSizeLieWhereTheyDoInThePhoto)
 {

@@ -50,9 +50,9 @@ interface UploadAnswer {
   isTextCut?: boolean
 }
 
-/** What a file changes of a stored picture, and where. */
+/** What a file changes of a stored picture, or of a black one of this size, and where. */
 export interface ChangedPart extends Point {
-  of: Id
+  of: Id | Size
 }
 
 /**
@@ -71,8 +71,10 @@ export async function uploadAsset(
   body.append('file', file, file.name)
   if (assetId) body.append('assetId', assetId)
   if (part) {
-    body.append('partOf', part.of)
-    body.append('place', `${part.x},${part.y}`)
+    const { of, x, y } = part
+    if (typeof of === 'string') body.append('partOf', of)
+    else body.append('maskSize', `${of.width},${of.height}`)
+    body.append('place', `${x},${y}`)
   }
   const { asset, width, height, text, isTextCut } = await requestJson<UploadAnswer>(
     request,

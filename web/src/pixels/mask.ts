@@ -41,6 +41,16 @@ export function selectedBox({ width, data }: Mask): Box | undefined {
   return { x: left, y: top, width: Math.max(left, right) - left + 1, height: bottom - top + 1 }
 }
 
+/** What of a mask lies in a box. */
+export function cutMask({ width, data }: Mask, box: Box): Mask {
+  const part = emptyMask(box)
+  for (let y = 0; y < box.height; y++) {
+    const from = (box.y + y) * width + box.x
+    part.data.set(data.subarray(from, from + box.width), y * box.width)
+  }
+  return part
+}
+
 /** The box with what lies around it in the picture: a quarter of its longer side, at least `least`. */
 export function surroundings({ width, height }: Size, box: Box, least: number): Box {
   const margin = Math.max(least, Math.ceil(Math.max(box.width, box.height) / 4))

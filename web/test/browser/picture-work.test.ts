@@ -70,12 +70,15 @@ test('selections go out in the form that a model takes', async () => {
     const size = { width: 100, height: 60 }
     const rect = { x: 50, y: 0, width: 50, height: 60 }
     const selection = { tool: 'rectangle' as const, rect, strokes: [] }
-    const { mask } = await work('drawSelection', [size, selection])
+    const small = { x: 20.5, y: 10.25, width: 29.5, height: 19.75 }
+    const drawn = await work('drawSelection', [size, { ...selection, rect: small }])
+    const mask = await halves(100, 60, '#000', '#fff')
     const source = await halves(100, 60, 'rgb(10, 200, 10)')
     const fading = await work('previewFeather', [size, selection, 10])
     const marks = [{ id: 'a', index: 1, x: 30, y: 30, note: '' }]
     return [
-      ...(await read(mask, [49, 5], [50, 5])),
+      drawn.place,
+      ...(await read(drawn.mask, [0, 5], [5, 0], [5, 5])),
       ...(await read(await work('makeNativeMask', [mask, size]), [49, 5], [50, 5])),
       ...(await read(await work('drawVeil', [source, mask, size]), [49, 5], [50, 5])),
       ...(await read(await work('drawMarks', [source, size, marks]), [5, 5], [20, 30])),
@@ -83,8 +86,10 @@ test('selections go out in the form that a model takes', async () => {
     ]
   })
   expect(answer).toEqual([
-    '100×60',
-    [0, 0, 0, 255],
+    { of: { width: 100, height: 60 }, x: 20, y: 10 },
+    '30×20',
+    [128, 128, 128, 255],
+    [191, 191, 191, 255],
     [255, 255, 255, 255],
     '100×60',
     [255, 255, 255, 255],

@@ -48,7 +48,7 @@ export async function newTask(
 async function storeSelection(editor: Editor, draft: EditDraft) {
   const { width, height, selection, annotations } = draft
   const drawn = await workOnPicture('drawSelection', [{ width, height }, selection, annotations])
-  const { assetId } = await uploadFile(editor, pngFile(drawn.mask, 'selection.png'))
+  const { assetId } = await uploadFile(editor, pngFile(drawn.mask, 'selection.png'), drawn.place)
   return { assetId, selected: drawn.selected }
 }
 

@@ -1,3 +1,4 @@
+import type { ChangedPart } from '../../api/assets'
 import type { Margins } from '../../model/edits/expand-layout'
 import type { EditAnnotation, ImageSelection } from '../../model/edits/selection'
 import { hasSameShape, type Size } from '../../model/geometry/box'
@@ -7,7 +8,15 @@ import { rasterizeSelection, selectionMask } from '../../pixels/draw-stroke'
 import { removeDrift } from '../../pixels/drift'
 import { fadeInwards, featherMask, featherPreview } from '../../pixels/feather'
 import { joinSoftly } from '../../pixels/join'
-import { greyPixels, type Mask, readMask, resizeMask, selectedBox, tint } from '../../pixels/mask'
+import {
+  cutMask,
+  greyPixels,
+  type Mask,
+  readMask,
+  resizeMask,
+  selectedBox,
+  tint,
+} from '../../pixels/mask'
 import { outpaintFrame, outpaintInstruction } from '../../pixels/outpaint-frame'
 import { findShift, moveBack } from '../../pixels/shift'
 import type { DrawnFrame } from '../outpaint'
@@ -51,35 +60,39 @@ export async function drawMarks(
 }
 
 /**
- * A selection as a black-and-white picture, and the box around it as `findSelected` gives it. Throws when nothing is
- * selected.
+ * A selection as a black-and-white picture without the black around it, its place in the whole mask, and the box around it as
+ * `findSelected` gives it. Throws when nothing is selected.
  */
 export async function drawSelection(
   size: Size,
   selection: ImageSelection,
   marks: readonly Point[] = [],
-): Promise<{ mask: Blob; selected: Box }> {
-  const mask = selectionMask(size, selection, marks)
-  return { mask: await pixelsToPng(greyPixels(mask), size), selected: boxOf(mask) }
+): Promise<{ mask: Blob; place: ChangedPart; selected: Box }> {
+  const whole = selectionMask(size, selection, marks)
+  const box = boxOf(whole)
+  const mask = await pixelsToPng(greyPixels(cutMask(whole, box)), box)
+  return { mask, place: { of: size, x: box.x, y: box.y }, selected: sharesOf(box, size) }
 }
 
 /** The box around all that a stored mask selects, in parts of the picture's sides. To the pixel: strokes may be thin. */
 export async function findSelected(mask: Blob): Promise<Box> {
   const picture = await decode(mask, '蒙版无法读取')
   const size = { width: picture.width, height: picture.height }
-  return boxOf(readMask(readPixels(picture, size), size, 'red'))
+  return sharesOf(boxOf(readMask(readPixels(picture, size), size, 'red')), size)
 }
 
 function boxOf(mask: Mask): Box {
   const box = selectedBox(mask)
   if (!box) throw new Error('蒙版中没有选区')
-  return {
-    x: box.x / mask.width,
-    y: box.y / mask.height,
-    width: box.width / mask.width,
-    height: box.height / mask.height,
-  }
+  return box
 }
+
+const sharesOf = (box: Box, { width, height }: Size): Box => ({
+  x: box.x / width,
+  y: box.y / height,
+  width: box.width / width,
+  height: box.height / height,
+})
 
 /** A layer for the editor that shows where a selection fades. The caller closes it. */
 export async function previewFeather(
