@@ -1,4 +1,4 @@
-import { type PicturePart, uploadMade } from '../api/assets'
+import type { PicturePart } from '../api/assets'
 import { type OutpaintDescriptor, type TakenResults, takeResults } from '../api/generations'
 import { RequestError } from '../api/request'
 import { hasSameShape } from '../model/geometry/box'
@@ -8,12 +8,11 @@ import { keepUnselected } from './keep-unselected'
 import type { MaskTools } from './masks'
 import type { OrderFrame } from './order-frame'
 import { noticeEnd } from './paid-order'
-import type { stitchLocalEdit } from './stitch-local-edit'
+import { stitchLocalEdit } from './stitch-local-edit'
 
 interface Tools extends Pick<MaskTools, 'workOnPicture' | 'measure'> {
   request: typeof fetch
   assetUrl(assetId: Id, options?: { part?: PicturePart }): string
-  stitchLocalEdit: typeof stitchLocalEdit
 }
 
 /**
@@ -69,19 +68,16 @@ export async function collectResults(
 
   // Results for a region of a larger picture become that picture again.
   const { sourceAssetId, cropRect, featherPercent } = localEdit
-  const source = tools.assetUrl(sourceAssetId)
   const whole: Id[] = []
   for (const id of results) {
-    const edited = tools.assetUrl(id)
-    const size = await tools.measure(edited)
+    const size = await tools.measure(tools.assetUrl(id))
     if (size && !hasSameShape(size, cropRect)) {
       whole.push(id)
       continue
     }
-    const { image } = await tools.stitchLocalEdit(source, edited, cropRect, featherPercent)
-    const file = new File([image], 'local-edit-stitched.png', { type: 'image/png' })
     const place = JSON.stringify([cropRect, featherPercent])
-    whole.push(await uploadMade(tools.request, canvasId, file, [id, sourceAssetId, place]))
+    const edit = { sourceId: sourceAssetId, editedId: id, crop: cropRect, featherPercent }
+    whole.push(await stitchLocalEdit(tools, canvasId, edit, [id, sourceAssetId, place], signal))
   }
   return { assetIds: whole, fault: whole.some(isRaw) ? offPlace : undefined }
 }

@@ -68,7 +68,6 @@ async function openCanvas(graph: Dataflow, script: Script = {}) {
 
   const catalog = createModelCatalog(request)
   catalog.state.setState({ models, assistantModels: { speech } })
-  const stitched: unknown[][] = []
   const work = createRunningWork(session)
   const runner = createNodeRunner({
     session,
@@ -78,14 +77,11 @@ async function openCanvas(graph: Dataflow, script: Script = {}) {
     isEditable: () => true,
     pixels: {
       workOnPicture: (async (task: string) => new Blob([task])) as never,
-      measure: async () => ({ width: 40, height: 30 }),
+      measure: async address =>
+        address.includes('whole') ? { width: 100, height: 100 } : { width: 40, height: 30 },
       findSelected: async () => ({ x: 0, y: 0, width: 1, height: 1 }),
       async buildOutpaintFrame() {
         return { image: new Blob(), mask: new Blob(), aspectRatio: '1:1', instruction: '扩展' }
-      },
-      async stitchLocalEdit(...sent) {
-        stitched.push(sent)
-        return { image: new Blob(), size: { width: 100, height: 100 } }
       },
     },
   })
@@ -95,7 +91,6 @@ async function openCanvas(graph: Dataflow, script: Script = {}) {
     runner,
     work,
     failSaves,
-    stitched,
     stored: () => canvas.state.dataflow as Dataflow,
     node: (id = 'n') => nodeOf(graphNow(), id),
     result: () => graphNow().nodes.find(({ kind }) => kind.endsWith('-display')) as DataflowNode,
@@ -578,9 +573,10 @@ test('results for a region are put back into the picture it was cut from', async
   expect(await runToEnd(run)).toEqual({ ok: true })
   const [form] = canvas.sent('/api/generate')
   expect(form.get('referenceFiles').name).toBe('crop.png')
-  expect(canvas.stitched).toEqual([
-    [`${files}whole`, `${files}r`, { x: 10, y: 20, width: 40, height: 30 }, 5],
-  ])
+  // Only the region goes through the page, with a pixel around it.
+  const [stitched] = canvas.sent('/api/ai-canvases/c/assets')
+  expect(await stitched.get('file').text()).toBe('stitchRegion')
+  expect([stitched.get('partOf'), stitched.get('place')]).toEqual(['whole', '9,19'])
   expect(canvas.node().assetIds).toEqual(['stitched'])
 
   // What came in another shape would be squashed.
@@ -590,7 +586,6 @@ test('results for a region are put back into the picture it was cut from', async
   }))
   const other = await openCanvas(upright)
   expect(await runToEnd(other.runner.run('n'))).toEqual({ ok: true })
-  expect(other.stitched).toEqual([])
   expect(other.node().assetIds).toEqual(['r'])
   expect(other.node().error).toContain('没有放回原图')
 })

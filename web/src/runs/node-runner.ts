@@ -37,7 +37,6 @@ import { OutcomeUnknown, type PaidOrder, startOrder } from './paid-order'
 import { workOnPicture } from './picture-work'
 import { createProgressFeed, type ProgressFeed } from './progress'
 import type { RunningWork } from './running-work'
-import { stitchLocalEdit } from './stitch-local-edit'
 import { waitForGeneration } from './wait-for-generation'
 import { waitForSpeech } from './wait-for-speech'
 
@@ -65,13 +64,11 @@ interface Options {
   /** Work on pixels, which needs a browser. */
   pixels?: MaskTools & {
     buildOutpaintFrame: typeof buildOutpaintFrame
-    stitchLocalEdit: typeof stitchLocalEdit
   }
 }
 
 const inBrowser = {
   buildOutpaintFrame,
-  stitchLocalEdit,
   workOnPicture,
   measure: measurePicture,
   findSelected,

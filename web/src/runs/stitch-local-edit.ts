@@ -1,19 +1,38 @@
-import type { Size } from '../model/geometry/box'
-import type { Box } from '../model/types'
-import { readFile } from './picture-files'
-import { workOnPicture } from './picture-work'
+import { type PicturePart, uploadMade } from '../api/assets'
+import type { Stitch } from '../model/flow/local-edits'
+import type { Id } from '../model/types'
+import type { MaskTools } from './masks'
+import { pngFile, readFile } from './picture-files'
 
-/** Puts an edited region back into the picture it was cut from, with soft edges. */
+interface Tools extends Pick<MaskTools, 'workOnPicture' | 'measure'> {
+  request: typeof fetch
+  assetUrl(assetId: Id, options?: { part?: PicturePart }): string
+}
+
+/**
+ * Puts an edited region back into the picture it was cut from, with soft edges. Gives the id of the picture; what was made of
+ * the same `sources` has the same one.
+ */
 export async function stitchLocalEdit(
-  sourceAddress: string,
-  editedAddress: string,
-  rect: Box,
-  featherPercent: number,
+  { request, assetUrl, workOnPicture, measure }: Tools,
+  canvasId: Id,
+  { sourceId, editedId, crop, featherPercent }: Omit<Stitch, 'key'>,
+  sources: readonly Id[],
   signal?: AbortSignal,
-): Promise<{ image: Blob; size: Size }> {
+): Promise<Id> {
+  const photo = await measure(assetUrl(sourceId))
+  if (!photo) throw new Error('原图尺寸无效')
+  // With what lies next to the region: there it goes over into the picture.
+  const [x, y] = [Math.max(0, crop.x - 1), Math.max(0, crop.y - 1)]
+  const width = Math.min(photo.width, crop.x + crop.width + 1) - x
+  const height = Math.min(photo.height, crop.y + crop.height + 1) - y
+  const part = { box: { x, y, width, height }, photo }
   const [source, edited] = await Promise.all([
-    readFile(fetch, sourceAddress, '原图尺寸无效', signal),
-    readFile(fetch, editedAddress, '局部拼贴失败', signal),
+    readFile(request, assetUrl(sourceId, { part }), '原图尺寸无效', signal),
+    readFile(request, assetUrl(editedId), '局部拼贴失败', signal),
   ])
-  return workOnPicture('stitchRegion', [source, edited, rect, featherPercent], signal)
+  const place = { ...crop, x: crop.x - x, y: crop.y - y }
+  const image = await workOnPicture('stitchRegion', [source, edited, place, featherPercent], signal)
+  const file = pngFile(image, 'local-edit-stitched.png')
+  return uploadMade(request, canvasId, file, sources, { of: sourceId, x, y })
 }

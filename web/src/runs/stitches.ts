@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { canvasAssetUrl, uploadMade } from '../api/assets'
+import { canvasAssetUrl } from '../api/assets'
 import { messageOf } from '../api/request'
 import { indexOf } from '../model/flow/graph-index'
 import { localEditWork, type Stitch } from '../model/flow/local-edits'
@@ -8,7 +8,8 @@ import { localEditData, rectKey } from '../model/nodes/local-edit'
 import { withData } from '../model/nodes/node-data'
 import type { Dataflow, Id } from '../model/types'
 import type { CanvasSession } from '../store/session'
-import { pngFile } from './picture-files'
+import { measurePicture } from './draw'
+import { workOnPicture } from './picture-work'
 import type { RunningWork } from './running-work'
 import { stitchLocalEdit } from './stitch-local-edit'
 
@@ -47,11 +48,18 @@ export function createStitches({ session, work, request, isEditable }: Options):
   }
 
   async function stitch(nodeId: Id, wanted: Stitch, canvasId: Id, signal: AbortSignal) {
-    const { sourceId, editedId, crop, featherPercent } = wanted
-    const [source, edited] = [sourceId, editedId].map(id => canvasAssetUrl(canvasId, id))
-    const { image } = await stitchLocalEdit(source, edited, crop, featherPercent, signal)
-    const file = pngFile(image, 'local-edit-stitched.png')
-    const assetId = await uploadMade(request, canvasId, file, [nodeId, wanted.key])
+    const assetId = await stitchLocalEdit(
+      {
+        request,
+        assetUrl: (id, options) => canvasAssetUrl(canvasId, id, options),
+        workOnPicture,
+        measure: measurePicture,
+      },
+      canvasId,
+      wanted,
+      [nodeId, wanted.key],
+      signal,
+    )
     signal.throwIfAborted()
     setFailure(nodeId)
     // No step of its own: after an undo it would be made again at once.

@@ -113,7 +113,7 @@ test('a region comes back into its picture, and layers lie over each other', asy
     const source = await halves(40, 20, '#fff')
     const edited = await halves(100, 100, '#000')
     const rect = { x: 10, y: 5, width: 10, height: 10 }
-    const { image, size } = await work('stitchRegion', [source, edited, rect, 0])
+    const image = await work('stitchRegion', [source, edited, rect, 0])
     const corner = { x: 30, y: 10, width: 10, height: 10 }
     const cut = await work('stitchRegion', [source, edited, corner, 25])
     const clear = await halves(40, 20, 'transparent')
@@ -126,11 +126,14 @@ test('a region comes back into its picture, and layers lie over each other', asy
     const layer = await halves(40, 20, 'transparent', '#f00')
     return [
       ...(await read(image, [9, 5], [10, 5], [19, 14], [20, 14])),
-      size,
-      ...(await read(cut.image, [30, 15], [39, 15], [39, 19])),
-      ...(await read(onClear.image, [9, 10], [11, 10], [15, 10])),
+      ...(await read(cut, [30, 15], [39, 15], [39, 19])),
+      ...(await read(onClear, [9, 10], [11, 10], [15, 10])),
       ...refusals,
-      ...(await read(await work('flatten', [[source, layer], size]), [0, 0], [39, 0])),
+      ...(await read(
+        await work('flatten', [[source, layer], { width: 40, height: 20 }]),
+        [0, 0],
+        [39, 0],
+      )),
     ]
   })
   const [white, black, red] = [
@@ -144,7 +147,6 @@ test('a region comes back into its picture, and layers lie over each other', asy
     black,
     black,
     white,
-    { width: 40, height: 20 },
     // Soft towards the picture, not towards its edges.
     '40×20',
     [228, 228, 228, 255],

@@ -161,13 +161,13 @@ export async function composeErase(
   return toPlainPng(context)
 }
 
-/** Puts an edited region back into the picture it was cut from, with soft edges. */
+/** Puts an edited region back into what lies around it, with soft edges. */
 export async function stitchRegion(
   source: Blob,
   answer: Blob,
   rect: Box,
   featherPercent: number,
-): Promise<{ image: Blob; size: Size }> {
+): Promise<Blob> {
   const [original, patch] = await Promise.all([
     decode(source, '原图尺寸无效'),
     decode(answer, '局部拼贴失败'),
@@ -182,26 +182,19 @@ export async function stitchRegion(
   }
   const context = makeSurface(size)
   fill(context, original)
-  // Only the region is worked on, with what lies next to it: there it goes over into the picture.
-  const [left, top] = [Math.max(0, x - 1), Math.max(0, y - 1)]
-  const part = {
-    width: Math.min(size.width, x + width + 1) - left,
-    height: Math.min(size.height, y + height + 1) - top,
-  }
-  const place = { ...rect, x: x - left, y: y - top }
-  const region = rasterizeSelection(part, { tool: 'rectangle', rect: place, strokes: [] })
-  const pixels = context.getImageData(left, top, part.width, part.height)
-  const layer = makeSurface(part)
-  layer.drawImage(patch, place.x, place.y, width, height)
-  const edited = layer.getImageData(0, 0, part.width, part.height).data
+  const region = rasterizeSelection(size, { tool: 'rectangle', rect, strokes: [] })
+  const pixels = context.getImageData(0, 0, size.width, size.height)
+  const layer = makeSurface(size)
+  layer.drawImage(patch, x, y, width, height)
+  const edited = layer.getImageData(0, 0, size.width, size.height).data
   const inside = insideOf(region)
   const shift = findShift(pixels.data, edited, inside, width / patch.width)
   patch.close()
-  if (shift) moveBack(edited, part.width, place, shift)
+  if (shift) moveBack(edited, size.width, rect, shift)
   removeDrift(pixels.data, edited, inside, fadeInwards(region, 0.5))
   blendThroughMask(pixels.data, edited, featherMask(region, featherPercent), true)
-  context.putImageData(pixels, left, top)
-  return { image: toPlainPng(context), size }
+  context.putImageData(pixels, 0, 0)
+  return toPlainPng(context)
 }
 
 /** What lies well inside of an edited region. Around it the edit is to look like the source. */
