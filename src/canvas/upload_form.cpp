@@ -121,9 +121,10 @@ PngPicture replace_part(std::string_view whole, std::string_view part, std::stri
 
 PngPicture complete_mask(std::string_view size, std::string_view part, std::string_view place)
 {
-    const PictureSlot slot({part});
     const auto [width, height] = read_two_numbers(size);
-    if (std::uint64_t(width) * height > large_pixel_cap) throw bad_request_error("图片无法读取或尺寸过大");
+    const std::uint64_t pixels = std::uint64_t(width) * height;
+    if (pixels > large_pixel_cap) throw bad_request_error("图片无法读取或尺寸过大");
+    const PictureSlot slot({part}, pixels);
     Image mask(width, height, 0x000000FF);
     put_part(mask, part, place);
     return write_picture(mask);

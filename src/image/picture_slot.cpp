@@ -78,8 +78,8 @@ thread_local int held_slots = 0;
 
 }
 
-PictureSlot::PictureSlot(std::initializer_list<std::string_view> pictures)
-    : pixels_(0)
+PictureSlot::PictureSlot(std::initializer_list<std::string_view> pictures, std::uint64_t drawn)
+    : pixels_(drawn)
 {
     for (const std::string_view picture : pictures) pixels_ += count_pixels(picture);
     if (held_slots++ == 0)

@@ -12,8 +12,9 @@
 /// waited for, or two threads could wait for each other.
 class PictureSlot {
 public:
-    /// `pictures` are the files that are decoded. What cannot be read as a picture counts nothing.
-    explicit PictureSlot(std::initializer_list<std::string_view> pictures);
+    /// `pictures` are the files that are decoded. What cannot be read as a picture counts nothing. `drawn`
+    /// are further pixels, which come from no file.
+    explicit PictureSlot(std::initializer_list<std::string_view> pictures, std::uint64_t drawn = 0);
     ~PictureSlot();
     PictureSlot(const PictureSlot&) = delete;
     PictureSlot& operator=(const PictureSlot&) = delete;

@@ -39,7 +39,7 @@ TEST(PictureSlot, LargeJobsWaitForEachOther)
                     const PictureSlot slot({large, large, large});
                     work(240);
                 } else {
-                    const PictureSlot slot({medium});
+                    const PictureSlot slot = i % 2 ? PictureSlot({medium}) : PictureSlot({}, 50'000'000);
                     const PictureSlot of_the_same_job({"no picture"});
                     work(50);
                 }
