@@ -259,13 +259,14 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
 {
     auto& manners = state.shared<Learned<Manner>>();
     Manner known = manners.find(route);
-    if (sight == Sight::needed) known.blind_until = {};
+    const bool must_see = sight == Sight::needed && shows_pictures(order);
+    if (must_see) known.blind_until = {};
     Attempt last = send_as_told(order, route, known);
     last = try_in_chat(order, route, std::move(last));
     // Only now, as some services take pictures in chats and nowhere else.
-    if (sight == Sight::helpful) {
+    if (!must_see) {
         last = try_without_pictures(order, route, std::move(last));
-    } else if (shows_pictures(order) && takes_no_pictures(last.answer)) {
+    } else if (takes_no_pictures(last.answer)) {
         manners.keep(route, last.manner);
         throw upstream_rejected_error("所选模型不能识别图片，请换用支持图片的模型");
     }

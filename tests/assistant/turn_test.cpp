@@ -245,9 +245,10 @@ TEST_F(AssistantTurn, AModelThatOnlyReadsPlansWithoutThePictures)
     refuse(refusal, 2);
     EXPECT_EQ(post("assistant", say("这张图调亮", plans)).first, 200);
     EXPECT_FALSE(sends_picture());
+    EXPECT_EQ(post("assistant", say("你好")).first, 200);
     EXPECT_EQ(post("assistant", say("再亮一点", plans)).first, 200);
     EXPECT_FALSE(sends_picture());
-    EXPECT_EQ(services.requests().size(), 4u);
+    EXPECT_EQ(services.requests().size(), 5u);
 
     refuse(refusal, 2);
     const auto [status, answer] = post("assistant", say("描述这张图", looks));
