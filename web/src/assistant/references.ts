@@ -13,7 +13,7 @@ export function referencesFor({ editor, state }: Assistant, text: string): Chose
   const { graph } = editor.session.state.getState()
   const { selection } = editor.state.getState()
   const markedId = markedPicture(editor)?.nodeId
-  return chooseReferences(graph, text, { ...state.getState(), selection, markedId })
+  return chooseReferences(graph, text.trim(), { ...state.getState(), selection, markedId })
 }
 
 /** Adds nodes to the next message; false when that would be too many pictures. */
@@ -46,7 +46,7 @@ export function removeReference(assistant: Assistant, nodeId: Id): void {
   // Selected pictures that are not shown yet, as nothing is written, stay.
   const { graph } = editor.session.state.getState()
   const isSelected = effectiveSelection(graph, editor.state.getState().selection).has(nodeId)
-  const isOnlyAdded = draft === '' && explicit === null && !isSelected
+  const isOnlyAdded = draft.trim() === '' && explicit === null && !isSelected
   state.setState({
     explicit: isOnlyAdded ? null : left,
     picked: [],

@@ -336,6 +336,9 @@ test('the selected picture goes along with all that is said', async () => {
   await page.getByText('清茶一盏').click()
   await page.keyboard.press('Delete')
   expect(await card.count()).toBe(1)
+  // Who taps Space has written nothing yet.
+  await field().fill(' ')
+  expect(await button('移除引用 1').count()).toBe(0)
   // Nothing in these words tells that a picture is meant.
   await say('窗帘拉上')
   await expect.poll(() => turns.length).toBe(2)
