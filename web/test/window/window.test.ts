@@ -136,6 +136,21 @@ test('one key or click too many orders nothing', async () => {
   await expect.poll(written).toBe('')
 })
 
+test('a card below the bar, which grows with the press, does not get the next one, too', async () => {
+  const text = card('text-display', 600, { y: 720, prompt: '茶山' })
+  await openGraph(async () => ({ nodes: [text], links: [] }), 1)
+  const { x } = await view.find('.assistant')
+  const top = await view.run(
+    () => document.querySelector('.assistant')?.getBoundingClientRect().top,
+  )
+  const selected = () => view.run(() => document.querySelectorAll('.card.is-selected').length)
+  const press = (place: Point) => view.drag(place, place)
+  await press({ x, y: (top ?? 0) - 10 })
+  await expect.poll(selected).toBe(1)
+  await press({ x: 1200, y: 300 })
+  await expect.poll(selected).toBe(0)
+})
+
 test('a button that is left while Space presses it holds up no other', async () => {
   const maker = card('ai-image-nano-banana', 300, { y: 20, prompt: '晨雾里的茶山' })
   await openGraph(async () => ({ nodes: [maker], links: [] }), 1)
