@@ -1,19 +1,12 @@
-import type { PicturePart } from '../api/assets'
 import { type OutpaintDescriptor, type TakenResults, takeResults } from '../api/generations'
 import { RequestError } from '../api/request'
 import { hasSameShape } from '../model/geometry/box'
 import { defaultFeather } from '../model/nodes/local-edit'
 import type { Id } from '../model/types'
 import { keepUnselected } from './keep-unselected'
-import type { MaskTools } from './masks'
 import type { OrderFrame } from './order-frame'
 import { noticeEnd } from './paid-order'
-import { stitchLocalEdit } from './stitch-local-edit'
-
-interface Tools extends Pick<MaskTools, 'workOnPicture' | 'measure'> {
-  request: typeof fetch
-  assetUrl(assetId: Id, options?: { part?: PicturePart }): string
-}
+import { type PictureTools, stitchLocalEdit } from './stitch-local-edit'
 
 /**
  * Copies the results of a generation into a canvas, an enlarged picture in its frame and with the source as it was. Where
@@ -48,7 +41,7 @@ export const offPlace = '模型返回的画幅与原图不一致，已保留它�
  * came, and `fault` says so.
  */
 export async function collectResults(
-  tools: Tools,
+  tools: PictureTools,
   canvasId: Id,
   generationId: Id,
   { outpaint, selected, localEdit }: OrderFrame,
@@ -84,7 +77,7 @@ export async function collectResults(
 
 /** The source with what was painted where it was selected. A picture of another shape than the source stays as it came. */
 async function putIntoSource(
-  tools: Tools,
+  tools: PictureTools,
   canvasId: Id,
   selected: NonNullable<OrderFrame['selected']>,
   paintedId: Id,

@@ -4,7 +4,7 @@ import type { Id } from '../model/types'
 import type { MaskTools } from './masks'
 import { pngFile, readFile } from './picture-files'
 
-interface Tools extends Pick<MaskTools, 'workOnPicture' | 'measure'> {
+export interface PictureTools extends Pick<MaskTools, 'workOnPicture' | 'measure'> {
   request: typeof fetch
   assetUrl(assetId: Id, options?: { part?: PicturePart }): string
 }
@@ -14,7 +14,7 @@ interface Tools extends Pick<MaskTools, 'workOnPicture' | 'measure'> {
  * the same `sources` has the same one.
  */
 export async function stitchLocalEdit(
-  { request, assetUrl, workOnPicture, measure }: Tools,
+  { request, assetUrl, workOnPicture, measure }: PictureTools,
   canvasId: Id,
   { sourceId, editedId, crop, featherPercent }: Omit<Stitch, 'key'>,
   sources: readonly Id[],
