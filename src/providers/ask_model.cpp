@@ -68,11 +68,12 @@ bool takes_no_pictures(const http::Answer& answer)
             text, {"too many", "up to", "at most", "more than", "maximum", "exceed", "最多", "多张", "超过"});
 }
 
-/// Zhipu says of its models that only read no more than that a parameter is wrong.
+/// Whether the pictures of an order may be why it was refused, free of charge: some models see no more than
+/// one, and some gateways take no more than 1 MB. Zhipu says of its models that only read no more than that a
+/// parameter is wrong.
 bool may_take_no_pictures(const http::Answer& answer)
 {
-    return (answer.status == 400 || answer.status == 422) && !refuses_content(answer)
-        && !contains_any(ascii_lower(answer.body), {"image", "图片", "图像"});
+    return (answer.status == 400 || answer.status == 413 || answer.status == 422) && !refuses_content(answer);
 }
 
 /// In which manner to ask again after a refusal; the same one when that would not help.
@@ -103,12 +104,13 @@ Json as_chat_part(const Json& part)
     return {{"type", "text"}, {"text", part["text"]}};
 }
 
-void hide_pictures(Json& order)
+/// All but the first ones.
+void hide_pictures(Json& order, int shown = 0)
 {
     for (Json& message : order["input"]) {
         if (!message["content"].is_array()) continue;
         for (Json& part : message["content"]) {
-            if (get_json_str(part, "type") == "input_image")
+            if (get_json_str(part, "type") == "input_image" && shown-- <= 0)
                 part = {{"type", "input_text"}, {"text", "（这里有一张附图，但你看不到它的内容）"}};
         }
     }
@@ -239,6 +241,16 @@ Attempt try_in_chat(const JsonBody& order, const UpstreamRoute& route, Attempt l
     return chat.answer.status == 404 ? std::move(last) : std::move(chat);
 }
 
+/// Some models see no more than one.
+Attempt try_with_one_picture(const JsonBody& order, const UpstreamRoute& route, Attempt last)
+{
+    if (last.manner.is_blind() || takes_no_pictures(last.answer) || !may_take_no_pictures(last.answer))
+        return last;
+    JsonBody first = order;
+    hide_pictures(first.value, 1);
+    return first.value == order.value ? std::move(last) : send_as_told(first, route, last.manner);
+}
+
 /// Models that only read refuse them.
 Attempt try_without_pictures(const JsonBody& order, const UpstreamRoute& route, Attempt last)
 {
@@ -265,6 +277,7 @@ Reply send_in_its_manner(AppState& state, const UpstreamRoute& route, const Json
     last = try_in_chat(order, route, std::move(last));
     // Only now, as some services take pictures in chats and nowhere else.
     if (!must_see) {
+        last = try_with_one_picture(order, route, std::move(last));
         last = try_without_pictures(order, route, std::move(last));
     } else if (takes_no_pictures(last.answer)) {
         manners.keep(route, last.manner);

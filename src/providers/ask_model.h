@@ -28,10 +28,10 @@ enum class Sight { needed, helpful };
 
 /// Sends an order to a language model and returns what it says, never empty. The order has the form of the
 /// Responses API; connections that know only chat completions, only streams or no `text.format` are asked
-/// again in their way, since what they refused made nothing, and models that only read without the pictures
-/// where sight is no more than helpful. What the answer has used is recorded, as begun at `started`, for the
-/// owner of the canvas. Takes the data lock. Throws ModelRefusal, the errors of providers/call.h, and
-/// ApiError 502 for an answer without words or with only a part of them.
+/// again in their way, since what they refused made nothing. Where sight is no more than helpful, models that
+/// see no more than one picture get the first one, and those that only read none. What the answer has used is
+/// recorded, as begun at `started`, for the owner of the canvas. Takes the data lock. Throws ModelRefusal,
+/// the errors of providers/call.h, and ApiError 502 for an answer without words or with only a part of them.
 std::string ask_model(AppState& state, const Json& canvas, const UpstreamRoute& route, JsonBody order,
     Sight sight, std::chrono::steady_clock::time_point started);
 

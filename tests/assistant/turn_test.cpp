@@ -266,13 +266,44 @@ TEST_F(AssistantTurn, AModelThatOnlyReadsPlansWithoutThePictures)
 
     const char* const limit = "Too many images provided. This model supports up to 5 images";
     refuse({{"message", limit}}, 2);
-    EXPECT_EQ(post("assistant", say("拼在一起", plans)).first, 400) << "it sees fewer of them";
+    EXPECT_EQ(post("assistant", say("比一比", looks)).first, 400) << "it sees fewer of them";
 
     const char* const values = "Invalid value: 'input_image'. Supported values are: 'text' and 'image_url'.";
     refuse({{"message", values}}, 1);
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(post("assistant", say("调亮", plans)).first, 200);
         EXPECT_TRUE(sends_picture()) << "it sees them in chats";
+    }
+}
+
+/// Selected pictures and the last results go along with every wish, whatever it speaks of.
+TEST_F(AssistantTurn, AWishIsHeardAlsoWhereAModelTakesFewerPicturesThanGoAlong)
+{
+    const Json beside{{"imageAssetIds", {source, source}}, {"areImagesBeside", true}};
+    const Json plans = merge_json_values(beside, {{"workflow", Json::object()}});
+    const auto sent_pictures = [&] {
+        int count = 0;
+        const std::string order = json_value_to_string(last_order());
+        for (std::size_t at = 0; (at = order.find("data:image", at)) != order.npos; ++at) ++count;
+        return count;
+    };
+    for (const auto& [status, words] : {std::pair(400, "At most 1 image(s) may be provided in one request."),
+             std::pair(413, "Request Entity Too Large")}) {
+        for (const Json& more : {beside, plans}) {
+            const Json refusal{{"status", status}, {"json", {{"message", words}}}};
+            services.forget();
+            for (const char* path : {"/v1/responses", "/v1/chat/completions"})
+                services.answer(merge_json_values(refusal, {{"path", path}}));
+            EXPECT_EQ(post("assistant", say("画一只猫", more)).first, 200) << words;
+            EXPECT_EQ(sent_pictures(), 1);
+
+            services.forget();
+            services.answer(merge_json_values(refusal, {{"times", 2}}));
+            EXPECT_EQ(post("assistant", say("再画一只", more)).first, 200) << words;
+            EXPECT_EQ(sent_pictures(), 0);
+            EXPECT_EQ(post("assistant", say("谢谢", more)).first, 200);
+            EXPECT_EQ(sent_pictures(), 2) << "another relay may take them";
+        }
     }
 }
 
