@@ -107,8 +107,9 @@ void follow_moved_profile(Json& settings, LastStart& last, const fs::path& app_d
 /// it was made from keeps elsewhere.
 bool owns_last_data(const LastStart& last, const fs::path& app_dir)
 {
-    const bool is_copy = last.base != app_dir && identify_file(last_start_path(last.base));
-    return is_data_folder(last.data_root) && (!is_copy || find_way(app_dir, last.data_root));
+    std::error_code failure; // another user's profile can't be looked into
+    const bool is_copy = last.base != app_dir && (fs::exists(last_start_path(last.base), failure) || failure);
+    return (!is_copy || find_way(app_dir, last.data_root)) && is_data_folder(last.data_root);
 }
 
 /// A data folder whose disk is missing is not begun anew.

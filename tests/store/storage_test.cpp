@@ -253,6 +253,12 @@ TEST(Storage, MovedDataIsFoundWithoutTheSettings)
     fs::remove(copy / "storage.json");
     fs::remove_all(moved);
     EXPECT_EQ(start(copy)["dataRoot"], (copy / "data").native());
+
+    // It came from a place that this user may not look into.
+    fs::create_symlink("closed", folder / "closed");
+    fs::remove(copy / "storage.json");
+    note_start(copy, {folder / "closed/profile", folder / "closed/data", 1});
+    EXPECT_EQ(start(copy)["dataRoot"], (copy / "data").native());
 }
 
 TEST(Storage, FoldersFollowAUserWhoWasRenamed)
