@@ -152,7 +152,9 @@ export async function answerQuestions(
     references,
     selectedAnswers,
   }
-  const { mode, hasSelected } = assistant.state.getState()
-  const turn = { message, isTrusted: mode === 'run', isPlainEdit: false, hasSelected }
+  const isTrusted = assistant.state.getState().mode === 'run'
+  // Whoever clicks on the canvas before he answers still means what he has wished for.
+  const { hasSelected } = references
+  const turn = { message, isTrusted, isPlainEdit: false, hasSelected }
   await takeTurn(assistant, turn)
 }

@@ -201,6 +201,13 @@ function plainEdit({ editor }: Assistant, { message }: Turn): WorkflowReply {
   return markedEditPlan(newId(), message.content, modelId, models)
 }
 
+/** What the user has wished for; an answer to a question belongs to the wish that it was asked for. */
+function wishOf(graph: Dataflow, { content, selectedAnswers }: AssistantMessage): string {
+  if (!selectedAnswers) return content
+  const isWish = (message: AssistantMessage) => message.role === 'user' && !message.selectedAnswers
+  return [conversationOf(graph).findLast(isWish)?.content, content].join('。')
+}
+
 /** Makes what the user has chosen hold over what the model answered, and both fit what there is. */
 function adjust(
   assistant: Assistant,
@@ -210,9 +217,9 @@ function adjust(
 ): WorkflowReply {
   const graph = graphNow(assistant)
   const { models } = assistant.editor.catalog.state.getState()
-  const { content, references = {} } = message
+  const { references = {} } = message
   const { imageModelId, videoModelId } = references
-  const adjusted = adjustEdit(reply, graph, references, content, models)
+  const adjusted = adjustEdit(reply, graph, references, wishOf(graph, message), models)
   const drawn = imageModelId ? forceModel(adjusted, graph, 'image', imageModelId, models) : adjusted
   const filmed = videoModelId ? forceModel(drawn, graph, 'video', videoModelId, models) : drawn
   const chosenIds = [imageModelId, videoModelId, references.markedEdit?.modelId]
@@ -239,7 +246,9 @@ async function receive(
   if (questions.length > 0 || isTalk(answered)) {
     // The answer has words of its own, and what the wish has forbidden still needs a yes.
     const review = references.review || forbidsChange(content)
-    const asked = { questions, references: { ...references, newTopic: undefined, review } }
+    const { hasSelected } = turn
+    const meant = { ...references, newTopic: undefined, review, hasSelected }
+    const asked = { questions, references: meant }
     await say(assistant, answer(answered.reply, questions.length > 0 ? asked : {}))
     return
   }

@@ -257,6 +257,8 @@ export interface AssistantReferences {
   addedNodeIds?: string[]
   /** The words speak of pictures of the whole canvas. */
   includeCanvasImages?: boolean
+  /** Of a wish that was answered with a question: the selected cards are meant, and not what was made last. */
+  hasSelected?: boolean
   review?: boolean
   discussion?: boolean
   chatModelId?: string

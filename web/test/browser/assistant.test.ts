@@ -450,6 +450,35 @@ test('each wish goes on from the last result, and from the plan that still waits
   expect(turns[5].workflow?.selectedSince).toBe(true)
 })
 
+test('an answer belongs to the wish that it was asked for, wherever one has clicked meanwhile', async () => {
+  const photo = { ...picture(1), assetIds: ['p1', 'p2'] }
+  const options = [{ label: '少一点' }, { label: '多一点' }]
+  const question = { reply: '好的。', questions: [{ id: 'q', prompt: '留白多少？', options }] }
+  const from = { nodeId: photo.id, portId: 'outputs' }
+  const poster = { ...drawing, links: [{ from, to: { nodeId: 'cat', portId: 'reference' } }] }
+  replies = [question, poster, question, { reply: '亮了。' }]
+  await open([photo])
+  await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })
+  const answer = async () => {
+    await page.getByRole('button', { name: '少一点' }).click()
+    await button('提交回答').click()
+  }
+  await say('把这两张拼成一张海报')
+  await answer()
+  await button('确认生成').click()
+  await page.getByText('已完成 1 个任务').waitFor()
+  expect(played.graph.links[0].from).toEqual(from)
+
+  await say('再亮一点')
+  await page.locator('.questions button:focus').waitFor()
+  await page.locator('.stage').click({ position: { x: 300, y: 60 } })
+  await expect.poll(() => page.locator('.card.is-selected').count()).toBe(0)
+  await answer()
+  await page.getByText('亮了。').waitFor()
+  const { selectedNodeIds, selectedSince } = turns[3].workflow ?? {}
+  expect([selectedNodeIds, selectedSince]).toEqual([[photo.id], false])
+})
+
 test('a wish goes on from what a plan has made before it ended early', async () => {
   const dog = { id: 'dog', kind: 'ai-image-openai', title: '狗', prompt: '一只小狗' }
   replies = [

@@ -209,6 +209,7 @@ const assistantMessage = v.object({
       otherNodeIds: optional(list(reference, 300)),
       addedNodeIds: optional(list(reference, 300)),
       includeCanvasImages: flag,
+      hasSelected: flag,
       review: flag,
       discussion: flag,
       chatModelId: optional(text(200)),
