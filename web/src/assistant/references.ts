@@ -39,19 +39,22 @@ export const tooManyPictures = ({ editor }: Assistant): string =>
 /** Takes a node out of the next message, also when it was there because it is selected. */
 export function removeReference(assistant: Assistant, nodeId: Id): void {
   const { editor, state } = assistant
-  const { draft, explicit, added } = state.getState()
+  const { draft, explicit, added, hasSelected } = state.getState()
+  const { graph } = editor.session.state.getState()
+  const { selection } = editor.state.getState()
+  const stillAdded = added.filter(id => id !== nodeId)
+  const isUnwritten = draft.trim() === '' && explicit === null
+  if (isUnwritten && selection.has(nodeId)) {
+    // Selected pictures are not shown yet, as nothing is written. They stay, and nothing else was selected by this.
+    editor.select([...selection].filter(id => id !== nodeId))
+    state.setState({ added: stillAdded, hasSelected })
+    return
+  }
   const { images, references } = referencesFor(assistant, draft)
   const shown = [...(references.selectedNodeIds ?? []), ...images.map(image => image.nodeId)]
   const left = unique(shown).filter(id => id !== nodeId && !added.includes(id))
-  // Selected pictures that are not shown yet, as nothing is written, stay.
-  const { graph } = editor.session.state.getState()
-  const isSelected = effectiveSelection(graph, editor.state.getState().selection).has(nodeId)
-  const isOnlyAdded = draft.trim() === '' && explicit === null && !isSelected
-  state.setState({
-    explicit: isOnlyAdded ? null : left,
-    picked: [],
-    added: added.filter(id => id !== nodeId),
-  })
+  const isOnlyAdded = isUnwritten && !effectiveSelection(graph, selection).has(nodeId)
+  state.setState({ explicit: isOnlyAdded ? null : left, picked: [], added: stillAdded })
 }
 
 /** Talks about one picture of a card, and about nothing else when `isOnly`. */

@@ -251,6 +251,18 @@ test('who takes one picture out of a wish keeps the others', async () => {
   await expect.poll(attached).toEqual(['图 1 · 照片 1', '图 2 · 照片 4'])
 })
 
+test('who takes a text out before he writes keeps the picture that he has selected with it', async () => {
+  const photo = picture(1)
+  await open([photo, node('t', 'text-display', 800, { title: '文案', prompt: '晨雾' })])
+  await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })
+  const text = page.locator('[data-id="t"]')
+  await text.click({ position: { x: 20, y: 10 }, modifiers: ['Shift'] })
+  await button('移除引用 文案').click()
+  await say('窗帘拉上')
+  await page.getByText('清茶一盏').waitFor()
+  expect([turns[0].imageAssetIds, turns[0].workflow?.selectedNodeIds]).toEqual([['p1'], [photo.id]])
+})
+
 test('a canvas that was changed meanwhile refuses the plan and stays as it is', async () => {
   replies = [drawing]
   await open([node('t', 'text-display', 120, { prompt: '旧' })])
