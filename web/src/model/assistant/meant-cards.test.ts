@@ -44,6 +44,15 @@ test('what the user speaks of goes along beside any number of selected pictures'
   const pointed = { selection: new Set(selected), added: ['j'] }
   const { references } = chooseReferences(graph, '像镜头 l 那样画成油画', pointed)
   expect(references.assetIds.join('')).toBe('abcdejkl')
+
+  // Without the marked one nothing could be sent.
+  const added = ids.slice(1, 9)
+  const marked = chooseReferences(graph, '换成红色', {
+    selection: new Set('a'),
+    added,
+    markedId: 'a',
+  })
+  expect(marked.references.assetIds.join('')).toBe('abcdefgh')
 })
 
 test('cards that the words name go along, the newest of those named alike', () => {

@@ -7,6 +7,7 @@ import { conversationOf, currentTopic, questionBefore } from './conversation'
 import { mentionsImages, wantsComparison } from './intent'
 import {
   imageOutputs,
+  maxReferenceImages,
   nodeImages,
   type ReferenceImage,
   referenceImages,
@@ -173,6 +174,6 @@ export function chooseReferences(
     includeCanvasImages,
     activeOnly: !wantsComparison(text),
   }
-  const images = referenceImages(graph, references)
+  const images = referenceImages(graph, references, maxReferenceImages, markedId)
   return { images, references: { ...references, assetIds: images.map(({ assetId }) => assetId) } }
 }

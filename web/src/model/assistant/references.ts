@@ -38,12 +38,14 @@ export function nodeImages(graph: Dataflow, node: DataflowNode, activeOnly = fal
 
 /**
  * The pictures that go with a wish, each once. What the cards that it means show now comes first and always goes along, above
- * all what the user has put there himself, has named, or what was made last; of all others there is room for the newest.
+ * all that on which places are marked, what the user has put there himself, has named, or what was made last; of all others
+ * there is room for the newest.
  */
 export function referenceImages(
   graph: Dataflow,
   references: AssistantReferences,
   limit = maxReferenceImages,
+  markedId?: Id,
 ): ReferenceImage[] {
   const { selectedNodeIds = [], otherNodeIds = [], addedNodeIds = [] } = references
   const meant = [...selectedNodeIds, ...otherNodeIds]
@@ -60,7 +62,8 @@ export function referenceImages(
   const images = [...found.values()]
   const isShown = ({ nodeId, index }: ReferenceImage) => index === 0 && meant.includes(nodeId)
   const all = images.filter(isShown)
-  const byWeight = [addedNodeIds, otherNodeIds, selectedNodeIds].flatMap(ids =>
+  const marked = markedId === undefined ? [] : [markedId]
+  const byWeight = [marked, addedNodeIds, otherNodeIds, selectedNodeIds].flatMap(ids =>
     all.filter(({ nodeId }) => ids.includes(nodeId)),
   )
   const first = unique(byWeight).slice(0, limit)
