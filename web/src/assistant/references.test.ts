@@ -20,9 +20,13 @@ test('a question can be answered while its pictures are there, whatever else has
   // What is merely selected need not be what the question is about.
   const beside = choose('画一座雪山', 'a')
   expect([picturesOf(asked, beside), picturesOf(another, beside)]).toEqual([['a1'], ['a2']])
-  expect(() => checkReferences(another, beside)).not.toThrow()
+  const without = graphOf(asked.nodes.slice(1))
+  for (const graph of [another, without]) {
+    expect(() => checkReferences(graph, beside)).not.toThrow()
+  }
   const named = { ...beside, addedNodeIds: ['a'] }
   expect(() => checkReferences(another, named)).toThrow('引用图片已变化')
+  expect(() => checkReferences(without, named)).toThrow('引用已变化')
 })
 
 test('only a picture that the user has put there himself has to be seen, and no text beside a selected one', () => {

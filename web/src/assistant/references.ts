@@ -106,9 +106,10 @@ export function checkReferences(graph: Dataflow, references: AssistantReferences
   if (!picturesOf(graph, references).every(id => present.has(id))) {
     throw new Error('引用图片已变化，请重新选择图片并发送。')
   }
+  // Who has deleted a card that was merely selected does without it.
   const { nodes } = indexOf(graph)
-  const { selectedNodeIds = [] } = references
-  if (!selectedNodeIds.every(id => nodes.has(id))) {
+  const { addedNodeIds = [] } = references
+  if (!addedNodeIds.every(id => nodes.has(id))) {
     throw new Error('引用已变化，请重新发送要求。')
   }
 }
