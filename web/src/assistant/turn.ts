@@ -253,11 +253,15 @@ async function receive(
     return
   }
 
-  const answeredIds = plannedNodes(graph, answered, references.markedEdit?.nodeId)
-  if (graphKey(graph, answeredIds) !== graphKey(before, answeredIds)) {
+  const checkUnchanged = (planned: WorkflowReply) => {
+    const nodeIds = plannedNodes(graph, planned, references.markedEdit?.nodeId)
+    if (graphKey(graph, nodeIds) === graphKey(before, nodeIds)) return nodeIds
     throw new Error('思考期间节点内容或连线有变化，请重新发送要求')
   }
+  checkUnchanged(answered)
   const { reply, tried } = tryOut(assistant, turn, answered, modelDefaults, task)
+  // By now it works with a picture, too, that the model has forgotten to link.
+  const nodeIds = checkUnchanged(reply)
   const { models } = assistant.editor.catalog.state.getState()
   const steps = planSteps(reply, tried, { models, modelDefaults })
   const plan = steps.length > 0 ? { title: planTitle(reply), steps } : undefined
@@ -265,7 +269,6 @@ async function receive(
   await say(assistant, message)
   task.retry = undefined
   if (!plan) return
-  const nodeIds = plannedNodes(graph, reply, references.markedEdit?.nodeId)
   const approval: Approval = {
     messageId: message.id,
     turn,

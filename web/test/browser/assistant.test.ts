@@ -276,6 +276,26 @@ test('a canvas that was changed meanwhile refuses the plan and stays as it is', 
   expect([orders, kinds()]).toEqual([0, ['text-display']])
 })
 
+test('a picture that was turned over while the assistant thought is not changed in place of the one it has seen', async () => {
+  replies = [{ ...drawing, reply: '换成夜晚。' }]
+  const stack = { ...picture(1), assetIds: ['p1', 'p2', 'p3'] }
+  await open([stack])
+  let answer = () => {}
+  const isAnswered = new Promise<void>(resolve => {
+    answer = resolve
+  })
+  await page.route('**/assistant', async route => {
+    await isAnswered
+    await route.fallback()
+  })
+  await page.locator(`[data-id="${stack.id}"]`).click({ position: { x: 20, y: 20 } })
+  await say('换成夜晚')
+  await button('停止等待').waitFor()
+  await button('下一张').click()
+  answer()
+  await page.getByText('思考期间节点内容或连线有变化，请重新发送要求').waitFor()
+})
+
 test('a plan whose last step was lost while it waited pays for none of its steps', async () => {
   const spoken = { id: 'voice', kind: 'ai-tts', prompt: '从前有一只小猫。' }
   replies = [{ reply: '好的。', nodes: [...drawing.nodes, spoken], run: ['cat', 'voice'] }]
