@@ -1,6 +1,7 @@
 import { type PicturePart, uploadMade } from '../api/assets'
 import type { Size } from '../model/geometry/box'
 import type { Box, Id } from '../model/types'
+import { inTurn } from './in-turn'
 import { pngFile, readFile } from './picture-files'
 import type { workOnPicture } from './picture-work'
 
@@ -28,17 +29,19 @@ export async function keepUnselected(
   signal: AbortSignal,
 ): Promise<Id> {
   const shown = part && { part: { box: part, photo: size } }
-  const [source, edited, mask] = await Promise.all([
-    readFile(request, assetUrl(assetId, shown), '无法读取原图', signal),
-    readFile(request, assetUrl(editedId), '编辑结果无法读取，请查询原任务', signal),
-    readFile(request, assetUrl(maskAssetId, shown), '蒙版无法读取', signal),
-  ])
-  const composed = await workOnPicture(
-    'composeErase',
-    [source, edited, mask, part ?? size, featherPercent],
-    signal,
-  )
-  const file = pngFile(composed, 'erase.png')
-  const place = part && { of: assetId, x: part.x, y: part.y }
-  return uploadMade(request, canvasId, file, [editedId, assetId, maskAssetId], place)
+  return inTurn(part ?? size, async () => {
+    const [source, edited, mask] = await Promise.all([
+      readFile(request, assetUrl(assetId, shown), '无法读取原图', signal),
+      readFile(request, assetUrl(editedId), '编辑结果无法读取，请查询原任务', signal),
+      readFile(request, assetUrl(maskAssetId, shown), '蒙版无法读取', signal),
+    ])
+    const composed = await workOnPicture(
+      'composeErase',
+      [source, edited, mask, part ?? size, featherPercent],
+      signal,
+    )
+    const file = pngFile(composed, 'erase.png')
+    const place = part && { of: assetId, x: part.x, y: part.y }
+    return uploadMade(request, canvasId, file, [editedId, assetId, maskAssetId], place)
+  })
 }

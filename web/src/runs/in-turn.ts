@@ -1,0 +1,31 @@
+import type { Size } from '../model/geometry/box'
+import { maxPixels } from '../model/limits'
+
+const waiting: { pixels: number; begin(): void }[] = []
+let taken = 0
+
+function admit(): void {
+  while (waiting.length > 0 && (taken === 0 || taken + waiting[0].pixels <= maxPixels)) {
+    const [{ pixels, begin }] = waiting.splice(0, 1)
+    taken += pixels
+    begin()
+  }
+}
+
+/**
+ * Puts edits back into their pictures beside each other, but no more at once than the largest picture has pixels: each takes
+ * some twenty bytes. Without memory the page ends, and would end again whenever the canvas is opened and takes up the same edits.
+ */
+export async function inTurn<T>({ width, height }: Size, work: () => Promise<T>): Promise<T> {
+  const pixels = width * height
+  await new Promise<void>(begin => {
+    waiting.push({ pixels, begin })
+    admit()
+  })
+  try {
+    return await work()
+  } finally {
+    taken -= pixels
+    admit()
+  }
+}
