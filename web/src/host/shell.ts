@@ -61,7 +61,8 @@ export interface DesktopBridge {
   storage(): Promise<StorageSettings>
   /** The new settings; nothing when the user closed the folder dialog. */
   chooseDirectory(kind: 'data' | 'export' | 'shared'): Promise<StorageSettings | null>
-  chooseSharedDirectory(): Promise<StorageSettings | null>
+  /** Only what was chosen, which is nothing when the user closed the folder dialog. */
+  chooseSharedDirectory(): Promise<Partial<StorageSettings>>
   setExportPrompt(ask: boolean): Promise<StorageSettings>
   saveBlob(blob: Blob, fileName: string): Promise<SaveAnswer>
   restart(): Promise<unknown>

@@ -36,7 +36,7 @@ export function FolderForm({ request, actions, onSaved }: Props) {
   const change = (fields: Partial<LibraryConfig>) => setTyped(last => ({ ...last, ...fields }))
   const choose = async () => {
     const answer = await bridge?.chooseSharedDirectory()
-    if (!answer) return
+    if (!answer?.sharedLibraryRoot) return
     const { sharedLibraryRoot, authorName } = answer
     change({ sharedLibraryRoot, ...(authorName && { authorName }) })
   }

@@ -132,6 +132,17 @@ test('the form for the shared folder does not scroll sideways', async () => {
   expect(scrolled).toEqual([])
 })
 
+test('who closes the choice of a shared folder goes on with the form', async () => {
+  await playShell({ answers: { chooseDirectory: {} } })
+  await page.goto(addressOf('/settings?tab=shared-library'))
+  const folder = page.getByRole('textbox', { name: '共享目录' })
+  await folder.fill('/mnt/nas')
+  const choose = page.getByRole('button', { name: '选择目录' })
+  await choose.click()
+  await choose.click({ trial: true }) // it rests until the answer is there
+  expect(await folder.inputValue()).toBe('/mnt/nas')
+})
+
 test('after an update the page says what is new, once', async () => {
   const state = {
     enabled: true,
