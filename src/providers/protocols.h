@@ -10,8 +10,8 @@
 
 struct Submission;
 
-/// What the program knows of one provider protocol: a row of the table in protocols.cpp. Nobody else above
-/// models/ compares the ids of protocols.
+/// What the program knows of one provider protocol: a row of the table in protocols.cpp. The form in which a
+/// film is ordered is no part of it: video.cpp goes by the id and the path.
 struct ProviderProtocol {
     std::string_view id;
 

@@ -30,7 +30,7 @@ export const portTypeLabels: Readonly<Record<PortType, string>> = {
   Model3D: '已移除的节点',
 }
 
-/** In palette order. */
+/** In the order in which cards offer them while the catalogue names none. */
 export const imageSeriesLabels: Readonly<Record<ImageSeries, string>> = {
   openai: 'OpenAI',
   'nano-banana': 'Nano Banana',

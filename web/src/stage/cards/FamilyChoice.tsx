@@ -12,7 +12,7 @@ interface Families {
   current?: Option
 }
 
-/** The families that the palette knows, for as long as the catalogue names none. */
+/** The families that have a kind of node of their own, for as long as the catalogue names none. */
 function builtInFamilies(media: MediaKind): Option[] {
   const labels = media === 'image' ? imageSeriesLabels : videoSeriesLabels
   return Object.entries(labels).map(([series, label]) => ({
