@@ -84,7 +84,8 @@ export function Detail({ item, request, actions, editor, onDelete, onClose }: Pr
       {missingModels.length > 0 && (
         <p className="library-missing" role="status">
           <Icon of={CircleAlert} />
-          本机没有可用的模型 {missingModels.join('、')}，相关节点会改用同类的其他模型。
+          本机没有可用的模型 {missingModels.join('、')}
+          ，相关节点会改用同系列的其他模型，没有时请在卡片上另选。
         </p>
       )}
       <Foot

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { node } from '../sample-graph'
 import type { NodeKind } from '../types'
@@ -18,6 +19,14 @@ test('a file offers what its type can give', () => {
     'frame:Image',
   ])
   expect(outputs({ assetId: 'a' })).toEqual(['file:FileRef', 'output:Text'])
+})
+
+test('the assistant is told of no port that a card lacks, as a plan that wires it fails', () => {
+  const path = new URL('../../../../src/assistant/contract.json', import.meta.url)
+  const { ports } = JSON.parse(readFileSync(path, 'utf8')) as { ports: Record<NodeKind, unknown[]> }
+  for (const [kind, told] of Object.entries(ports)) {
+    expect(portsOf(node('n', kind as NodeKind)), kind).toEqual(expect.arrayContaining(told))
+  }
 })
 
 test('headings name the series, the status or nothing', () => {
