@@ -6,6 +6,7 @@
 #include "base/number.h"
 #include "base/text.h"
 #include "base/url.h"
+#include "http/orders.h"
 #include "providers/makers.h"
 #include "providers/protocols.h"
 #include "providers/refusal.h"
@@ -288,8 +289,10 @@ http::Answer send_upstream(http::Call call, const ApiError& unanswered)
     } catch (const http::CallError& error) {
         using Failure = http::CallError::Failure;
         if (is_paid && (error.failure == Failure::unreachable || error.failure == Failure::bad_request)) {
-            throw Unavailable(is_order ? "无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址"
-                                       : unanswered.message());
+            if (!is_order) throw Unavailable(unanswered.message());
+            throw Unavailable(http::are_orders_stopped()
+                    ? "程序已关闭，此次未发送收费请求"
+                    : "无法连接 AI 服务，此次未发送收费请求，请检查网络和接口地址");
         }
         if (!error.head_arrived) throw unanswered;
         if (error.failure == Failure::too_large) {

@@ -1,9 +1,13 @@
 #include "providers/call.h"
 
+#include <cstdlib>
+#include <iostream>
+
 #include <gtest/gtest.h>
 
 #include "base/hash.h"
 #include "base/text.h"
+#include "http/orders.h"
 #include "providers/fetch.h"
 #include "support/impatient_server.h"
 #include "support/refusal.h"
@@ -205,6 +209,19 @@ TEST(UpstreamCall, ThatWasNeverSentIsARefusal)
         EXPECT_EQ(refusal_of([&] { get_upstream_json(route.base, route); }),
             "502  任务暂时无法查询，请稍后恢复原任务");
     }
+}
+
+/// Whoever opens the program again would else look for a fault of his network.
+TEST(UpstreamCall, ThatTheEndingProgramKeepsBackSaysSo)
+{
+    const auto order_at_the_end = [] {
+        http::stop_orders();
+        const UpstreamRoute route = make_route("http://127.0.0.1:1");
+        std::cerr << refusal_of([&] { post_upstream_json(route.base, Json(1), route); });
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(order_at_the_end(), testing::ExitedWithCode(0),
+        "400 UPSTREAM_REJECTED 程序已关闭，此次未发送收费请求");
 }
 
 TEST(UpstreamCall, ThatGetsAnAnswerWithoutAHeadWasSent)
