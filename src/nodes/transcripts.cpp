@@ -4,10 +4,12 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <thread>
 
 #include "base/error.h"
 #include "base/hash.h"
 #include "base/ids.h"
+#include "http/orders.h"
 #include "media/audio_edit.h"
 #include "media/recording.h"
 #include "nodes/audio_field.h"
@@ -106,6 +108,28 @@ Recording read_recording(
     return recording;
 }
 
+void pause_orders(std::chrono::seconds length)
+{
+    const auto end = std::chrono::steady_clock::now() + length;
+    while (std::chrono::steady_clock::now() < end && !http::are_orders_stopped())
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+}
+
+/// Among so many orders there is often one for which a relay is too busy, free of charge. Whoever has left a
+/// long recording to itself finds it written down all the same.
+std::string transcribe_patiently(const UpstreamRoute& route, const http::FormField& part)
+{
+    for (const int seconds : {2, 10, 30, 60}) {
+        try {
+            return transcribe(route, part);
+        } catch (const Unavailable& refusal) {
+            if (refusal.answered != 429) throw;
+        }
+        pause_orders(std::chrono::seconds(seconds));
+    }
+    return transcribe(route, part);
+}
+
 Transcript transcribe_parts(const Recording& recording)
 {
     const std::size_t count = recording.parts.size();
@@ -116,7 +140,10 @@ Transcript transcribe_parts(const Recording& recording)
         std::optional<Json> said = record.find_result();
         if (!said) {
             try {
-                said = Json{{"text", transcribe(recording.route, recording.parts[i])}};
+                // Whether a key and a model are right shows at the first one.
+                said = Json{{"text",
+                    i == 0 ? transcribe(recording.route, recording.parts[i])
+                           : transcribe_patiently(recording.route, recording.parts[i])}};
             } catch (const ApiError& error) {
                 if (i == 0) throw;
                 throw ApiError(error.status(),

@@ -165,4 +165,24 @@ TEST_F(Transcripts, WriteDownLongRecordingsInPartsAtOnce)
     EXPECT_EQ(services.requests().size(), 1u);
 }
 
+/// So many orders in a row meet one with nearly every recording, and it costs nothing.
+TEST_F(Transcripts, GoOnAfterAMomentInWhichARelayIsBusy)
+{
+    support::install_media_tools(state);
+    const Json canvas = state.put_canvas();
+    const Json sound = store_canvas_asset(state, canvas,
+        support::make_media("-f lavfi -i anullsrc=d=1300 -ar 8000 -b:a 8k", "a.mp3"), "audio/mpeg");
+    const auto transcribe = [&](const std::vector<Json>& answers) {
+        services.forget();
+        for (const Json& answer : answers) services.answer(answer);
+        return act(canvas, {{"action", "transcribe"}, {"requestId", new_uuid()}, {"assetId", sound["id"]}});
+    };
+    const auto says = [](const char* text) { return Json{{"json", {{"text", text}}}}; };
+    const Json busy{{"status", 429}, {"json", {{"error", {{"message", "上游负载已饱和"}}}}}};
+    EXPECT_EQ(transcribe({busy}).status, 400) << "the user is there, and may have chosen a wrong model";
+    EXPECT_EQ(services.requests().size(), 1u);
+    EXPECT_EQ(
+        transcribe({says("一"), busy, says("二"), says("三")}), (Answer{200, {{"text", "一\n二\n三"}}}));
+}
+
 }
