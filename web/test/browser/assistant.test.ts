@@ -734,3 +734,22 @@ test('of a long conversation only the end is drawn, and typing draws none of it 
   await history.evaluate(element => element.scrollTo({ top: 0 }))
   await page.locator('[data-message="m450"]').waitFor()
 })
+
+test('a wish that nothing could answer yet waits with its pictures until something is connected', async () => {
+  await page.route('**/assistant', route => route.fulfill({ status: 503, json: {} }), { times: 1 })
+  const [photo, logo] = [1, 2].map(picture)
+  await open([photo, logo])
+  await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })
+  await say('@照片 2')
+  await say('印在杯子上')
+  await page.getByRole('link', { name: '前往“模型与服务”' }).click()
+  await page.waitForURL('**/settings**')
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  await expect.poll(() => field().inputValue()).toBe('印在杯子上')
+  await field().press('Enter')
+  await page.getByText('清茶一盏').waitFor()
+  expect([turns[0].imageAssetIds, turns[0].workflow?.selectedNodeIds]).toEqual([
+    ['p1', 'p2'],
+    [photo.id, logo.id],
+  ])
+})

@@ -1,14 +1,12 @@
 import { X } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { keepDraft, readDraft } from '../../host/kept-drafts'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { mentionAt } from '../../model/assistant/mentions'
 import { cutText } from '../../model/text'
 import { useSession } from '../../store/use-session'
 import { Icon } from '../../ui/Icon'
 import { isSendKey } from '../../ui/keys'
-import { useAutosave } from '../../ui/use-autosave'
 import { draftRoom, send } from '../send'
-import { type Assistant, useAssistant, useAssistantState } from '../state'
+import { useAssistant, useAssistantState } from '../state'
 import { useMarked, useReferences } from '../use-references'
 import { Attachments } from './Attachments'
 import { addPictures } from './add-pictures'
@@ -16,8 +14,7 @@ import './composer.css'
 import { Marks } from './Marks'
 import { Mentions, type MentionsKeys } from './Mentions'
 import { Toolbar } from './Toolbar'
-
-const restTime = 800
+import { useUnsent } from './use-unsent'
 
 /** Where the next message is written, with everything that goes along. */
 export function Composer() {
@@ -32,7 +29,7 @@ export function Composer() {
   const mentions = useRef<MentionsKeys>(null)
   const [cursor, setCursor] = useState<number | null>(null)
   const mention = cursor === null ? undefined : mentionAt(draft, cursor)
-  useKeptDraft(assistant)
+  useUnsent(assistant)
   /** Where the next text puts the caret when it was not typed. */
   const caret = useRef<number | null>(null)
   useLayoutEffect(() => {
@@ -144,35 +141,6 @@ function fitHeight(field: HTMLTextAreaElement | null, text: string): void {
   if (!field) return
   field.style.height = ''
   if (text) field.style.height = `${field.scrollHeight}px`
-}
-
-const keyOf = (canvasId: string) => `lumetra-message:${canvasId}`
-
-/** What is written but not sent is no part of the canvas, so the browser keeps it. */
-function useKeptDraft({ editor, state }: Assistant): void {
-  /** A canvas that is only made by the first message has no id yet. */
-  const canvasId = useSession(editor.session, now => now.canvasId ?? (now.opening ? null : 'new'))
-  const draft = useAssistantState(now => now.draft)
-  const last = useRef(canvasId)
-  const kept = useRef<{ canvasId: string; draft: string } | null>(null)
-  useEffect(() => {
-    if (!canvasId) return
-    const before = readDraft(keyOf(canvasId))
-    if (before && !state.getState().draft) state.setState({ draft: before })
-    // What was written before the canvas was made has come along.
-    if (last.current === 'new' && canvasId !== 'new') keepDraft(keyOf('new'), '')
-    last.current = canvasId
-  }, [canvasId, state])
-  const isKept = kept.current?.canvasId === canvasId && kept.current?.draft === draft
-  useAutosave(
-    canvasId && !isKept ? draft : null,
-    () => {
-      if (!canvasId) return
-      kept.current = { canvasId, draft }
-      keepDraft(keyOf(canvasId), draft)
-    },
-    restTime,
-  )
 }
 
 function usePlaceholder(): string {

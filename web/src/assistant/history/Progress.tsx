@@ -65,7 +65,10 @@ export function Progress() {
 /** Puts the wish that nobody could answer into the field again, where it waits for the user's return. */
 async function keepWish({ state }: Assistant): Promise<void> {
   const { failure, draft } = state.getState()
-  state.setState({ draft: draft || failure?.retry?.message.content || '' })
+  const message = failure?.retry?.message
+  if (!draft && message) {
+    state.setState({ draft: message.content, added: message.references?.addedNodeIds ?? [] })
+  }
   // The field keeps what it has shown.
   await new Promise(requestAnimationFrame)
 }

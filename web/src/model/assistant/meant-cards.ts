@@ -153,7 +153,8 @@ export function chooseReferences(
     ? [...explicit, ...picked]
     : [...effectiveSelection(graph, selection)].filter(isShown)
   const selectedNodeIds = unique([...selected, ...marked, ...added]).filter(id => nodes.has(id))
-  const addedNodeIds = added.length > 0 ? [...added] : undefined
+  const present = added.filter(id => nodes.has(id))
+  const addedNodeIds = present.length > 0 ? present : undefined
 
   // Who marks places, or has taken something out, gets just what he sees: his words bring in nothing more.
   const words = explicit !== null || marked.length > 0 ? '' : text

@@ -1,0 +1,73 @@
+import { useEffect, useRef } from 'react'
+import { keepDraft, readDraft } from '../../host/kept-drafts'
+import type { Pointed } from '../../model/assistant/meant-cards'
+import type { Id } from '../../model/types'
+import { useSession } from '../../store/use-session'
+import { useAutosave } from '../../ui/use-autosave'
+import { type Assistant, useAssistantState } from '../state'
+
+const restTime = 800
+
+const draftKey = (canvasId: string) => `lumetra-message:${canvasId}`
+const pointedKey = (canvasId: string) => `lumetra-pointed:${canvasId}`
+
+interface KeptPointed extends Pointed {
+  selection: Id[]
+}
+
+function keep({ editor, state }: Assistant, canvasId: string, draft: string): void {
+  const { added, explicit, picked, hasSelected, isNewTopic } = state.getState()
+  const selection = [...editor.state.getState().selection]
+  const pointed: KeptPointed = { selection, added, explicit, picked, hasSelected, isNewTopic }
+  keepDraft(draftKey(canvasId), draft)
+  keepDraft(pointedKey(canvasId), draft && JSON.stringify(pointed))
+}
+
+function readPointed(canvasId: string): Partial<KeptPointed> {
+  try {
+    return JSON.parse(readDraft(pointedKey(canvasId)) ?? '{}')
+  } catch {
+    return {}
+  }
+}
+
+function bringBack({ editor, state }: Assistant, canvasId: string): void {
+  const draft = readDraft(draftKey(canvasId))
+  if (!draft || state.getState().draft) return
+  const { selection = [], ...pointed } = readPointed(canvasId)
+  if (editor.state.getState().selection.size === 0) editor.select(selection)
+  state.setState({ draft, ...pointed })
+}
+
+/**
+ * What is written but not sent is no part of the canvas, so the browser keeps it, with the cards that go along: without its
+ * picture a wish would draw something else.
+ */
+export function useUnsent(assistant: Assistant): void {
+  /** A canvas that is only made by the first message has no id yet. */
+  const canvasId = useSession(
+    assistant.editor.session,
+    now => now.canvasId ?? (now.opening ? null : 'new'),
+  )
+  const draft = useAssistantState(now => now.draft)
+  const last = useRef(canvasId)
+  const kept = useRef<{ canvasId: string; draft: string } | null>(null)
+  useEffect(() => {
+    if (!canvasId) return
+    bringBack(assistant, canvasId)
+    // What was written before the canvas was made has come along.
+    if (last.current === 'new' && canvasId !== 'new') keep(assistant, 'new', '')
+    last.current = canvasId
+  }, [canvasId, assistant])
+  const isKept = kept.current?.canvasId === canvasId && kept.current?.draft === draft
+  // As long as something is written, other cards may still be selected for it.
+  useAutosave(
+    canvasId && (draft || !isKept) ? draft : null,
+    () => {
+      if (!canvasId) return
+      kept.current = { canvasId, draft }
+      keep(assistant, canvasId, draft)
+    },
+    restTime,
+  )
+}
