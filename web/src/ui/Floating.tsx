@@ -1,7 +1,7 @@
 import { type HTMLAttributes, type RefObject, useLayoutEffect, useRef } from 'react'
 import { classes } from './classes'
 import './floating.css'
-import { isComposing } from './keys'
+import { holdUndo, isComposing } from './keys'
 import { animate, motion } from './motion'
 import { contained, Portal, PortalHost } from './Portal'
 import { hasLeft, type PlacementOptions, placeBeside } from './placement'
@@ -113,6 +113,7 @@ export function Floating({
         {...rest}
         onKeyDown={event => {
           onKey?.(event.nativeEvent)
+          holdUndo(event.nativeEvent)
           if (event.key !== 'Tab') event.stopPropagation()
         }}
         inert={!open}

@@ -75,6 +75,16 @@ function followComposedWords(): { byHeldKey: boolean } {
   return ended
 }
 
+/**
+ * Keeps Ctrl+Z of what holds no words from the field in which somebody wrote last. The browser would take back words there,
+ * also behind a question, and lead there: the next Enter would send the rest.
+ */
+export function holdUndo(event: KeyboardEvent): void {
+  const isUndo = (event.ctrlKey || event.metaKey) && /^[yz]$/i.test(event.key)
+  const isInField = event.target instanceof Element && event.target.matches(':read-write')
+  if (isUndo && !isInField) event.preventDefault()
+}
+
 /** True when the element takes letters and arrow keys itself, so that shortcuts must leave them alone. */
 export function takesKeys(target: EventTarget | null): boolean {
   if (!(target instanceof Element)) return false

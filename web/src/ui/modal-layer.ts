@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
-import { isComposing } from './keys'
+import { holdUndo, isComposing } from './keys'
 
 /** The open dialogs, the topmost last. */
 const layers: HTMLElement[] = []
@@ -69,6 +69,7 @@ function stopScrolling(): () => void {
 
 function handleKey(event: KeyboardEvent, layer: HTMLElement, close: () => void): void {
   if (event.defaultPrevented || isComposing(event)) return
+  holdUndo(event)
   if (event.key === 'Escape') {
     event.preventDefault()
     close()

@@ -302,6 +302,28 @@ test('a held Enter sends a text that comes by wire once', async () => {
   expect(orders).toBe(1)
 })
 
+test('Ctrl+Z at a question or a list takes back no words behind it', async () => {
+  await open(card('text-display', 't', 200, { prompt: '写一句' }), card('ai-chat', 'c', 700))
+  const link = { from: { nodeId: 't', portId: 'output' }, to: { nodeId: 'c', portId: 'prompt' } }
+  played.graph = { ...played.graph, links: [{ id: 'l', ...link }] }
+  await page.reload()
+  const message = page.getByRole('textbox', { name: '发送给 AI 的消息' })
+  await message.pressSequentially('清茶')
+  await button('画布背景').click()
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.press('Control+z')
+  expect(await message.inputValue()).toBe('清茶')
+  await page.keyboard.press('Escape')
+
+  await page.locator('[data-id="t"]').click()
+  await page.keyboard.press('Delete')
+  await page.getByRole('dialog').waitFor()
+  for (const key of ['Control+z', 'Enter']) await page.keyboard.press(key)
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await message.inputValue()).toBe('清茶')
+  expect(orders).toBe(0)
+})
+
 test('what Escape throws away comes back with undo', async () => {
   await open(card('text-display', 't', 200))
   await page.getByTitle('双击输入文本').dblclick()
