@@ -128,8 +128,11 @@ function isForCanvas(event: Event): boolean {
 const takesWords = (target: EventTarget | null) =>
   takesKeys(target) && !(target instanceof Element && target.matches('[type="range"]'))
 
-const isTaken = ({ target, key, ctrlKey, metaKey }: KeyboardEvent) =>
-  ctrlKey || metaKey || key === ' ' ? takesWords(target) : takesKeys(target)
+/** A list has no use for Ctrl+Z either: the browser would take back words in the field that was written in last. */
+function isTaken({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  if (ctrlKey || metaKey) return takesWords(target) && !(target as Element).matches('button')
+  return key === ' ' ? takesWords(target) : takesKeys(target)
+}
 
 /** Selects what Tab has led to, when nothing was selected since and no more than one thing is. */
 function pickReached(editor: Editor, { reached }: HeldKeys): void {

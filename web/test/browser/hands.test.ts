@@ -324,6 +324,19 @@ test('Ctrl+Z at a question or a list takes back no words behind it', async () =>
   expect(orders).toBe(0)
 })
 
+test('Ctrl+Z takes back what was chosen by keys, and no words elsewhere', async () => {
+  await open(card('ai-image-openai', 'n', 200, { prompt: '山' }))
+  const wish = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+  await wish.pressSequentially('清茶')
+  await page.getByRole('button', { name: '参数与高级设置' }).click()
+  await count().focus()
+  for (const key of ['Enter', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(() => count().textContent()).toBe('2 张')
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => count().textContent()).toBe('1 张')
+  expect(await wish.inputValue()).toBe('清茶')
+})
+
 test('what Escape throws away comes back with undo', async () => {
   await open(card('text-display', 't', 200))
   await page.getByTitle('双击输入文本').dblclick()
