@@ -13,7 +13,7 @@ const models: ModelEntry[] = [
 const graph = graphOf([
   node('first', 'image-display', { assetId: '1' }),
   node('marked', 'image-display', { assetIds: ['2', '3'], activeIndex: 1 }),
-  node('made', 'ai-image-openai', { assetId: '4', modelId: 'gpt' }),
+  node('made', 'ai-image-openai', { assetId: '4', modelId: 'gpt', title: '白底' }),
   node('text', 'text-display', { prompt: '字' }),
 ])
 
@@ -105,6 +105,13 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
     edit(),
     { otherNodeIds: ['made'], assetIds: ['3', '4'] },
     ['made.images>n.reference'],
+  ],
+  [
+    'does not go on from one that is called what it is to become',
+    '换成白底',
+    edit(),
+    { otherNodeIds: ['made'], assetIds: ['3', '4'] },
+    ['marked.output>n.reference'],
   ],
   [
     'gets the picture on top, not the whole stack',

@@ -127,9 +127,15 @@ function forgottenLink(
   { selectedNodeIds = [], otherNodeIds = [], assetIds = [] }: AssistantReferences,
   text: string,
 ): WorkflowLink | undefined {
+  const { nodes } = indexOf(graph)
+  // “换成白底” says what the picture is to become, though the last one was called “白底”.
+  const isGoal = (id: Id) => {
+    const title = nodes.get(id)?.title
+    return title !== undefined && [`成${title}`, `为${title}`].some(goal => text.includes(goal))
+  }
   const [selected] = selectedNodeIds
   // What the words name, or what was made last, is changed on.
-  const [meant = selected] = otherNodeIds
+  const [meant = selected] = otherNodeIds.filter(id => !isGoal(id))
   const isOnePicture =
     selectedNodeIds.length === 1 &&
     otherNodeIds.length < 2 &&
