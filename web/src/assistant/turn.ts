@@ -201,11 +201,15 @@ function plainEdit({ editor }: Assistant, { message }: Turn): WorkflowReply {
   return markedEditPlan(newId(), message.content, modelId, models)
 }
 
-/** What the user has wished for; an answer to a question belongs to the wish that it was asked for. */
+/**
+ * What the user has wished for. An answer to a question belongs to the wish that it was asked for, and only the options in it
+ * are his own words.
+ */
 function wishOf(graph: Dataflow, { content, selectedAnswers }: AssistantMessage): string {
   if (!selectedAnswers) return content
   const isWish = (message: AssistantMessage) => message.role === 'user' && !message.selectedAnswers
-  return [conversationOf(graph).findLast(isWish)?.content, content].join('。')
+  const wish = conversationOf(graph).findLast(isWish)?.content
+  return [wish, ...Object.values(selectedAnswers).flat()].join('。')
 }
 
 /** Makes what the user has chosen hold over what the model answered, and both fit what there is. */

@@ -485,7 +485,7 @@ test('each wish goes on from the last result, and from the plan that still waits
 test('an answer belongs to the wish that it was asked for, wherever one has clicked meanwhile', async () => {
   const photo = { ...picture(1), assetIds: ['p1', 'p2'] }
   const options = [{ label: '少一点' }, { label: '多一点' }]
-  const question = { reply: '好的。', questions: [{ id: 'q', prompt: '留白多少？', options }] }
+  const question = { reply: '好的。', questions: [{ id: 'q', prompt: '这张图留白多少？', options }] }
   const from = { nodeId: photo.id, portId: 'outputs' }
   const poster = { ...drawing, links: [{ from, to: { nodeId: 'cat', portId: 'reference' } }] }
   replies = [question, poster, question, { reply: '亮了。' }]
