@@ -51,6 +51,18 @@ test('the address says which numbers are shown', async () => {
   await page.getByText('合计 470 次').waitFor()
 })
 
+test('rare models that come to more than the first one make the page no wider', async () => {
+  await page.route('**/api/desktop/stats?*', async route => {
+    const stats = await (await route.fetch()).json()
+    const [first, ...others] = stats.models
+    others.at(-1).count = 3 * first.count
+    return route.fulfill({ json: stats })
+  })
+  await open('/generation-stats?days=30')
+  await page.getByText('不同提供方').waitFor()
+  expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBe(0)
+})
+
 test('works are read page by page, and a missing picture can be fetched', async () => {
   let urls = ['https://example.invalid/1', 'https://example.invalid/2']
   let isRefused = true

@@ -16,11 +16,11 @@ interface Props {
   sum: string
   total: number
   empty: string
-  /** Largest first. */
+  /** Largest first, but for what rare models come to together, which is last. */
   ranks: Rank[]
 }
 
-/** The models of a period. The line below each is as long as its part of the first one. */
+/** The models of a period. The line below each is as long as its part of the first one, and at most as long as that one. */
 export function ModelRanks({ note, sum, total, empty, ranks }: Props) {
   const largest = ranks[0]?.value || 1
   return (
@@ -42,7 +42,7 @@ export function ModelRanks({ note, sum, total, empty, ranks }: Props) {
               <strong>{text}</strong>
               <small>{total ? Math.round((value / total) * 100) : 0}%</small>
             </div>
-            <i data-tint={tint} style={{ width: `${(value / largest) * 100}%` }} />
+            <i data-tint={tint} style={{ width: `${Math.min(1, value / largest) * 100}%` }} />
           </li>
         ))}
       </ol>
