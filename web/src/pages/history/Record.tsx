@@ -2,6 +2,7 @@ import { Download, Trash2, X } from 'lucide-react'
 import { useState } from 'react'
 import { withAdvice } from '../../api/advice'
 import { type HistoryEntry, type HistoryFile, historyFileUrl } from '../../api/history'
+import { withEnding } from '../../host/export-links'
 import { cutText } from '../../model/text'
 import { Button, IconButton } from '../../ui/Button'
 import { ConfirmDeletion } from '../../ui/Confirm'
@@ -27,6 +28,7 @@ export function Record({ entry, request, onFetched, onDelete, onClose }: Props) 
   const [isDeleting, setDeleting] = useState(false)
   const { modelName, modelId, status, prompt, errorMessage, mainRefusal } = entry
   const outputs = outputsOf(entry)
+  const fileName = cutText(titleOf(entry).trim().replace(/\s+/g, ' '), 40)
   return (
     <Modal label="生成记录" className="record" onClose={onClose}>
       <header>
@@ -38,7 +40,7 @@ export function Record({ entry, request, onFetched, onDelete, onClose }: Props) 
           <ul className={outputs.length > 1 ? 'results is-many' : 'results'}>
             {outputs.map(file => (
               <li key={file.id}>
-                <Result file={file} />
+                <Result file={file} name={fileName} />
               </li>
             ))}
           </ul>
@@ -92,9 +94,10 @@ function shortTitle(entry: HistoryEntry): string {
   return short === title ? title : `${short}…`
 }
 
-function Result({ file }: { file: HistoryFile }) {
+/** Its file gets the name without an ending: by its id nobody would find it again. */
+function Result({ file, name }: { file: HistoryFile; name: string }) {
   const url = historyFileUrl(file.id)
-  const { width, height } = file
+  const { width, height, mimeType } = file
   return (
     <figure>
       {isVideo(file) ? (
@@ -106,7 +109,12 @@ function Result({ file }: { file: HistoryFile }) {
       )}
       <figcaption>
         <span className="num">{width && height ? `${width} × ${height}` : ''}</span>
-        <a className="btn" href={historyFileUrl(file.id, { download: true })} download>
+        <a
+          className="btn"
+          href={historyFileUrl(file.id, { download: true })}
+          // A prompt may end like a file of another type.
+          download={name + withEnding('', mimeType)}
+        >
           <Icon of={Download} />
           下载结果
         </a>
