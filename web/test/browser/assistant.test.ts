@@ -701,13 +701,23 @@ test('the conversation outlives a reload, is searched, and ends with a new topic
   expect(turns[1].messages.map(({ content }) => content)).toEqual(['什么酒配月亮？'])
 })
 
-test('a plan that was left in the middle does not look as if it went on', async () => {
-  const steps = [{ id: 'run-0', label: '生成 · 猫', status: 'running' as const }]
-  const plan = { title: '画布操作', steps }
-  await open([], [{ id: 'm', role: 'assistant', content: '好的', plan }])
+test('a plan that was left in the middle does not look as if it went on, and one that failed tells why', async () => {
+  const plan = (step: { status: 'running' | 'failed'; reason?: string }) => ({
+    title: '画布操作',
+    steps: [{ id: 'run-0', label: '生成 · 猫', ...step }],
+  })
+  const failed = plan({ status: 'failed', reason: '余额不足' })
+  await open(
+    [],
+    [
+      { id: 'f', role: 'assistant', content: '好的', plan: failed },
+      { id: 'm', role: 'assistant', content: '好的', plan: plan({ status: 'running' }) },
+    ],
+  )
   await button('展开长对话').click()
   await page.getByText('执行已中断').waitFor()
   expect(await page.locator('.plan .spin').count()).toBe(0)
+  expect(await page.getByText('余额不足').count()).toBe(1)
 })
 
 test('of a long conversation only the end is drawn, and typing draws none of it again', async () => {

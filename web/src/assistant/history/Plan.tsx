@@ -25,6 +25,10 @@ export function Plan({ message }: { message: AssistantMessage }) {
   const isActive = useAssistantState(
     ({ progress, heardId }) => progress !== '' && heardId === message.id,
   )
+  // The line below the conversation tells why, until the next wish or start.
+  const isTold = useAssistantState(
+    ({ failure, heardId }) => failure !== null && heardId === message.id,
+  )
   const { plan } = message
   if (!plan) return null
   return (
@@ -51,6 +55,9 @@ export function Plan({ message }: { message: AssistantMessage }) {
               <div>
                 <p className={isRunStep(step.id) ? 'num' : undefined}>{label}</p>
                 {request.length > 0 && <p className="muted">{request.join('\n')}</p>}
+                {status === 'failed' && step.reason && !isTold && (
+                  <p className="wrong">{step.reason}</p>
+                )}
               </div>
               {status === 'running' && <span className="secondary">进行中</span>}
             </li>
