@@ -13,11 +13,15 @@ export function Indicator({ current }: { current: string | null }) {
       ':scope > :is([aria-current="page"], [aria-pressed="true"], [aria-selected="true"])',
     )
     if (!mark.current) return
-    mark.current.hidden = !entry
-    if (!entry) return
+    if (!entry) {
+      mark.current.hidden = true
+      return
+    }
     mark.current.style.translate = `${entry.offsetLeft}px ${entry.offsetTop}px`
     mark.current.style.width = `${entry.offsetWidth}px`
     mark.current.style.height = `${entry.offsetHeight}px`
+    // Shown only now: on a new page it stands in its place, and does not move there.
+    mark.current.hidden = false
   }, [current])
-  return <i ref={mark} className="indicator" />
+  return <i ref={mark} className="indicator" hidden />
 }

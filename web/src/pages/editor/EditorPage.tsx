@@ -70,7 +70,7 @@ export function EditorPage({ runtime, canvasId, fitOnOpen }: Props) {
       </CanvasEditor>
       <SaveAlert session={session} />
       {opening && (
-        <p className="canvas-opening" role="status">
+        <p className="canvas-opening loading" role="status">
           正在恢复画布…
         </p>
       )}

@@ -78,7 +78,7 @@ export function LibraryPage({ runtime }: { runtime: CanvasRuntime }) {
       {unreadable.length > 0 && (
         <ErrorLine>{`以下画布文件已损坏，无法读取，原文件已保留：${unreadable.join('、')}`}</ErrorLine>
       )}
-      {!canvases && !error && <p className="page-note">正在读取画布…</p>}
+      {!canvases && !error && <p className="page-note loading">正在读取画布…</p>}
       {isEmpty && (
         <Link className="first-canvas" href={addresses.editor}>
           创建第一张画布

@@ -90,7 +90,7 @@ export function ModelsTab({ settings, stepBack, unfinished }: Props) {
 
   if (!view) {
     if (loadError) return <ErrorLine>{loadError}</ErrorLine>
-    return <p className="page-note">正在加载模型与服务配置…</p>
+    return <p className="page-note loading">正在加载模型与服务配置…</p>
   }
 
   const visible = shownSeries(view)

@@ -45,7 +45,7 @@ export function ProvidersTab({ settings }: { settings: Settings }) {
 
   if (!view) {
     if (loadError) return <ErrorLine>{loadError}</ErrorLine>
-    return <p className="page-note">正在加载 API 连接…</p>
+    return <p className="page-note loading">正在加载 API 连接…</p>
   }
 
   const open = <T,>(dialog: { show: (value: T) => void }, value: T) => {
