@@ -60,7 +60,7 @@ function Attached({ assetIds }: { assetIds: readonly Id[] }) {
     <div className="attached">
       {assetIds.map((assetId, at) => (
         <figure key={assetId}>
-          <img src={editor.assetUrl(assetId, { width: 128 })} alt="" loading="lazy" />
+          <img src={editor.assetUrl(assetId, { width: 256 })} alt="" loading="lazy" />
           <figcaption className="num">参考图 {at + 1}</figcaption>
         </figure>
       ))}
@@ -146,7 +146,7 @@ function Results({ message }: { message: AssistantMessage }) {
         <Menu key={assetId} label={`结果 ${at + 1}`} entries={entriesOf(assetId)}>
           {trigger => (
             <button type="button" {...trigger} aria-label={`结果 ${at + 1}`}>
-              <img src={editor.assetUrl(assetId, { width: 128 })} alt="" loading="lazy" />
+              <img src={editor.assetUrl(assetId, { width: 256 })} alt="" loading="lazy" />
             </button>
           )}
         </Menu>
