@@ -27,6 +27,7 @@ export function ShareButton({ prompt, media }: Props) {
   }, [state])
   if (!media && !prompt.trim()) return null
 
+  const what = media ? '素材' : '提示词'
   const share = async () => {
     const { session, request } = editor
     const { status, canvasId } = session.state.getState()
@@ -36,13 +37,16 @@ export function ShareButton({ prompt, media }: Props) {
       if (media) await publishMedia(request, canvasId ?? '', media.assetId, media.isVideo === true)
       else await publishPrompt(request, prompt)
       setState('done')
+      // One click is enough, and may have been meant for the button beside it.
+      editor.notify(`${what}已分享到共享资源库，其他电脑也能看到；可在那里删除`, {
+        isSuccess: true,
+      })
     } catch (error) {
       editor.notify(failure + messageOf(error, '请稍后重试'))
       setState('ready')
     }
   }
 
-  const what = media ? '素材' : '提示词'
   const labels = {
     ready: `分享${what}`,
     busy: `正在分享${what}`,

@@ -83,6 +83,7 @@ test('what is published from a canvas is seen by the other machine', async () =>
   await page.locator('.face').click()
   await page.getByRole('button', { name: '分享素材' }).click()
   await page.getByRole('button', { name: '已分享到共享资源库' }).waitFor()
+  await page.getByText('可在那里删除').waitFor()
 
   for (const name of ['图片', '岭上白茶春季主视觉', '实拍与参考', '晨雾远山。左侧来光。']) {
     await other
