@@ -1,6 +1,21 @@
+import { Marked, type Token, Tokenizer, type Tokens } from 'marked'
 import { Fragment } from 'react'
 import './reply.css'
-import { type ReplyBlock, type ReplySpan, replyBlocks, replySpans } from './reply'
+import { type ReplySpan, replySpans } from './reply-spans'
+
+// Chinese texts begin their paragraphs with blanks, which would make code of them. Many draw a line right below their last
+// words, which would make a heading of them, and name their sources at the end, where a reader looks for them.
+const none = () => undefined
+const markdown = new Marked({ tokenizer: { code: none, lheading: none, def: none, list } })
+
+/**
+ * A line that begins beside the marks of a list ends it, as a question below the choices does. Markdown goes on with the last
+ * entry, which is right only where the first one has such a line, too.
+ */
+function list(this: Tokenizer, text: string) {
+  const end = text.search(/\n(?!\s|(?:[-*+]|\d+[.)])(?:\s|$))/)
+  return end > text.indexOf('\n') && Tokenizer.prototype.list.call(this, text.slice(0, end))
+}
 
 const tags = { code: 'code', bold: 'b' } as const
 
@@ -13,53 +28,95 @@ function Span({ text, kind }: ReplySpan) {
 const numbered = <T,>(items: readonly T[]) => items.map((item, key) => ({ item, key }))
 
 function Line({ text }: { text: string }) {
-  return numbered(replySpans(text)).map(({ item, key }) => <Span key={key} {...item} />)
+  const lines = text.replace(/<br ?\/?>/g, '\n')
+  return numbered(replySpans(lines)).map(({ item, key }) => <Span key={key} {...item} />)
 }
 
-function Block({ block }: { block: ReplyBlock }) {
-  switch (block.kind) {
+function Table({ header, rows }: Tokens.Table) {
+  const cells = (row: readonly Tokens.TableCell[], Cell: 'th' | 'td') =>
+    numbered(row).map(({ item, key }) => (
+      <Cell key={key}>
+        <Line text={item.text} />
+      </Cell>
+    ))
+  return (
+    <table>
+      <thead>
+        <tr>{cells(header, 'th')}</tr>
+      </thead>
+      <tbody>
+        {numbered(rows).map(({ item, key }) => (
+          <tr key={key}>{cells(item, 'td')}</tr>
+        ))}
+      </tbody>
+    </table>
+  )
+}
+
+function List({ ordered, start, items }: Tokens.List) {
+  const Tag = ordered ? 'ol' : 'ul'
+  return (
+    <Tag start={start || undefined}>
+      {numbered(items).map(({ item, key }) => (
+        <li key={key}>
+          <Blocks tokens={item.tokens} />
+        </li>
+      ))}
+    </Tag>
+  )
+}
+
+function Block({ token }: { token: Token }) {
+  switch (token.type) {
+    case 'space':
+      return null
+    case 'hr':
+      return <hr />
+    case 'checkbox':
+      return token.raw
+    case 'text':
+      return <Line text={token.text} />
     case 'code':
       return (
         <pre>
-          <code>{block.text}</code>
+          <code>{token.text}</code>
         </pre>
       )
     case 'heading':
       return (
         <p>
           <b>
-            <Line text={block.text} />
+            <Line text={token.text} />
           </b>
         </p>
       )
-    case 'paragraph':
+    case 'blockquote':
+      return (
+        <blockquote>
+          <Blocks tokens={token.tokens ?? []} />
+        </blockquote>
+      )
+    case 'list':
+      return <List {...(token as Tokens.List)} />
+    case 'table':
+      return <Table {...(token as Tokens.Table)} />
+    default:
       return (
         <p>
-          <Line text={block.text} />
+          <Line text={token.type === 'html' ? token.raw : (token as Tokens.Text).text} />
         </p>
       )
-    default: {
-      const List = block.kind === 'numbers' ? 'ol' : 'ul'
-      return (
-        <List start={block.kind === 'numbers' ? block.start : undefined}>
-          {numbered(block.items).map(({ item, key }) => (
-            <li key={key}>
-              <Line text={item} />
-            </li>
-          ))}
-        </List>
-      )
-    }
   }
 }
 
-/** The answer of a chat model with its lists, code and stressed words. */
+const Blocks = ({ tokens }: { tokens: readonly Token[] }) =>
+  numbered(tokens).map(({ item, key }) => <Block key={key} token={item} />)
+
+/** The answer of a chat model with its lists, tables, code and stressed words. */
 export function Reply({ children }: { children: string }) {
   return (
     <div className="reply">
-      {numbered(replyBlocks(children)).map(({ item, key }) => (
-        <Block key={key} block={item} />
-      ))}
+      <Blocks tokens={markdown.lexer(children)} />
     </div>
   )
 }

@@ -701,6 +701,38 @@ test('the conversation outlives a reload, is searched, and ends with a new topic
   expect(turns[1].messages.map(({ content }) => content)).toEqual(['什么酒配月亮？'])
 })
 
+test('an answer shows lists, tables and code, and none of their marks', async () => {
+  const content = `# 方案
+    春天来了。
+| 方案 | 费用 |
+| --- | --- |
+| **水墨** | ¥0.20<br>一张 |
+---
+1. 主图
+   - 左侧来光
+   - 留白
+2. 细节
+选哪个？
+
+正文[1]
+---
+- [ ] 校色
+
+[1]: https://example.com
+
+\`\`\`
+没有结束 | 的代码`
+  await open([], [{ id: 'm', role: 'assistant', content }])
+  await button('展开长对话').click()
+  const answer = page.locator('.reply').last()
+  expect(await answer.innerText()).not.toMatch(/#|\*|---|<br>|- /)
+  const counts = ['th', 'tbody td', 'ol > li', 'ol ul li', 'pre', 'b'].map(what =>
+    answer.locator(what).count(),
+  )
+  expect(await Promise.all(counts)).toEqual([2, 2, 2, 2, 1, 2])
+  expect(await answer.locator('li', { hasText: '选哪个' }).count()).toBe(0)
+})
+
 test('a plan that was left in the middle does not look as if it went on, and one that failed tells why', async () => {
   const plan = (step: { status: 'running' | 'failed'; reason?: string }) => ({
     title: '画布操作',
