@@ -13,16 +13,47 @@ function goOn({ currentTarget }: Event): void {
   film.play().catch(() => {})
 }
 
+/** In seconds. Pictures may end that much before the sound, so a film that rests shows nothing later. */
+export const lastMoment = 0.1
+
+/**
+ * Shows what is sought in a film that rests. WebKit 2.50, that of Debian 12, keeps the picture it has when the very end is
+ * sought, and shows the first one where only sound is left. After the end it shows nothing that is sought until a new start.
+ */
+function showSought(film: HTMLVideoElement, signal: AbortSignal): void {
+  let hasEnded = false
+  const note = ({ type }: Event) => {
+    hasEnded = type === 'ended'
+  }
+  for (const name of ['ended', 'playing']) film.addEventListener(name, note, { signal })
+  const look = () => {
+    const last = Math.max(0, film.duration - lastMoment)
+    if (!film.paused) return
+    if (film.currentTime > last + lastMoment / 2) {
+      film.currentTime = last
+    } else if (hasEnded) {
+      hasEnded = false
+      film.play().catch(() => {})
+      film.pause()
+    }
+  }
+  film.addEventListener('seeking', look, { signal })
+}
+
 /** A `video` that lets go of its file when it goes. WebKit would keep both for good, and the whole page around them. */
 export function Film({ ref, ...props }: ComponentProps<'video'>) {
   const film = useRef<HTMLVideoElement>(null)
   useImperativeHandle(ref, () => film.current as HTMLVideoElement)
   useLayoutEffect(() => {
     const element = film.current
-    element?.addEventListener('progress', goOn)
+    if (!element) return
+    const gone = new AbortController()
+    element.addEventListener('progress', goOn, gone)
+    showSought(element, gone.signal)
     return () => {
-      element?.removeAttribute('src')
-      element?.load()
+      gone.abort()
+      element.removeAttribute('src')
+      element.load()
     }
   }, [])
   return <video ref={film} {...props} />

@@ -65,12 +65,13 @@ function wavFile(samples: Int16Array | Uint8Array, rate: number, channels: numbe
   return Buffer.concat([head, Buffer.from(samples.buffer)])
 }
 
-/** Two seconds, the second one in another colour. */
-function film(): Buffer {
+/** Two seconds, the second one in another colour, or its first pictures. */
+function film(pictures = 50): Buffer {
   const folder = mkdtempSync(join(tmpdir(), 'lumetra-film-'))
   const file = join(folder, 'film.webm')
   const second = (colour: string) => ['-f', 'lavfi', '-i', `color=${colour}:s=64x36:d=1`]
-  const joined = ['-filter_complex', 'concat', '-c:v', 'libvpx', '-v', 'error', file]
+  const length = ['-frames:v', String(pictures)]
+  const joined = ['-filter_complex', 'concat', ...length, '-c:v', 'libvpx', '-v', 'error', file]
   execFileSync('ffmpeg', [...second('red'), ...second('blue'), ...joined])
   const body = readFileSync(file)
   rmSync(folder, { recursive: true })
@@ -562,6 +563,35 @@ test('a film with a poster loads when it is sought', async () => {
   await page.mouse.move(x + width / 2 + 40, y + height - 20, { steps: 4 })
   await page.mouse.up()
   expect((await video.boundingBox())?.x, 'it can be moved by every part').toBeCloseTo(x + 40)
+})
+
+test('a film whose end was sought is played from its start', async () => {
+  played.files.set('film', { body: film(), contentType: 'video/webm' })
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  await page.getByText('00:00 / 00:02').waitFor()
+  const time = page.getByRole('slider', { name: '视频时间进度条' })
+  await time.fill('2')
+  await expect.poll(() => time.inputValue()).toBe('1.9')
+  await page.getByRole('button', { name: '播放视频' }).click()
+  await expect.poll(async () => Number(await time.inputValue())).toBeLessThan(1.5)
+})
+
+test('a film of a single picture rests when it is sought', async () => {
+  played.files.set('film', { body: film(1), contentType: 'video/webm' })
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  const video = page.locator('video')
+  const state = () => video.evaluate((element: HTMLVideoElement) => element.readyState)
+  await expect.poll(state).toBe(4)
+  const sought = video.evaluate(async (element: HTMLVideoElement) => {
+    let count = 0
+    element.addEventListener('seeking', () => {
+      count += 1
+    })
+    element.currentTime = element.duration / 2
+    await new Promise(resolve => setTimeout(resolve, 300))
+    return count
+  })
+  expect(await sought).toBe(1)
 })
 
 test('beside the right edge everything that can be done with a picture is in reach', async () => {

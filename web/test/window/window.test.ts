@@ -348,6 +348,33 @@ test('the canvas stays as sharp while a text is selected and a film plays', asyn
   expect(looksLike(await sheet(), before)).toBe(true)
 })
 
+test('a film that has reached its end goes on showing what is sought', async () => {
+  const canvasId = await openGraph(async id => {
+    const film = await upload(view.program, id, makeFilm(view.program), 'video/mp4')
+    return { nodes: [mediaCard('video-display', 300, film)], links: [] }
+  }, 1)
+  const isSeeking = () => view.run(() => document.querySelector('video')?.seeking)
+  const hasEnded = () => view.run(() => document.querySelector('video')?.ended)
+  const middle = await view.find('[aria-label="视频时间进度条"]')
+  const seek = (x: number) => view.drag(middle, { x: middle.x + x, y: middle.y })
+  await seek(100)
+  await seek(-20)
+  await expect.poll(isSeeking).toBe(false)
+
+  await seek(50)
+  await view.click('button', '播放视频')
+  await expect.poll(hasEnded).toBe(true)
+  await seek(-20)
+  await expect.poll(isSeeking).toBe(false)
+  await view.click('[data-kind="video-display"] .caption')
+  await view.click('button', '提取当前帧')
+  const nodes = async () => {
+    const { canvas } = await readCanvas(view.program.request, canvasId)
+    return (canvas.state.dataflow as Dataflow).nodes
+  }
+  await expect.poll(nodes).toHaveLength(2)
+})
+
 test('a canvas with films is let go when it is left', async () => {
   await openGraph(id => fullCanvas(view.program, id))
   await view.find('[data-kind="video-display"] img')

@@ -3,7 +3,7 @@ import { messageOf } from '../../api/request'
 import { clipFrom, clipTime, type Range, shortestClip } from '../../model/media/clip-range'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
-import { Film } from '../../ui/Film'
+import { Film, lastMoment } from '../../ui/Film'
 import { Panel } from '../Panel'
 import '../range.css'
 import { useRange } from '../use-range'
@@ -87,7 +87,9 @@ export function ClipDialog({ url, title, time, duration, onClose, onSave }: Prop
           event.currentTarget.currentTime = range.start
         }}
         onPlay={({ currentTarget: film }) => {
-          const isInside = film.currentTime >= range.start && film.currentTime < range.end
+          if (film.paused) return // it only shows what was sought
+          const last = range.end - 2 * lastMoment
+          const isInside = film.currentTime >= range.start && film.currentTime < last
           if (!isInside) film.currentTime = range.start
         }}
         onTimeUpdate={({ currentTarget: film }) => {

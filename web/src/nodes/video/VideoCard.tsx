@@ -13,7 +13,7 @@ import { grabFrame } from '../../runs/grab-frame'
 import { elapsedText } from '../../runs/progress'
 import { useGraph } from '../../store/use-session'
 import { Button, IconButton } from '../../ui/Button'
-import { Film } from '../../ui/Film'
+import { Film, lastMoment } from '../../ui/Film'
 import { Slider } from '../../ui/Slider'
 import { CardActions } from '../CardActions'
 import type { CardProps } from '../card'
@@ -81,6 +81,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     const film = video.current
     if (fault || !film) return
     if (isStarting.current || !film.paused) return pause()
+    // A film whose end was sought rests a moment before it, and begins anew all the same.
+    if (!film.ended && film.currentTime > film.duration - 1.5 * lastMoment) film.currentTime = 0
     play()
     if (film.readyState >= film.HAVE_FUTURE_DATA) return
     // On a busy machine WebKit stops for good after the first pictures when it plays what it has yet to load. The call
