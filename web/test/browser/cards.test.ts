@@ -217,8 +217,12 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   await question.waitFor()
   await page.keyboard.press('Enter')
   await question.waitFor({ state: 'detached' })
+  const mayClose = () =>
+    page.evaluate(() => window.dispatchEvent(new Event('beforeunload', { cancelable: true })))
+  expect(await mayClose()).toBe(false)
   await page.getByRole('button', { name: '应用编辑' }).click()
   await editor.waitFor({ state: 'detached' })
+  await expect.poll(mayClose).toBe(true)
 
   const [{ audioEdit, assetId }] = played.graph.nodes
   expect(assetId).toBe('tone')

@@ -107,6 +107,13 @@ export function AudioEditor(props: Props) {
     if (history.canUndo) setLeaving(true)
     else onClose()
   }
+  // So do the closing window and a reload.
+  useEffect(() => {
+    if (!history.canUndo) return
+    const ask = (event: BeforeUnloadEvent) => event.preventDefault()
+    window.addEventListener('beforeunload', ask)
+    return () => window.removeEventListener('beforeunload', ask)
+  }, [history.canUndo])
 
   const onKey = (event: React.KeyboardEvent) => {
     const isCommand = event.ctrlKey || event.metaKey
