@@ -100,7 +100,9 @@ function Seconds({ label, value, step, change, history }: SecondsProps) {
           }}
           onBlur={leave}
           onKeyDown={event => {
-            if (event.key === 'Enter') leave()
+            // Ctrl+Z takes it back, for which it has to be a step.
+            const isUndo = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'z'
+            if (event.key === 'Enter' || isUndo) leave()
           }}
         />
       )}
