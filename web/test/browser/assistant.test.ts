@@ -482,6 +482,29 @@ test('each wish goes on from the last result, and from the plan that still waits
   expect(turns[5].workflow?.selectedSince).toBe(true)
 })
 
+test('the same wish for one picture of a card after the other changes the one that lies on top', async () => {
+  const stack = { ...picture(1), assetIds: ['p1', 'p2', 'p3'] }
+  const from = { nodeId: stack.id, portId: 'output' }
+  replies = [{ ...drawing, links: [{ from, to: { nodeId: 'cat', portId: 'reference' } }] }]
+  await open([stack])
+  await page.locator(`[data-id="${stack.id}"]`).click({ position: { x: 20, y: 20 } })
+  await say('去掉水印')
+  await button('确认生成').click()
+  await page.getByText('已完成 1 个任务').waitFor()
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  await button('下一张').click()
+  await say('去掉水印')
+  await expect.poll(() => turns.length).toBe(2)
+  expect(turns[1].imageAssetIds).toEqual(['p2'])
+  expect(turns[1].workflow?.selectedSince).toBe(true)
+  // Who has only looked at it goes on from the result.
+  await button('放弃方案').or(button('取消')).first().click()
+  await button('上一张').click()
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(3)
+  expect(turns[2].imageAssetIds).toEqual(['p1', 'result1'])
+})
+
 test('an answer belongs to the wish that it was asked for, wherever one has clicked meanwhile', async () => {
   const photo = { ...picture(1), assetIds: ['p1', 'p2'] }
   const options = [{ label: '少一点' }, { label: '多一点' }]

@@ -80,8 +80,8 @@ export interface LastResults {
 
 /**
  * What a wish like “再亮一点” goes on from: a picture stays selected while it is changed step by step. Who has selected it
- * again since goes back to it, as does who names it by “@”. Beside a selected picture that may as well name what is to go
- * into it.
+ * again since, or turned it over on its card, goes back to it, as does who names it by “@”. Beside a selected picture that may
+ * as well name what is to go into it.
  */
 export function lastResults(
   graph: Dataflow,
@@ -98,16 +98,20 @@ export function lastResults(
   const made = messages.findLast(
     ({ nodeIds, references }) => nodeIds && references?.selectedNodeIds?.some(isThere),
   )
-  const before = questionBefore(messages, made?.id ?? '')?.references?.selectedNodeIds ?? []
+  const before = questionBefore(messages, made?.id ?? '')?.references
+  /** Whether the last wish was about this card, and the picture that it shows. */
+  const wasMeant = (id: Id) => {
+    const shown = nodeImages(graph, nodes.get(id) as DataflowNode, true)
+    const isSeen = shown.every(assetId => before?.assetIds?.includes(assetId) !== false)
+    return before?.selectedNodeIds?.includes(id) === true && isSeen
+  }
   const results = made?.references?.selectedNodeIds ?? []
   const pictures = selectedNodeIds.filter(id => bringsPictures(nodes.get(id)))
   const selected = pictures.filter(id => !addedNodeIds.includes(id))
   return {
     nodeIds: results.filter(id => isThere(id) && !selectedNodeIds.includes(id)),
     isPast:
-      selected.length > 0
-        ? selected.some(id => hasSelected || !before.includes(id))
-        : pictures.length > 0,
+      selected.length > 0 ? selected.some(id => hasSelected || !wasMeant(id)) : pictures.length > 0,
   }
 }
 
