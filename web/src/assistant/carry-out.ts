@@ -8,7 +8,7 @@ import { changeMessage, changePlanStep, hasSamePictures } from '../model/assista
 import { comparisonPair, cropForWorkflow, withCrops } from '../model/assistant/crops'
 import { graphKey } from '../model/assistant/graph-key'
 import { type PlanStep, runStepId } from '../model/assistant/plan'
-import { runSequence } from '../model/assistant/run-sequence'
+import { keepShownPictures, runSequence } from '../model/assistant/run-sequence'
 import { indexOf } from '../model/flow/graph-index'
 import { inputAssets, unique } from '../model/flow/values'
 import { findFreeSpot } from '../model/geometry/free-spot'
@@ -139,7 +139,8 @@ export async function carryOut(
   }
 
   async function run(ids: readonly Id[]): Promise<void> {
-    const orders = ids.map(id => orderOf(graphNow(), id))
+    const agreed = graphNow()
+    const orders = ids.map(id => orderOf(agreed, id))
     const { references } = turn.message
     const titles = catalog.state.getState()
     await runSequence(ids, {
@@ -150,7 +151,8 @@ export async function carryOut(
         if (!node || orderOf(graph, id) !== orders[index]) {
           throw new Error('待执行节点已改变，后续步骤已停止')
         }
-        const pictures = inputAssets(graph, id, 'source', 'reference')
+        editor.edit(now => keepShownPictures(now, agreed, id), { record: false })
+        const pictures = inputAssets(graphNow(), id, 'source', 'reference')
         if (turn.isPlainEdit && !hasSamePictures({ assetIds: pictures }, references)) {
           throw new Error('引用图片已变化，请重新选择图片并发送。')
         }

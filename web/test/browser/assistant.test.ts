@@ -505,6 +505,36 @@ test('the same wish for one picture of a card after the other changes the one th
   expect(turns[2].imageAssetIds).toEqual(['p1', 'result1'])
 })
 
+test('each step of a plan works on the picture that lay on top when the user agreed', async () => {
+  const stack = { ...picture(1), assetIds: ['p1', 'p2', 'p3'] }
+  const from = { nodeId: stack.id, portId: 'output' }
+  const banners = ['横幅', '竖幅'].map(title => ({ ...drawing.nodes[0], id: title, title }))
+  const run = banners.map(({ id }) => id)
+  const links = run.map(id => ({ from, to: { nodeId: id, portId: 'reference' } }))
+  replies = [{ reply: '两张横幅。', nodes: banners, links, run }]
+  const ordered: unknown[] = []
+  let go = () => {}
+  const mayGoOn = new Promise<void>(resolve => {
+    go = resolve
+  })
+  await page.route('**/api/generate', async route => {
+    ordered.push(/filename="(\w+)/.exec(route.request().postData() ?? '')?.[1])
+    await mayGoOn
+    await route.fallback()
+  })
+  await open([stack])
+  await page.locator(`[data-id="${stack.id}"]`).click({ position: { x: 20, y: 20 } })
+  await say('用这张做一条横幅和一条竖幅')
+  await button('执行计划').click()
+  await expect.poll(() => ordered.length).toBe(1)
+  await page.locator('.stage').focus()
+  await page.keyboard.press('ArrowRight')
+  await expect.poll(() => played.graph.nodes[0].activeIndex).toBe(1)
+  go()
+  await page.getByText('已完成 2 个任务').waitFor()
+  expect(ordered).toEqual(['p1', 'p1'])
+})
+
 test('an answer belongs to the wish that it was asked for, wherever one has clicked meanwhile', async () => {
   const photo = { ...picture(1), assetIds: ['p1', 'p2'] }
   const options = [{ label: '少一点' }, { label: '多一点' }]

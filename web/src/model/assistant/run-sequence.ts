@@ -1,4 +1,5 @@
-import type { Id } from '../types'
+import { linkValue, portValue } from '../flow/values'
+import type { Dataflow, Id } from '../types'
 
 export interface SequenceOptions {
   /** Resolves when the results are on the canvas or the run has failed. */
@@ -21,4 +22,20 @@ export async function runSequence(
     signal.throwIfAborted()
     if (!result.ok) throw new Error(result.error || '节点运行失败，后续步骤已停止')
   }
+}
+
+/**
+ * A plan takes minutes, and meanwhile the user looks through the pictures of the cards that go into it: each step still gets
+ * the one that lay on top when he agreed. A card that has got other pictures since gives what it shows.
+ */
+export function keepShownPictures(graph: Dataflow, agreed: Dataflow, nodeId: Id): Dataflow {
+  const links = graph.links.map(link => {
+    const { nodeId: from, portId } = link.from
+    if (link.to.nodeId !== nodeId || portId !== 'output') return link
+    const [shown, before] = [graph, agreed].map(one => linkValue(one, link).assetIds[0])
+    const [all, allBefore] = [graph, agreed].map(one => portValue(one, from, 'outputs').assetIds)
+    const isTurnedOver = shown !== before && all.length > 1 && all.join() === allBefore.join()
+    return isTurnedOver ? { ...link, pinnedImageAssetId: before } : link
+  })
+  return links.every((link, at) => link === graph.links[at]) ? graph : { ...graph, links }
 }
