@@ -87,6 +87,8 @@ test.each([
   ['another place', withNode({ x: 50, width: 90 }), true],
   ['a conversation', { ...graph, assistant: { messages: [user('1', '山')] } }, true],
   ['the wire style of the beginning', { ...graph, wireStyle: 'bezier' as const }, true],
+  ['a look at the other pictures of a card', withNode({ activeIndex: 0 }), true],
+  ['another picture on top', withNode({ activeIndex: 1 }), false],
   ['a name that a model gave to a mark', withMark({ label: '碗', autoLabel: true }), true],
   ['a name that was typed', withMark({ label: '碗' }), false],
   ['a request for a mark', withMark({ edit: '换掉' }), false],

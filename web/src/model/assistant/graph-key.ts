@@ -70,8 +70,8 @@ const writtenByRuns: ReadonlySet<string> = new Set([
 
 /** What decides what a plan does with a node. That it works with something newer by now is told by what feeds it. */
 function withoutPlace(node: DataflowNode): object {
-  const { x, y, width, height, messages, status = '', ...rest } = node
-  return { ...rest, status: unfinishedStatus.has(status) ? status : undefined }
+  const { x, y, width, height, messages, activeIndex = 0, status = '', ...rest } = node
+  return { ...rest, activeIndex, status: unfinishedStatus.has(status) ? status : undefined }
 }
 
 /** A node as the user has made it, without what runs write into it by themselves, such as the model that was the default. */
