@@ -538,9 +538,16 @@ test('each step of a plan works on the picture that lay on top when the user agr
 test('an answer belongs to the wish that it was asked for, wherever one has clicked meanwhile', async () => {
   const photo = { ...picture(1), assetIds: ['p1', 'p2'] }
   const options = [{ label: '少一点' }, { label: '多一点' }]
-  const question = { reply: '好的。', questions: [{ id: 'q', prompt: '这张图留白多少？', options }] }
+  const question = {
+    reply: '好的。',
+    questions: [{ id: 'q', prompt: '这张图留白多少？', options }],
+  }
   const from = { nodeId: photo.id, portId: 'outputs' }
-  const poster = { ...drawing, links: [{ from, to: { nodeId: 'cat', portId: 'reference' } }] }
+  const poster = {
+    ...drawing,
+    nodes: [{ ...drawing.nodes[0], prompt: '把两张图片拼成海报' }],
+    links: [{ from, to: { nodeId: 'cat', portId: 'reference' } }],
+  }
   replies = [question, poster, question, { reply: '亮了。' }]
   await open([photo])
   await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })

@@ -113,37 +113,25 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
     { otherNodeIds: ['made'], assetIds: ['3', '4'] },
     ['marked.output>n.reference'],
   ],
-  [
-    'gets the picture on top, not the whole stack',
-    '',
-    edit({ links: [link('marked.outputs', 'n.reference')] }),
-    {},
-    ['marked.output>n.reference'],
-  ],
-  [
-    'gets the whole stack when all of it is meant',
-    '把这四张拼成一张海报',
-    edit({ links: [link('marked.outputs', 'n.reference')] }),
-    {},
-    ['marked.outputs>n.reference'],
-  ],
-  [
-    'gets what two cards show when these are meant',
-    '把这两张拼成一张海报',
-    edit({ links: [link('marked.outputs', 'n.reference')] }),
-    { selectedNodeIds: ['marked', 'first'] },
-    ['marked.output>n.reference'],
-  ],
-  [
-    'gets the stack where several were attached',
-    '',
-    edit({ links: [link('marked.outputs', 'n.reference')] }),
-    { activeOnly: false },
-    ['marked.outputs>n.reference'],
-  ],
 ])('an edit %s', (_, text, answer, more, expected) => {
   const references = { activeOnly: true, selectedNodeIds: ['marked'], assetIds: ['3'], ...more }
   expect(linksOf(adjustEdit(answer, graph, references, text, models))).toEqual(expected)
+})
+
+test.each<[string, string, AssistantReferences, string]>([
+  ['去掉路人', '去掉右侧的两个人，其余保持不变', {}, 'output'],
+  ['换成夜晚', '将画面改为夜晚，灯光与原图自然融合', { otherNodeIds: ['marked'] }, 'output'],
+  ['把它们做成海报', '把四张图片拼成一张海报，间隔用白色', {}, 'outputs'],
+  ['换个排列方式再来一次', '拼成四宫格', { otherNodeIds: ['marked'] }, 'outputs'],
+  ['让这两张里的人站在一起', '女孩与男孩并肩站在海边', {}, 'outputs'],
+  ['把这两张拼成海报', '把两张图片拼成海报', { selectedNodeIds: ['marked', 'first'] }, 'output'],
+  ['比一比', '', { activeOnly: false }, 'outputs'],
+])('“%s” with “%s” and %j needs of a whole stack its %s', (text, prompt, more, expected) => {
+  const nodes = [{ id: 'n', kind: 'ai-image-openai', prompt }]
+  const links = [link('marked.outputs', 'n.reference')]
+  const references = { activeOnly: true, selectedNodeIds: ['marked'], assetIds: ['3'], ...more }
+  const adjusted = adjustEdit(edit({ nodes, links }), graph, references, text, models)
+  expect(linksOf(adjusted)).toEqual([`marked.${expected}>n.reference`])
 })
 
 describe('a model chosen for the turn', () => {

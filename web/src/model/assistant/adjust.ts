@@ -103,20 +103,33 @@ function withEditModel(
   return { ...node, resolution: resolution || edited.resolution }
 }
 
-/** Of a card with several pictures the model has seen, and means, the one on top. */
+const severalPictures = /拼|宫格|[两二三四五六七八九十几多2-9] ?[张幅]|collage|grid|images|photos/i
+
+/**
+ * Of a card with several pictures the model links all too easily all, though it changes the one on top, which it has seen.
+ * Whether it needs the others tells the user, or what it asks the painter for, also where the user has only said “再来一次”.
+ * Of several selected cards each brings what it shows.
+ */
 function withShownPicture(
   link: WorkflowLink,
   graph: Dataflow,
   { activeOnly, selectedNodeIds = [], otherNodeIds = [] }: AssistantReferences,
+  { nodes: planned }: WorkflowReply,
+  text: string,
 ): WorkflowLink {
+  const { nodes } = indexOf(graph)
   const { nodeId, portId } = link.from
+  const isDisplay = (id: Id) => nodes.get(id)?.kind === 'image-display'
+  const selected = selectedNodeIds.filter(isDisplay)
   const isWholeCard =
     activeOnly &&
     portId === 'outputs' &&
     link.to.portId === 'reference' &&
-    [...selectedNodeIds, ...otherNodeIds].includes(nodeId) &&
-    indexOf(graph).nodes.get(nodeId)?.kind === 'image-display'
-  return isWholeCard ? { ...link, from: { nodeId, portId: 'output' } } : link
+    [...selected, ...otherNodeIds.filter(isDisplay)].includes(nodeId)
+  const isOneOfSeveral = selected.length > 1 && selected.includes(nodeId)
+  const { prompt = '' } = planned.find(({ id }) => id === link.to.nodeId) ?? {}
+  const areAllMeant = !isOneOfSeveral && (meansSeveral(text) || severalPictures.test(prompt))
+  return isWholeCard && !areAllMeant ? { ...link, from: { nodeId, portId: 'output' } } : link
 }
 
 /** The link to the one picture that a change is about, when the model has forgotten it. */
@@ -160,7 +173,7 @@ export function adjustEdit(
   text: string,
   models: readonly ModelEntry[],
 ): WorkflowReply {
-  const { markedEdit, selectedNodeIds = [], otherNodeIds } = references
+  const { markedEdit } = references
   const edited = onlyNewImage(reply, graph)
   if (markedEdit && edited) {
     const isPicture = ({ to }: WorkflowLink) =>
@@ -171,11 +184,7 @@ export function adjustEdit(
     ]
     return { ...withNode(reply, withEditModel(edited, markedEdit, models)), links }
   }
-  // “这四张” with one card selected: they all lie on that one.
-  const isStackMeant = selectedNodeIds.length === 1 && !otherNodeIds && meansSeveral(text)
-  const links = isStackMeant
-    ? reply.links
-    : reply.links.map(link => withShownPicture(link, graph, references))
+  const links = reply.links.map(link => withShownPicture(link, graph, references, reply, text))
   const forgotten = edited && forgottenLink(edited, links, graph, references, text)
   return { ...reply, links: forgotten ? [...links, forgotten] : links }
 }
