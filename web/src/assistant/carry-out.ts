@@ -8,7 +8,11 @@ import { changeMessage, changePlanStep, hasSamePictures } from '../model/assista
 import { comparisonPair, cropForWorkflow, withCrops } from '../model/assistant/crops'
 import { graphKey } from '../model/assistant/graph-key'
 import { type PlanStep, runStepId } from '../model/assistant/plan'
-import { keepShownPictures, runSequence } from '../model/assistant/run-sequence'
+import {
+  followShownPictures,
+  keepShownPictures,
+  runSequence,
+} from '../model/assistant/run-sequence'
 import { indexOf } from '../model/flow/graph-index'
 import { inputAssets, unique } from '../model/flow/values'
 import { findFreeSpot } from '../model/geometry/free-spot'
@@ -168,6 +172,7 @@ export async function carryOut(
         const result = await editor.runner.run(id, signal)
         if (result.ok) {
           finished.push(id)
+          editor.edit(now => followShownPictures(now, agreed, id), { record: false })
           mark('done', isStep(runStepId(ids.indexOf(id))))
         }
         return result

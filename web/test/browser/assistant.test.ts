@@ -533,6 +533,12 @@ test('each step of a plan works on the picture that lay on top when the user agr
   go()
   await page.getByText('已完成 2 个任务').waitFor()
   expect(ordered).toEqual(['p1', 'p1'])
+
+  // Run by hand the card takes what lies on top, as it would have without the plan.
+  await page.getByRole('button', { name: '适应全部对象' }).click()
+  await page.getByRole('button', { name: '运行', exact: true }).last().click()
+  await expect.poll(() => ordered.length).toBe(3)
+  expect(ordered[2]).toBe('p2')
 })
 
 test('an answer belongs to the wish that it was asked for, wherever one has clicked meanwhile', async () => {
