@@ -41,7 +41,8 @@ export function removeReference(assistant: Assistant, nodeId: Id): void {
   const { editor, state } = assistant
   const { draft, explicit, added, hasSelected } = state.getState()
   const { graph } = editor.session.state.getState()
-  const { selection } = editor.state.getState()
+  // A selected group stands for its cards.
+  const selection = effectiveSelection(graph, editor.state.getState().selection)
   const stillAdded = added.filter(id => id !== nodeId)
   const isUnwritten = draft.trim() === '' && explicit === null
   if (isUnwritten && selection.has(nodeId)) {
@@ -53,8 +54,7 @@ export function removeReference(assistant: Assistant, nodeId: Id): void {
   const { images, references } = referencesFor(assistant, draft)
   const shown = [...(references.selectedNodeIds ?? []), ...images.map(image => image.nodeId)]
   const left = unique(shown).filter(id => id !== nodeId && !added.includes(id))
-  const isOnlyAdded = isUnwritten && !effectiveSelection(graph, selection).has(nodeId)
-  state.setState({ explicit: isOnlyAdded ? null : left, picked: [], added: stillAdded })
+  state.setState({ explicit: isUnwritten ? null : left, picked: [], added: stillAdded })
 }
 
 /** Talks about one picture of a card, and about nothing else when `isOnly`. */

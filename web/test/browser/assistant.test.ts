@@ -261,6 +261,15 @@ test('who takes a text out before he writes keeps the picture that he has select
   await say('窗帘拉上')
   await page.getByText('清茶一盏').waitFor()
   expect([turns[0].imageAssetIds, turns[0].workflow?.selectedNodeIds]).toEqual([['p1'], [photo.id]])
+
+  // Also out of a group.
+  played.graph.groups = [{ id: 'g', memberIds: [photo.id, 't'] }]
+  await page.reload()
+  await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })
+  await button('移除引用 文案').click()
+  await say('窗帘拉上')
+  await expect.poll(() => turns.length).toBe(2)
+  expect([turns[1].imageAssetIds, turns[1].workflow?.selectedNodeIds]).toEqual([['p1'], [photo.id]])
 })
 
 test('a canvas that was changed meanwhile refuses the plan and stays as it is', async () => {
