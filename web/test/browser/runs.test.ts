@@ -273,8 +273,8 @@ test('a chat sends by Enter, again after a failure, and gives its answer on', as
   await card('n').getByRole('button', { name: '重新发送' }).click()
   await card('n').getByText('一盏清茶').waitFor()
   expect(await field.inputValue()).toBe('')
-  const { messages } = played.graph.nodes[0]
-  expect(messages?.map(({ content }) => content)).toEqual(['写一句\n文案', '**一盏**清茶'])
+  const said = () => played.graph.nodes[0].messages?.map(({ content }) => content)
+  await expect.poll(said).toEqual(['写一句\n文案', '**一盏**清茶'])
 })
 
 test('missing media tools are downloaded from a dialog that may be left', async () => {
