@@ -8,11 +8,7 @@ import { changeMessage, changePlanStep, hasSamePictures } from '../model/assista
 import { comparisonPair, cropForWorkflow, withCrops } from '../model/assistant/crops'
 import { graphKey } from '../model/assistant/graph-key'
 import { type PlanStep, runStepId } from '../model/assistant/plan'
-import {
-  followShownPictures,
-  keepShownPictures,
-  runSequence,
-} from '../model/assistant/run-sequence'
+import { keepShownPictures, runSequence } from '../model/assistant/run-sequence'
 import { indexOf } from '../model/flow/graph-index'
 import { inputAssets, unique } from '../model/flow/values'
 import { findFreeSpot } from '../model/geometry/free-spot'
@@ -155,8 +151,8 @@ export async function carryOut(
         if (!node || orderOf(graph, id) !== orders[index]) {
           throw new Error('待执行节点已改变，后续步骤已停止')
         }
-        editor.edit(now => keepShownPictures(now, agreed, id), { record: false })
-        const pictures = inputAssets(graphNow(), id, 'source', 'reference')
+        const seen = keepShownPictures(graph, agreed, id)
+        const pictures = inputAssets(seen, id, 'source', 'reference')
         if (turn.isPlainEdit && !hasSamePictures({ assetIds: pictures }, references)) {
           throw new Error('引用图片已变化，请重新选择图片并发送。')
         }
@@ -169,10 +165,10 @@ export async function carryOut(
         state.setState({ nodeId: id })
         // The program may end before the plan does.
         noteMade([...finished, id])
-        const result = await editor.runner.run(id, signal)
+        const see = (now: Dataflow) => keepShownPictures(now, agreed, id)
+        const result = await editor.runner.run(id, signal, see)
         if (result.ok) {
           finished.push(id)
-          editor.edit(now => followShownPictures(now, agreed, id), { record: false })
           mark('done', isStep(runStepId(ids.indexOf(id))))
         }
         return result

@@ -23,7 +23,7 @@ import { newId } from '../model/new-id'
 import { defaultTitle } from '../model/nodes/kinds'
 import { withPlacedResults } from '../model/nodes/local-edit'
 import { dataText } from '../model/nodes/node-data'
-import type { DataflowNode, Id } from '../model/types'
+import type { Dataflow, DataflowNode, Id } from '../model/types'
 import type { ModelCatalog } from '../store/model-catalog'
 import type { CanvasSession } from '../store/session'
 import { checkNodeRunnable, checkSpeech } from './check-node'
@@ -48,8 +48,11 @@ export type RunResult = { ok: true } | { ok: false; error: string }
  * the waiting; the provider goes on, and the next run asks for its results.
  */
 export interface NodeRunner {
-  /** Resolves when the results are on the canvas or the run has failed; never rejects. */
-  run(nodeId: Id, signal?: AbortSignal): Promise<RunResult>
+  /**
+   * Resolves when the results are on the canvas or the run has failed; never rejects. A new order takes its pictures from the
+   * canvas as `see` gives it.
+   */
+  run(nodeId: Id, signal?: AbortSignal, see?: (graph: Dataflow) => Dataflow): Promise<RunResult>
   progress: ProgressFeed
 }
 
@@ -98,8 +101,7 @@ export function createNodeRunner(options: Options): NodeRunner {
   }
 
   /** The pictures that the wires of a card bring for its order, and an empty id for each wire that brings none yet. */
-  function takenPictures(nodeId: Id): Id[] {
-    const graph = graphNow()
+  function takenPictures(graph: Dataflow, nodeId: Id): Id[] {
     const wires = graph.links.filter(({ to }) => to.nodeId === nodeId)
     return wires.flatMap(link => {
       const { assetIds } = linkValue(graph, link)
@@ -111,9 +113,8 @@ export function createNodeRunner(options: Options): NodeRunner {
    * Throws when a picture for an order lacks its edited region because putting it there has failed, or when a wire or a picture
    * is gone since the order began to wait: it would be made without it.
    */
-  function checkRegions(nodeId: Id, pictureCount: number): void {
-    const graph = graphNow()
-    const taken = takenPictures(nodeId)
+  function checkRegions(graph: Dataflow, nodeId: Id, pictureCount: number): void {
+    const taken = takenPictures(graph, nodeId)
     if (taken.length < pictureCount) throw new Error('等待期间参考图或连线已被移除，未提交生成')
     const older = graph.nodes.find(
       node => node.assetId && taken.includes(node.assetId) && localEditWork(graph, node).stitch,
@@ -159,12 +160,16 @@ export function createNodeRunner(options: Options): NodeRunner {
     if (!isStored) throw new Error('生成结果尚未保存，请重试保存')
   }
 
-  async function generate(canvasId: Id, node: DataflowNode, order: PaidOrder): Promise<void> {
+  async function generate(
+    canvasId: Id,
+    node: DataflowNode,
+    order: PaidOrder,
+    graph: Dataflow,
+  ): Promise<void> {
     const { signal } = order
     const assetUrl = (id: Id, options?: { part?: PicturePart }) =>
       canvasAssetUrl(canvasId, id, options)
     const tools = { request, assetUrl, ...pixels }
-    const graph = graphNow()
     const { models, modelDefaults } = catalog.state.getState()
     const kind = mediaOfKind(node.kind)
     const { model } = nodeModel(node, models, kind && modelDefaults[kind])
@@ -230,7 +235,7 @@ export function createNodeRunner(options: Options): NodeRunner {
   }
 
   return {
-    async run(nodeId, signal) {
+    async run(nodeId, signal, see = graph => graph) {
       const refuse = (error: string): RunResult => ({ ok: false, error })
       if (!isEditable()) return refuse('只读预览')
       const node = indexOf(graphNow()).nodes.get(nodeId)
@@ -246,14 +251,15 @@ export function createNodeRunner(options: Options): NodeRunner {
           const canvasId = await session.ensureCanvas()
           if (!canvasId) throw new Error('请先保存画布')
           order.signal.throwIfAborted()
-          const { length } = takenPictures(nodeId)
+          const { length } = takenPictures(see(graphNow()), nodeId)
           while (!order.isSent && isStitching(nodeId)) {
             await order.keep(rest(100, order.signal))
             order.signal.throwIfAborted()
           }
-          if (!order.isSent) checkRegions(nodeId, length)
+          const graph = see(graphNow())
+          if (!order.isSent) checkRegions(graph, nodeId, length)
           const present = nodeNow(nodeId)
-          await (present.kind === 'ai-tts' ? speakText : generate)(canvasId, present, order)
+          await (present.kind === 'ai-tts' ? speakText : generate)(canvasId, present, order, graph)
         },
         noteEnd(end) {
           const told = { ...end, error: endText(end) }

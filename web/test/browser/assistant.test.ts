@@ -514,7 +514,11 @@ test('the same wish for one picture of a card after the other changes the one th
   expect(turns[2].imageAssetIds).toEqual(['p1', 'result1'])
 })
 
-test('each step of a plan works on the picture that lay on top when the user agreed', async () => {
+const planEnds = [
+  ['已完成 2 个任务', '适应全部对象'],
+  ['余额不足', '定位'],
+]
+test.each(planEnds)('a plan keeps to the picture that was on top until “%s”', async (end, way) => {
   const stack = { ...picture(1), assetIds: ['p1', 'p2', 'p3'] }
   const from = { nodeId: stack.id, portId: 'output' }
   const banners = ['横幅', '竖幅'].map(title => ({ ...drawing.nodes[0], id: title, title }))
@@ -529,8 +533,10 @@ test('each step of a plan works on the picture that lay on top when the user agr
   await page.route('**/api/generate', async route => {
     ordered.push(/filename="(\w+)/.exec(route.request().postData() ?? '')?.[1])
     await mayGoOn
-    await route.fallback()
+    const isRefused = end === '余额不足' && ordered.length === 2
+    await (isRefused ? route.fulfill({ status: 422, json: { error: end } }) : route.fallback())
   })
+  await page.route('**/api/generate/recover', route => route.fulfill({ status: 404, json: {} }))
   await open([stack])
   await page.locator(`[data-id="${stack.id}"]`).click({ position: { x: 20, y: 20 } })
   await say('用这张做一条横幅和一条竖幅')
@@ -540,12 +546,12 @@ test('each step of a plan works on the picture that lay on top when the user agr
   await page.keyboard.press('ArrowRight')
   await expect.poll(() => played.graph.nodes[0].activeIndex).toBe(1)
   go()
-  await page.getByText('已完成 2 个任务').waitFor()
+  await page.locator('.assistant').getByText(end).first().waitFor()
   expect(ordered).toEqual(['p1', 'p1'])
 
   // Run by hand the card takes what lies on top, as it would have without the plan.
-  await page.getByRole('button', { name: '适应全部对象' }).click()
-  await page.getByRole('button', { name: '运行', exact: true }).last().click()
+  await button(way).click()
+  await button('运行').last().click()
   await expect.poll(() => ordered.length).toBe(3)
   expect(ordered[2]).toBe('p2')
 })

@@ -1,5 +1,5 @@
 import { linkValue, portValue } from '../flow/values'
-import type { Dataflow, DataflowLink, Id } from '../types'
+import type { Dataflow, Id } from '../types'
 
 export interface SequenceOptions {
   /** Resolves when the results are on the canvas or the run has failed. */
@@ -38,20 +38,4 @@ export function keepShownPictures(graph: Dataflow, agreed: Dataflow, nodeId: Id)
     return isTurnedOver ? { ...link, pinnedImageAssetId: before } : link
   })
   return links.every((link, at) => link === graph.links[at]) ? graph : { ...graph, links }
-}
-
-/** Once a step is done, its node follows the cards again: run by hand it takes what lies on top, like its wires tell. */
-export function followShownPictures(graph: Dataflow, agreed: Dataflow, nodeId: Id): Dataflow {
-  const { links: before } = agreed
-  const isKept = ({ id, from, to, pinnedImageAssetId }: DataflowLink) =>
-    to.nodeId === nodeId &&
-    pinnedImageAssetId !== undefined &&
-    before.some(
-      link => link.id === id && link.from.nodeId === from.nodeId && !link.pinnedImageAssetId,
-    )
-  if (!graph.links.some(isKept)) return graph
-  const links = graph.links.map(link =>
-    isKept(link) ? { ...link, pinnedImageAssetId: undefined } : link,
-  )
-  return { ...graph, links }
 }
