@@ -12,10 +12,8 @@ const [user, reply] = [say('user'), say('assistant')]
 /** The graph after a wish, with these cards selected, has made those. */
 function withResults(graph: Dataflow, selectedNodeIds: Id[], nodeIds: Id[]): Dataflow {
   const made = reply('好', { nodeIds, references: { selectedNodeIds: nodeIds } })
-  return {
-    ...graph,
-    assistant: { messages: [user('画', { references: { selectedNodeIds } }), made] },
-  }
+  const { references } = chooseReferences(graph, '画', { selection: new Set(selectedNodeIds) })
+  return { ...graph, assistant: { messages: [user('画', { references }), made] } }
 }
 
 const cards = graphOf([

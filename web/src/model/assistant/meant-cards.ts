@@ -99,11 +99,13 @@ export function lastResults(
     ({ nodeIds, references }) => nodeIds && references?.selectedNodeIds?.some(isThere),
   )
   const before = questionBefore(messages, made?.id ?? '')?.references
-  /** Whether the last wish was about this card, and the picture that it shows. */
+  const wasSent = (assetId: Id) => before?.assetIds?.includes(assetId) === true
+  /** Whether the last wish was about this card, which has not been turned over since. Not all pictures of many go along. */
   const wasMeant = (id: Id) => {
-    const shown = nodeImages(graph, nodes.get(id) as DataflowNode, true)
-    const isSeen = shown.every(assetId => before?.assetIds?.includes(assetId) !== false)
-    return before?.selectedNodeIds?.includes(id) === true && isSeen
+    const node = nodes.get(id) as DataflowNode
+    const isTurnedOver =
+      !nodeImages(graph, node, true).some(wasSent) && nodeImages(graph, node).some(wasSent)
+    return before?.selectedNodeIds?.includes(id) === true && !isTurnedOver
   }
   const results = made?.references?.selectedNodeIds ?? []
   const pictures = selectedNodeIds.filter(id => bringsPictures(nodes.get(id)))
