@@ -103,7 +103,9 @@ function withEditModel(
   return { ...node, resolution: resolution || edited.resolution }
 }
 
-const severalPictures = /拼|宫格|[两二三四五六七八九十几多2-9] ?[张幅]|collage|grid|images|photos/i
+/** Chairs and sheets are counted like pictures: “去掉两张椅子”. */
+const severalPictures =
+  /拼|宫格|[两二三四五六七八九十几多2-9] ?[张幅][^，。]{0,3}[图照]|collage|grid|images|photos/i
 
 /**
  * Of a card with several pictures the model links all too easily all, though it changes the one on top, which it has seen.
