@@ -136,6 +136,15 @@ test.each<[string, string, AssistantReferences, string]>([
   expect(linksOf(adjusted)).toEqual([`marked.${expected}>n.reference`])
 })
 
+test('a collage gets the whole stack, too, when its words stand on a card of their own', () => {
+  const words = { id: 'words', kind: 'text-display', prompt: '把四张图片拼成一张海报' }
+  const nodes = [words, { id: 'n', kind: 'ai-image-openai' }]
+  const links = [link('words.output', 'n.prompt'), link('marked.outputs', 'n.reference')]
+  const references = { activeOnly: true, selectedNodeIds: ['marked'], assetIds: ['3'] }
+  const adjusted = adjustEdit(edit({ nodes, links }), graph, references, '做成海报', models)
+  expect(linksOf(adjusted)).toContain('marked.outputs>n.reference')
+})
+
 describe('a model chosen for the turn', () => {
   test('holds for all new nodes of its medium', () => {
     const nodes = [

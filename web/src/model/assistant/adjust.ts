@@ -129,8 +129,9 @@ function withShownPicture(
     link.to.portId === 'reference' &&
     [...selected, ...otherNodeIds.filter(isDisplay)].includes(nodeId)
   const isOneOfSeveral = selected.length > 1 && selected.includes(nodeId)
-  const { prompt = '' } = planned.find(({ id }) => id === link.to.nodeId) ?? {}
-  const areAllMeant = !isOneOfSeveral && (meansSeveral(text) || severalPictures.test(prompt))
+  // The words may stand on a card of their own.
+  const asksForAll = planned.some(({ prompt = '' }) => severalPictures.test(prompt))
+  const areAllMeant = !isOneOfSeveral && (meansSeveral(text) || asksForAll)
   return isWholeCard && !areAllMeant ? { ...link, from: { nodeId, portId: 'output' } } : link
 }
 
