@@ -215,7 +215,7 @@ function wishOf(graph: Dataflow, { content, selectedAnswers }: AssistantMessage)
 /** Makes what the user has chosen hold over what the model answered, and both fit what there is. */
 function adjust(
   assistant: Assistant,
-  { message }: Turn,
+  { message, hasSelected }: Turn,
   reply: WorkflowReply,
   modelDefaults: ModelDefaults,
 ): WorkflowReply {
@@ -223,7 +223,8 @@ function adjust(
   const { models } = assistant.editor.catalog.state.getState()
   const { references = {} } = message
   const { imageModelId, videoModelId } = references
-  const adjusted = adjustEdit(reply, graph, references, wishOf(graph, message), models)
+  const meant = { ...references, hasSelected }
+  const adjusted = adjustEdit(reply, graph, meant, wishOf(graph, message), models)
   const drawn = imageModelId ? forceModel(adjusted, graph, 'image', imageModelId, models) : adjusted
   const filmed = videoModelId ? forceModel(drawn, graph, 'video', videoModelId, models) : drawn
   const chosenIds = [imageModelId, videoModelId, references.markedEdit?.modelId]

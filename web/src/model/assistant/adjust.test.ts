@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { ModelEntry } from '../models/catalog'
 import { graphOf, node } from '../sample-graph'
-import type { AssistantReferences } from '../types'
+import type { AssistantMessage, AssistantReferences } from '../types'
 import { adjustEdit, forceModel, markedEditPlan } from './adjust'
 import { parseWorkflowReply, type WorkflowReply } from './reply'
 
@@ -116,6 +116,20 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
 ])('an edit %s', (_, text, answer, more, expected) => {
   const references = { activeOnly: true, selectedNodeIds: ['marked'], assetIds: ['3'], ...more }
   expect(linksOf(adjustEdit(answer, graph, references, text, models))).toEqual(expected)
+})
+
+test('what was made last is changed on, though the wish holds its name', () => {
+  const [wish, result] = ['marked', 'made'].map(id => ({ references: { selectedNodeIds: [id] } }))
+  const messages = [
+    { id: 'a', role: 'user', ...wish },
+    { id: 'b', role: 'assistant', nodeIds: ['made'], ...result },
+  ] as AssistantMessage[]
+  const said = { ...graph, assistant: { messages } }
+  const meant = { ...wish.references, otherNodeIds: ['made'], assetIds: ['3', '4'] }
+  const linksWith = (hasSelected: boolean) =>
+    linksOf(adjustEdit(edit(), said, { ...meant, hasSelected }, '去掉阴影，仍为白底', models))
+  expect(linksWith(false)).toEqual(['made.images>n.reference'])
+  expect(linksWith(true)).toEqual(['marked.output>n.reference'])
 })
 
 test.each<[string, string, AssistantReferences, string]>([

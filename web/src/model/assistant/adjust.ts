@@ -6,6 +6,7 @@ import { isImageKind } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, Id } from '../types'
 import { asksForChange, beginsWithChange, meansSeveral } from './intent'
+import { lastResults } from './meant-cards'
 import { findOffered, type OfferedModel } from './offered-models'
 import { imageOutputs, nodeImages } from './references'
 import {
@@ -140,14 +141,17 @@ function forgottenLink(
   edited: WorkflowNode,
   links: readonly WorkflowLink[],
   graph: Dataflow,
-  { selectedNodeIds = [], otherNodeIds = [], assetIds = [] }: AssistantReferences,
+  references: AssistantReferences,
   text: string,
 ): WorkflowLink | undefined {
+  const { selectedNodeIds = [], otherNodeIds = [], assetIds = [], hasSelected } = references
   const { nodes } = indexOf(graph)
-  // “换成白底” says what the picture is to become, though the last one was called “白底”.
+  const last = lastResults(graph, references, hasSelected)
+  // “换成白底” says what the picture is to become, though that of another was called “白底”.
   const isGoal = (id: Id) => {
     const title = nodes.get(id)?.title
-    return title !== undefined && [`成${title}`, `为${title}`].some(goal => text.includes(goal))
+    const isNamed = last.isPast || !last.nodeIds.includes(id)
+    return isNamed && title && [`成${title}`, `为${title}`].some(goal => text.includes(goal))
   }
   const [selected] = selectedNodeIds
   // What the words name, or what was made last, is changed on.
