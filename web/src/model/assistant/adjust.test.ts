@@ -51,6 +51,18 @@ describe('a marked edit', () => {
     ])
   })
 
+  test('orders with no more pictures than were attached', () => {
+    const ids = [...'abcdefghi']
+    const cards = graphOf(ids.map(id => node(id, 'image-display', { assetId: id })))
+    const beside = {
+      markedEdit: { ...markedEdit, nodeId: 'i' },
+      selectedNodeIds: ids,
+      assetIds: [...'iabcdefg'],
+    }
+    const { links } = adjustEdit(edit(), cards, beside, '', models)
+    expect(links.map(({ from }) => from.nodeId)).toEqual(beside.assetIds)
+  })
+
   test('needs a model that is offered and a request that fits', () => {
     const lost = { ...references, markedEdit: { ...markedEdit, modelId: 'gone' } }
     expect(() => adjustEdit(edit(), graph, lost, '', models)).toThrow('标记改图模型不可用')

@@ -8,7 +8,7 @@ import type { AssistantReferences, Dataflow, Id } from '../types'
 import { asksForChange, beginsWithChange, meansSeveral } from './intent'
 import { lastResults } from './meant-cards'
 import { findOffered, type OfferedModel } from './offered-models'
-import { imageOutputs, nodeImages } from './references'
+import { imageOutputs, maxReferenceImages, nodeImages } from './references'
 import {
   parseWorkflowReply,
   type WorkflowLink,
@@ -90,6 +90,7 @@ function markedReferences(
   return unique([markedId, ...selectedNodeIds])
     .flatMap(id => referenceTo(graph, nodeId, id) ?? [])
     .sort((a, b) => placeOf(a) - placeOf(b))
+    .slice(0, maxReferenceImages)
 }
 
 /** An edit of marked places with the model that the user has chosen for it. */
