@@ -9,6 +9,7 @@ export function createAssistant(editor: Editor): Assistant {
   const state = createStore<AssistantState>(() => ({
     isOpen: false,
     draft: '',
+    leftSelected: [],
     mode: 'auto',
     media: 'image',
     chosenModels: {},
@@ -30,7 +31,7 @@ export function createAssistant(editor: Editor): Assistant {
     const isSame = now.size === before.size && [...now].every(id => before.has(id))
     if (isSame) return
     const { explicit, picked } = state.getState()
-    state.setState({ hasSelected: true })
+    state.setState({ hasSelected: true, leftSelected: [] })
     if (!explicit) return
     const { graph } = editor.session.state.getState()
     const known = effectiveSelection(graph, before)

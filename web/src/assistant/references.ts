@@ -11,7 +11,9 @@ import type { Assistant } from './state'
 /** What goes with a text when it is sent now. */
 export function referencesFor({ editor, state }: Assistant, text: string): ChosenReferences {
   const { graph } = editor.session.state.getState()
-  const { selection } = editor.state.getState()
+  const { leftSelected } = state.getState()
+  const selection =
+    leftSelected.length > 0 ? new Set(leftSelected) : editor.state.getState().selection
   const markedId = markedPicture(editor)?.nodeId
   return chooseReferences(graph, text.trim(), { ...state.getState(), selection, markedId })
 }

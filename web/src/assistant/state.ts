@@ -44,6 +44,11 @@ export interface AssistantState extends Pointed {
   /** Shows the whole conversation. */
   isOpen: boolean
   draft: string
+  /**
+   * What was selected when the draft was left unsent. It goes along, but is selected only when the user goes on writing: until
+   * then no key may mean it.
+   */
+  leftSelected: readonly Id[]
   mode: ChatMode
   media: MediaKind
   /** For the next message only. */

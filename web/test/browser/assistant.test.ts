@@ -865,10 +865,16 @@ test('a wish that nothing could answer yet waits with its pictures until somethi
   await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })
   await say('@照片 2')
   await say('印在杯子上')
-  await page.getByRole('link', { name: '前往“模型与服务”' }).click()
+  const link = page.getByRole('link', { name: '前往“模型与服务”' })
+  await link.waitFor()
+  await page.locator('.stage').click({ position: { x: 300, y: 60 } })
+  await link.click()
   await page.waitForURL('**/settings**')
   await page.goto(addressOf('/playground/ai-edit?id=c'))
   await expect.poll(() => field().inputValue()).toBe('印在杯子上')
+  await page.getByTitle('图 1 · 照片 1').waitFor()
+  // Nobody has selected a card yet that this key could mean.
+  await page.keyboard.press('Backspace')
   await field().press('Enter')
   await page.getByText('清茶一盏').waitFor()
   expect([turns[0].imageAssetIds, turns[0].workflow?.selectedNodeIds]).toEqual([

@@ -14,7 +14,7 @@ import './composer.css'
 import { Marks } from './Marks'
 import { Mentions, type MentionsKeys } from './Mentions'
 import { Toolbar } from './Toolbar'
-import { useUnsent } from './use-unsent'
+import { selectLeft, useUnsent } from './use-unsent'
 
 /** Where the next message is written, with everything that goes along. */
 export function Composer() {
@@ -67,6 +67,7 @@ export function Composer() {
     <div
       ref={box}
       className="composer"
+      onFocus={() => selectLeft(assistant)}
       onPaste={event => {
         if (hasWords(event.clipboardData)) event.stopPropagation()
         else takeFiles(event, event.clipboardData)

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { keepDraft, readDraft } from '../../host/kept-drafts'
 import type { Pointed } from '../../model/assistant/meant-cards'
+import { keptSelection } from '../../model/flow/selection'
 import type { Id } from '../../model/types'
 import { useSession } from '../../store/use-session'
 import { useAutosave } from '../../ui/use-autosave'
@@ -12,12 +13,12 @@ const draftKey = (canvasId: string) => `lumetra-message:${canvasId}`
 const pointedKey = (canvasId: string) => `lumetra-pointed:${canvasId}`
 
 interface KeptPointed extends Pointed {
-  selection: Id[]
+  selection: readonly Id[]
 }
 
 function keep({ editor, state }: Assistant, canvasId: string, draft: string): void {
-  const { added, explicit, picked, hasSelected, isNewTopic } = state.getState()
-  const selection = [...editor.state.getState().selection]
+  const { added, explicit, picked, hasSelected, isNewTopic, leftSelected } = state.getState()
+  const selection = leftSelected.length > 0 ? leftSelected : [...editor.state.getState().selection]
   const pointed: KeptPointed = { selection, added, explicit, picked, hasSelected, isNewTopic }
   keepDraft(draftKey(canvasId), draft)
   keepDraft(pointedKey(canvasId), draft && JSON.stringify(pointed))
@@ -31,12 +32,21 @@ function readPointed(canvasId: string): Partial<KeptPointed> {
   }
 }
 
-function bringBack({ editor, state }: Assistant, canvasId: string): void {
+function bringBack({ state }: Assistant, canvasId: string): void {
   const draft = readDraft(draftKey(canvasId))
   if (!draft || state.getState().draft) return
-  const { selection = [], ...pointed } = readPointed(canvasId)
-  if (editor.state.getState().selection.size === 0) editor.select(selection)
-  state.setState({ draft, ...pointed })
+  const { selection: leftSelected = [], ...pointed } = readPointed(canvasId)
+  state.setState({ draft, leftSelected, ...pointed })
+}
+
+/** Selects again what was selected for the draft, now that the user goes on with it. */
+export function selectLeft({ editor, state }: Assistant): void {
+  const { leftSelected, hasSelected, picked } = state.getState()
+  if (leftSelected.length === 0) return
+  const { graph } = editor.session.state.getState()
+  editor.select(keptSelection(graph, new Set(leftSelected)))
+  // He has selected nothing else by this.
+  state.setState({ leftSelected: [], hasSelected, picked })
 }
 
 /**

@@ -67,7 +67,9 @@ async function keepWish({ state }: Assistant): Promise<void> {
   const { failure, draft } = state.getState()
   const message = failure?.retry?.message
   if (!draft && message) {
-    state.setState({ draft: message.content, added: message.references?.addedNodeIds ?? [] })
+    const { selectedNodeIds = [], addedNodeIds: added = [] } = message.references ?? {}
+    const leftSelected = selectedNodeIds.filter(id => !added.includes(id))
+    state.setState({ draft: message.content, added, leftSelected })
   }
   // The field keeps what it has shown.
   await new Promise(requestAnimationFrame)
