@@ -17,6 +17,7 @@ import {
   planText,
   type WorkflowReply,
 } from '../model/assistant/reply'
+import { indexOf } from '../model/flow/graph-index'
 import { CanvasLimits } from '../model/limits'
 import type { ModelDefaults } from '../model/models/catalog'
 import { serviceModelId } from '../model/models/services'
@@ -284,9 +285,13 @@ async function receive(
     key: graphKey(graphNow(assistant), nodeIds),
   }
   const isUnasked = references.markedEdit ? !turn.isPlainEdit : isSmallTalk(content)
+  // Without the picture that it was to change, a wish may draw something else.
+  const { nodes } = indexOf(graph)
+  const isSelectedGone = references.selectedNodeIds?.some(id => !nodes.has(id))
   const mustAsk =
     references.review ||
     isUnasked ||
+    isSelectedGone ||
     forbidsChange(content) ||
     isDestructive(reply) ||
     reply.adjusted ||

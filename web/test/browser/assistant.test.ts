@@ -592,6 +592,24 @@ test('an answer belongs to the wish that it was asked for, wherever one has clic
   expect([selectedNodeIds, selectedSince]).toEqual([[photo.id], false])
 })
 
+test('who has deleted the selected picture meanwhile is asked before another one is paid', async () => {
+  const photo = picture(1)
+  const options = [{ label: '清晨' }, { label: '傍晚' }]
+  replies = [{ reply: '好的。', questions: [{ id: 'q', prompt: '什么时候？', options }] }, drawing]
+  await open([photo])
+  await choose('对话模式', '直接执行')
+  await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })
+  await say('背景换成海边')
+  await page.getByRole('button', { name: '傍晚' }).waitFor()
+  await page.locator('.stage').focus()
+  await page.keyboard.press('Delete')
+  await expect.poll(kinds).toEqual([])
+  await page.getByRole('button', { name: '傍晚' }).click()
+  await button('提交回答').click()
+  await button('确认生成').waitFor({ timeout: 10_000 })
+  expect(orders).toBe(0)
+})
+
 test('a wish goes on from what a plan has made before it ended early', async () => {
   const dog = { id: 'dog', kind: 'ai-image-openai', title: '狗', prompt: '一只小狗' }
   replies = [
