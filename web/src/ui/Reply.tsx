@@ -1,5 +1,5 @@
-import { Marked, type Token, Tokenizer, type Tokens } from 'marked'
-import { Fragment } from 'react'
+import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
+import { Fragment, memo } from 'react'
 import './reply.css'
 import { type ReplySpan, replySpans } from './reply-spans'
 
@@ -112,11 +112,15 @@ function Block({ token }: { token: Token }) {
 const Blocks = ({ tokens }: { tokens: readonly Token[] }) =>
   numbered(tokens).map(({ item, key }) => <Block key={key} token={item} />)
 
-/** The answer of a chat model with its lists, tables, code and stressed words. */
-export function Reply({ children }: { children: string }) {
+/**
+ * The answer of a chat model with its lists, tables, code and stressed words. The library reads its blocks only: `replySpans`
+ * finds the words, and the library would look for them for seconds where marks are not in pairs.
+ */
+export const Reply = memo(function Reply({ children }: { children: string }) {
+  const text = children.replace(/\r\n?/g, '\n')
   return (
     <div className="reply">
-      <Blocks tokens={markdown.lexer(children)} />
+      <Blocks tokens={new Lexer(markdown.defaults).blockTokens(text)} />
     </div>
   )
-}
+})
