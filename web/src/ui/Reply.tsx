@@ -20,6 +20,12 @@ const markdown = new Marked({
   },
 })
 
+/** Code in a list may have lines that begin at the edge. They would end the list, and make code of what follows. */
+const withCodeInLists = (text: string) =>
+  text.replace(/^( +)```[^`\n]*\n[\s\S]*?^ *```/gm, (code, indent: string) =>
+    /\n\S/.test(code) ? code.replace(/\n *(?=```$)|\n/g, `\n${indent}`) : code,
+  )
+
 /** A model that hangs repeats a mark a thousand times. No page can draw as many lists in each other. */
 const isTooDeep = (text: string) => /^(?:[ \t]*(?:>|(?:[-*+]|\d+[.)])[ \t])){20}/.test(text)
 
@@ -164,7 +170,7 @@ const Blocks = ({ tokens }: { tokens: readonly Token[] }) =>
  * finds the words, and the library would look for them for seconds where marks are not in pairs.
  */
 export const Reply = memo(function Reply({ children }: { children: string }) {
-  const text = children.replace(/\r\n?/g, '\n')
+  const text = withCodeInLists(children.replace(/\r\n?/g, '\n'))
   return (
     <div className="reply">
       <Blocks tokens={new Lexer(markdown.defaults).blockTokens(text)} />

@@ -18,6 +18,10 @@ test.each([
   ['只改：\n\n2. 标题\n\n5. 落款', '<li value="5"><p>落款</p>'],
   ['1. 甲\n1. 乙', '<li value="1">甲</li><li>乙</li>'],
   ['**补充**\n4. 四', '<li value="4">四</li>'],
+  [
+    '1. 甲\n   ```\n雾\n  山\n   ```\n2. 乙',
+    '<code>雾\n  山</code></pre></li><li value="2">乙</li>',
+  ],
   ['1. '.repeat(3000), '1. 1. 1. '],
   ['>'.repeat(3000), '&gt;&gt;&gt;'],
 ])('no answer loses a word or a number (%#)', (answer, part) => {
