@@ -832,6 +832,18 @@ test('an answer shows lists, tables and code, and none of their marks', async ()
   expect(await answer.locator('li', { hasText: '选哪个' }).count()).toBe(0)
 })
 
+test('a wide table breaks no names and prices, and the words beside it stay in sight', async () => {
+  const row = (cell: string) => `|${`${cell}|`.repeat(14)}\n`
+  const content = `${row('镜号')}${row('-')}${row('¥0.20')}\n${'以上共五秒。'.repeat(20)}`
+  await open([], [{ id: 'm', role: 'assistant', content }])
+  await button('展开长对话').click()
+  const widthOf = (what: string) =>
+    page.locator(what).evaluate(element => element.getBoundingClientRect().width)
+  expect(await widthOf('.reply > p')).toBeLessThan(await widthOf('.history'))
+  const cell = page.locator('.reply td').first()
+  expect(await cell.evaluate(element => element.clientHeight)).toBeLessThan(40)
+})
+
 test('a plan that was left in the middle does not look as if it went on, and one that failed tells why', async () => {
   const plan = (step: { status: 'running' | 'failed'; reason?: string }) => ({
     title: '画布操作',
