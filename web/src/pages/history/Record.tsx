@@ -11,7 +11,7 @@ import { Film } from '../../ui/Film'
 import { Icon } from '../../ui/Icon'
 import { Modal } from '../../ui/Modal'
 import { updatedAt } from '../library/updated-at'
-import { isVideo, outputsOf, statusLabels, timeOf, titleOf } from './entries'
+import { fileNameOf, isVideo, outputsOf, statusLabels, timeOf, titleOf } from './entries'
 import { PendingDownloads } from './PendingDownloads'
 
 interface Props {
@@ -28,7 +28,6 @@ export function Record({ entry, request, onFetched, onDelete, onClose }: Props) 
   const [isDeleting, setDeleting] = useState(false)
   const { modelName, modelId, status, prompt, errorMessage, mainRefusal } = entry
   const outputs = outputsOf(entry)
-  const fileName = cutText(titleOf(entry).trim().replace(/\s+/g, ' '), 40)
   return (
     <Modal label="生成记录" className="record" onClose={onClose}>
       <header>
@@ -40,7 +39,7 @@ export function Record({ entry, request, onFetched, onDelete, onClose }: Props) 
           <ul className={outputs.length > 1 ? 'results is-many' : 'results'}>
             {outputs.map(file => (
               <li key={file.id}>
-                <Result file={file} name={fileName} />
+                <Result file={file} name={fileNameOf(entry)} />
               </li>
             ))}
           </ul>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { HistoryEntry, HistoryFile } from '../../api/history'
-import { coverOf, mergeEntries, outputsOf, readOn } from './entries'
+import { coverOf, fileNameOf, mergeEntries, outputsOf, readOn } from './entries'
 
 const entry = (id: string, change: Partial<HistoryEntry> = {}): HistoryEntry => ({
   ...{ id, status: 'success', modelId: 'm', assets: [] },
@@ -40,4 +40,11 @@ test('the first picture of the results is the cover, and a film only without one
   expect(coverOf(work)?.id).toBe('early')
   expect(coverOf(entry('b', { assets: [film] }))?.id).toBe('film')
   expect(coverOf(entry('c'))).toBeUndefined()
+})
+
+test('a file is called by its prompt, and never hidden', () => {
+  const names = ['远山\n  晨雾 ', '.5 米高', '...'].map(prompt =>
+    fileNameOf(entry('a', { prompt })),
+  )
+  expect(names).toEqual(['远山 晨雾', '5 米高', '生成记录'])
 })

@@ -1,4 +1,5 @@
 import { type HistoryEntry, type HistoryFile, historyPageSize } from '../../api/history'
+import { cutText } from '../../model/text'
 import type { Id } from '../../model/types'
 
 /** An entry that comes again, since newer works have moved it down, keeps its place and takes the new content. */
@@ -51,6 +52,12 @@ export function coverOf(entry: HistoryEntry): HistoryFile | undefined {
 
 export const titleOf = ({ aiCanvas, prompt }: HistoryEntry) =>
   aiCanvas?.title || prompt || '生成记录'
+
+/** What its files are called, without an ending. File managers hide names that begin with a dot. */
+export function fileNameOf(entry: HistoryEntry): string {
+  const title = titleOf(entry).replace(/^[\s.]+/, '')
+  return cutText(title.replace(/\s+/g, ' '), 40).trim() || '生成记录'
+}
 
 export const timeOf = ({ completedAt, submittedAt }: HistoryEntry) =>
   completedAt ?? submittedAt ?? ''
