@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
 import { newAudioEdit } from '../media/audio-edit'
+import { isRemovedKind, nodeKinds, portsOf } from '../nodes/kinds'
 import { localEditData, needsStitch, readLocalEdit } from '../nodes/local-edit'
 import { graphOf, link, node, nodeOf } from '../sample-graph'
 import type { Dataflow } from '../types'
@@ -16,6 +17,18 @@ const region = localEditData({
   sourceHeight: 80,
   crop: { x: 10, y: 10, width: 50, height: 40 },
 })
+
+test.each(nodeKinds.filter(kind => !isRemovedKind(kind)))(
+  'each output of a %s gives what its port declares',
+  kind => {
+    for (const mimeType of ['image/png', 'video/mp4', 'audio/wav', 'text/plain']) {
+      const card = node('card', kind, { assetId: 'a', data: { mimeType } })
+      const outputs = portsOf(card).filter(({ direction }) => direction === 'output')
+      const given = outputs.map(({ id }) => portValue(graphOf([card]), 'card', id).type)
+      expect(given).toEqual(outputs.map(({ type }) => type))
+    }
+  },
+)
 
 describe('what a port gives', () => {
   test.each([
