@@ -1,7 +1,6 @@
 #include "library/template.h"
 
 #include <string_view>
-#include <vector>
 
 #include "base/resources.h"
 #include "base/text.h"
@@ -20,35 +19,6 @@ constexpr std::size_t max_assets = 600;
 
 constexpr std::size_t longest_id = 100; // in characters
 
-using Keys = std::vector<std::string_view>;
-
-const Keys node_keys = split_words("id kind x y width height collapsed title prompt transcript assetId "
-                                   "thumbnailAssetId activeIndex frameAssetId cropAssetId outputRevision "
-                                   "sourceNodeId sourceRevision publishedSelectionId");
-const Keys given_node_ids = split_words("modelId providerModelId");
-const Keys selection_keys = split_words("id name assetId sourceAssetId width height");
-const Keys layer_stack_keys = split_words("sourceAssetId width height");
-const Keys layer_keys = split_words("id assetId name visible order isBackground");
-const Keys audio_edit_keys = split_words("version sourceDuration");
-const Keys audio_segment_keys
-    = split_words("sourceAssetId inPoint outPoint gain fadeIn fadeOut fadeInStart fadeOutEnd");
-const Keys note_keys = split_words("id x y width text fontFamily fontSize");
-const Keys link_keys = split_words("id pinnedImageAssetId");
-const Keys link_end_keys = split_words("nodeId portId");
-const Keys group_keys = split_words("id title");
-
-/// The keys of `data` that node_data.json calls "shared", "given" by services, or "stays". It has all that
-/// the page knows, or the page's tests don't compile.
-Keys find_data_keys(std::string_view way)
-{
-    static const Json ways = parse_json(resource_text("library/node_data.json"));
-    Keys keys;
-    for (const auto& [key, value] : ways.get_ref<const Json::object_t&>()) {
-        if (value == way) keys.push_back(key);
-    }
-    return keys;
-}
-
 /// Says which text is refused: a canvas has many, and some lie behind a wire.
 void check_text(std::string_view text)
 {
@@ -61,29 +31,23 @@ void check_text(std::string_view text)
     }
 }
 
-/// Numbers, booleans and checked texts. A list or an object is no value of these fields.
-Json copy_allowed_fields(const Json& source, const Keys& keys)
+/// The fields of one part of a canvas, such as "node" or "note", that shared_fields.json calls "shared", and
+/// those "given" by services. What it calls "made" is put together below, and the rest "stays". It has all
+/// that the page knows, or the page's tests don't compile.
+Json copy_fields(const Json& source, const char* part)
 {
+    static const Json parts = parse_json(resource_text("library/shared_fields.json"));
     Json copy = Json::object();
-    for (const std::string_view key : keys) {
+    for (const auto& [key, way] : parts.at(part).get_ref<const Json::object_t&>()) {
         const Json& value = get_json_member(source, key);
-        if (value.is_null()) continue;
-        if (value.is_structured()) throw damaged_resource();
-        if (value.is_string()) {
-            const auto& text = value.get_ref<const std::string&>();
-            if (!trim(text).empty()) check_text(text);
-        }
-        copy.emplace(key, value);
+        if (way == "given" && can_share_text(get_json_str(source, key), longest_given_id)) copy[key] = value;
+        if (way != "shared" || value.is_null()) continue;
+        if (value.is_structured()) throw damaged_resource(); // only numbers, booleans and texts are copied
+        if (value.is_string() && !trim(value.get_ref<const std::string&>()).empty())
+            check_text(value.get_ref<const std::string&>());
+        copy[key] = value;
     }
     return copy;
-}
-
-void copy_given_ids(Json& copy, const Json& source, const Keys& keys)
-{
-    for (const std::string_view key : keys) {
-        const std::string& id = get_json_str(source, key);
-        if (can_share_text(id, longest_given_id)) copy.emplace(key, id);
-    }
 }
 
 Json check_id_list(const Json& ids)
@@ -104,15 +68,14 @@ Json convert_all(const Json& elements, const Convert& convert)
     return converted;
 }
 
-auto copy_fields(const Keys& keys)
+auto copy_fields_of(const char* part)
 {
-    return [&keys](const Json& source) { return copy_allowed_fields(source, keys); };
+    return [part](const Json& source) { return copy_fields(source, part); };
 }
 
 Json sanitize_template_node(const Json& source)
 {
-    Json node = copy_allowed_fields(source, node_keys);
-    copy_given_ids(node, source, given_node_ids);
+    Json node = copy_fields(source, "node");
     node["collapsed"] = get_json_flag(source, "collapsed");
     for (const char* key : {"assetIds", "expandedAssetIds", "referenceAssetIds"}) {
         if (source.is_object() && source.contains(key)) node[key] = check_id_list(source[key]);
@@ -120,21 +83,18 @@ Json sanitize_template_node(const Json& source)
     const Json& versions = get_json_member(source, "imageVersions");
     if (versions.is_array()) node["imageVersions"] = convert_all(versions, check_id_list);
     const Json& selections = get_json_member(source, "selections");
-    if (selections.is_array()) node["selections"] = convert_all(selections, copy_fields(selection_keys));
+    if (selections.is_array()) node["selections"] = convert_all(selections, copy_fields_of("selection"));
     const Json& layers = get_json_member(source, "imageLayerStack");
     if (layers.is_object()) {
-        Json& stack = node["imageLayerStack"] = copy_allowed_fields(layers, layer_stack_keys);
-        stack["items"] = convert_all(get_json_array(layers, "items"), copy_fields(layer_keys));
+        Json& stack = node["imageLayerStack"] = copy_fields(layers, "layerStack");
+        stack["items"] = convert_all(get_json_array(layers, "items"), copy_fields_of("layer"));
     }
     const Json& cut = get_json_member(source, "audioEdit");
     if (cut.is_object()) {
-        Json& edit = node["audioEdit"] = copy_allowed_fields(cut, audio_edit_keys);
-        edit["segments"] = convert_all(get_json_array(cut, "segments"), copy_fields(audio_segment_keys));
+        Json& edit = node["audioEdit"] = copy_fields(cut, "audioEdit");
+        edit["segments"] = convert_all(get_json_array(cut, "segments"), copy_fields_of("audioSegment"));
     }
-    static const Keys data_keys = find_data_keys("shared"), given_data_ids = find_data_keys("given");
-    const Json& data = get_json_member(source, "data");
-    node["data"] = copy_allowed_fields(data, data_keys);
-    copy_given_ids(node["data"], data, given_data_ids);
+    node["data"] = copy_fields(get_json_member(source, "data"), "data");
     const bool has_asset
         = get_json_member(node, "assetId").is_string() || !get_json_array(node, "assetIds").empty();
     node["status"] = has_asset ? "ready" : "idle";
@@ -143,16 +103,16 @@ Json sanitize_template_node(const Json& source)
 
 Json sanitize_template_link(const Json& source)
 {
-    Json link = copy_allowed_fields(source, link_keys);
+    Json link = copy_fields(source, "link");
     for (const char* end : {"from", "to"}) {
-        link[end] = copy_allowed_fields(get_json_member(source, end), link_end_keys);
+        link[end] = copy_fields(get_json_member(source, end), "linkEnd");
     }
     return link;
 }
 
 Json sanitize_template_group(const Json& source)
 {
-    Json group = copy_allowed_fields(source, group_keys);
+    Json group = copy_fields(source, "group");
     group["memberIds"] = check_id_list(get_json_member(source, "memberIds"));
     return group;
 }
@@ -220,7 +180,7 @@ Json sanitize_template_graph(const Json& graph)
     }
     Json clean;
     clean["nodes"] = convert_all(nodes, sanitize_template_node);
-    clean["notes"] = convert_all(notes, copy_fields(note_keys));
+    clean["notes"] = convert_all(notes, copy_fields_of("note"));
     if (nodes.empty() && notes.empty()) throw bad_request_error("请选择要共享的节点");
     clean["links"] = convert_all(links, sanitize_template_link);
     clean["groups"] = convert_all(groups, sanitize_template_group);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/resources.h"
 #include "support/refusal.h"
 
 namespace {
@@ -42,6 +43,17 @@ TEST(TemplateGraph, OnlyKnownFieldsLeaveTheMachine)
         "groups": [{"id": "g", "title": "G", "memberIds": ["n", "m"]}]})"));
     EXPECT_EQ(sanitized_node({{"imageVersions", Json::object()}, {"imageLayerStack", {1}}}),
         Json({{"collapsed", false}, {"data", Json::object()}, {"status", "idle"}}));
+}
+
+/// Each of them needs code of its own.
+TEST(TemplateGraph, LosesNoFieldThatIsToBeMade)
+{
+    const Json node = sanitized_node(parse_json(R"({"assetIds": [], "expandedAssetIds": [],
+        "referenceAssetIds": [], "imageVersions": [], "selections": [], "imageLayerStack": {}, "audioEdit": {}})"));
+    const Json parts = parse_json(resource_text("library/shared_fields.json"));
+    for (const auto& [key, way] : parts["node"].items()) {
+        EXPECT_TRUE(way != "made" || node.contains(key)) << key;
+    }
 }
 
 /// A copy orders the same as the original.

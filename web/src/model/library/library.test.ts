@@ -1,11 +1,23 @@
 import { describe, expect, test } from 'vitest'
-import nodeData from '../../../../src/library/node_data.json'
+import sharedFields from '../../../../src/library/shared_fields.json'
 import { dataflowFault } from '../document/schema'
 import type { ModelCatalogView } from '../models/catalog'
 import type { NodeDataKey } from '../nodes/node-data'
 import { runStateKeys } from '../nodes/run-state'
 import { graphOf, link, node, nodeOf } from '../sample-graph'
-import type { AudioEdit, Dataflow } from '../types'
+import type {
+  AudioEdit,
+  AudioSegment,
+  Dataflow,
+  DataflowGroup,
+  DataflowLink,
+  DataflowNode,
+  DataflowNote,
+  ImageLayer,
+  ImageLayerStack,
+  NodeSelection,
+  PortRef,
+} from '../types'
 import { batchOutcome } from './batch'
 import type { SharedItem } from './items'
 import {
@@ -37,11 +49,25 @@ test('texts that cannot be shared are refused', () => {
   expect(() => parseTags('茶'.repeat(33))).toThrow('每个标签不能超过 32 字')
 })
 
-/** What becomes of each key when a card is shared. One that is missing there does not compile. */
-const shared: Record<NodeDataKey, string> = nodeData
+type Fields<T> = Record<keyof T, string>
+
+/** What becomes of each field when a part of a canvas is shared. One that is missing there does not compile. */
+const shared: {
+  node: Fields<DataflowNode>
+  data: Record<NodeDataKey, string>
+  selection: Fields<NodeSelection>
+  layerStack: Fields<ImageLayerStack>
+  layer: Fields<ImageLayer>
+  audioEdit: Fields<AudioEdit>
+  audioSegment: Fields<AudioSegment>
+  note: Fields<DataflowNote>
+  link: Fields<DataflowLink>
+  linkEnd: Fields<PortRef>
+  group: Fields<DataflowGroup>
+} = sharedFields
 
 test('no order goes along with a shared card', () => {
-  expect(runStateKeys.filter(key => shared[key] !== 'stays')).toEqual([])
+  expect(runStateKeys.filter(key => shared.data[key] !== 'stays')).toEqual([])
 })
 
 describe('templates', () => {
