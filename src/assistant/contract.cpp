@@ -2,6 +2,7 @@
 
 #include "base/resources.h"
 #include "base/text.h"
+#include "models/longest_prompt.h"
 
 namespace {
 
@@ -23,7 +24,8 @@ Json read_contract()
         instructions
             = replace_all(std::move(instructions), "{" + std::string(list) + "}", join(contract[list], "、"));
     }
-    contract["instructions"] = std::move(instructions);
+    contract["instructions"]
+        = replace_all(std::move(instructions), "{longestPrompt}", std::to_string(longest_prompt));
     return contract;
 }
 

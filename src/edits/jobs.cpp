@@ -6,6 +6,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "models/longest_prompt.h"
 #include "providers/route.h"
 #include "records/canvases.h"
 #include "records/jobs.h"
@@ -35,7 +36,7 @@ void check_texts(const Json& body)
     for (const char* key : {"requestId", "sourceItemId", "sourceAssetId"}) {
         if (!is_uuid_text(read_text(body, key, 36))) throw invalid_job();
     }
-    read_text(body, "instruction", 7000);
+    read_text(body, "instruction", longest_prompt);
     read_text(body, "operation", 80);
     read_text(body, "modelId", 120);
 }

@@ -12,6 +12,7 @@
 #include "image/encode.h"
 #include "image/picture_slot.h"
 #include "media/recording.h"
+#include "models/longest_prompt.h"
 #include "records/jobs.h"
 
 namespace {
@@ -98,7 +99,9 @@ std::string read_prompt(const GenerationTextFields& texts)
     const std::string text = replace_all(form_text_field(texts, "prompt"), "\r\n", "\n");
     const std::string_view prompt = trim(text);
     const std::size_t length = count_code_points(prompt);
-    if (length < 4 || length > 7000) throw ApiError(400, "请输入 4～7000 字的有效提示词");
+    if (length < 4 || length > longest_prompt) {
+        throw ApiError(400, "请输入 4～" + std::to_string(longest_prompt) + " 字的有效提示词");
+    }
     return std::string(prompt);
 }
 

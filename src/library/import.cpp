@@ -12,6 +12,7 @@
 #include "library/template.h"
 #include "library/texts.h"
 #include "media/recording.h"
+#include "models/longest_prompt.h"
 #include "records/canvas_assets.h"
 #include "records/canvases.h"
 #include "records/new_canvas.h"

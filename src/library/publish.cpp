@@ -13,6 +13,7 @@
 #include "library/store.h"
 #include "library/template.h"
 #include "library/texts.h"
+#include "models/longest_prompt.h"
 #include "records/canvases.h"
 #include "store/app_data.h"
 

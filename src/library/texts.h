@@ -13,7 +13,6 @@
 inline constexpr std::size_t longest_author_name = 40;
 inline constexpr std::size_t longest_title = 120;
 inline constexpr std::size_t longest_tag = 32;
-inline constexpr std::size_t longest_prompt = 7000;
 inline constexpr std::size_t max_tags = 12;
 
 /// Of models and voices, as services and settings give them. The user cannot reword one, so one that may not

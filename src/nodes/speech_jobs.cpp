@@ -6,6 +6,7 @@
 #include "base/error.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "models/longest_prompt.h"
 #include "nodes/speech_record.h"
 #include "nodes/speech_service.h"
 #include "nodes/speech_text.h"
@@ -21,8 +22,6 @@
 #include "store/unwritten.h"
 
 namespace {
-
-constexpr std::size_t longest_spoken_text = 7'000;
 
 /// One request of the page.
 struct Job {
@@ -54,10 +53,9 @@ std::function<std::string()> prepare_speech(const Job& job)
 
     const std::string text = find_speech_text(values, *node);
     if (text.empty()) throw ApiError(400, "请填写有效朗读文本");
-    if (const std::size_t length = count_code_points(text); length > longest_spoken_text) {
+    if (const std::size_t length = count_code_points(text); length > longest_prompt) {
         throw ApiError(400,
-            "朗读文本最多 " + std::to_string(longest_spoken_text) + " 字，现有 " + std::to_string(length)
-                + " 字");
+            "朗读文本最多 " + std::to_string(longest_prompt) + " 字，现有 " + std::to_string(length) + " 字");
     }
     const Json& settings = get_json_member(*node, "data");
     const Speech speech{

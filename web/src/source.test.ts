@@ -19,7 +19,12 @@ const layers = [
   ['model'],
 ]
 /** The rules of the canvas run without a browser; this is all they may take from outside. */
-const packagesOfModel = ['valibot', '@image/largest_picture.json', '@nodes/spoken_marks.json']
+const packagesOfModel = [
+  'valibot',
+  '@image/largest_picture.json',
+  '@models/longest_prompt.json',
+  '@nodes/spoken_marks.json',
+]
 
 const root = import.meta.dirname
 const files = readdirSync(root, { recursive: true, encoding: 'utf8' })

@@ -1,4 +1,5 @@
 import largestPicture from '@image/largest_picture.json'
+import longestPrompt from '@models/longest_prompt.json'
 import type { Point } from './types'
 
 /** Sizes and counts that the whole page keeps to. Larger stored canvases open; only adding is refused. */
@@ -20,6 +21,8 @@ export const CanvasLimits = {
   titleLength: 120,
   /** Of a message, an answer and a card of text. */
   textLength: 100_000,
+  /** The most that services take, and speak. */
+  promptLength: longestPrompt,
   modelLabelLength: 200,
   /** Of what a card says when something has failed. */
   errorLength: 1000,

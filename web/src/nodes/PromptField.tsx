@@ -2,6 +2,7 @@ import { useId } from 'react'
 import { changeNode } from '../canvas/commands/cards'
 import { useEditor } from '../canvas/editor'
 import { wiredPrompt } from '../model/flow/run-inputs'
+import { CanvasLimits } from '../model/limits'
 import { hasRequest } from '../model/nodes/run-state'
 import { characterCount } from '../model/text'
 import type { DataflowNode } from '../model/types'
@@ -11,9 +12,6 @@ import { useDraft } from '../ui/use-draft'
 import { keptText } from './kept-text'
 import { ShareButton } from './ShareButton'
 import './ticket.css'
-
-/** The most that services take. */
-const promptLength = 7000
 
 /** What was missing was the prompt: nothing has been ordered without it. */
 const withPrompt = (node: DataflowNode, prompt: string): DataflowNode => {
@@ -43,7 +41,7 @@ export function PromptField({ node, isEditable, placeholder }: Props) {
       <p className="ticket-label">
         <label htmlFor={id}>{node.kind === 'ai-tts' ? '朗读文本' : '提示词'}</label>
         {isEditable && <ShareButton prompt={shown} />}
-        <span className="num">{`${characterCount(shown)}/${promptLength}`}</span>
+        <span className="num">{`${characterCount(shown)}/${CanvasLimits.promptLength}`}</span>
       </p>
       <TextArea
         id={id}

@@ -5,6 +5,7 @@ import {
   runPrompt,
   videoRunInputs,
 } from '../model/flow/run-inputs'
+import { CanvasLimits } from '../model/limits'
 import {
   canOutpaint,
   checkImageOptions,
@@ -63,7 +64,8 @@ export function checkSpeech(graph: Dataflow, node: DataflowNode, known: ModelCat
   checkWires(graph, node)
   const length = characterCount(runPrompt(graph, node))
   if (length === 0) throw new Error('请填写提示词或接入文本')
-  if (length > 7000) throw new Error(`朗读文本最多 7000 字，现有 ${length} 字`)
+  const most = CanvasLimits.promptLength
+  if (length > most) throw new Error(`朗读文本最多 ${most} 字，现有 ${length} 字`)
   return modelId
 }
 

@@ -4,6 +4,7 @@ import { orderedCount } from '../model/flow/ordered-count'
 import { runPrompt } from '../model/flow/run-inputs'
 import { inputAssets } from '../model/flow/values'
 import { beginRun, finishRun } from '../model/graph/runs'
+import { CanvasLimits } from '../model/limits'
 import { capabilityProfile, imageOptionsOf, selectionWay } from '../model/models/capabilities'
 import type { ModelCatalogView, ModelEntry } from '../model/models/catalog'
 import { nodeModel } from '../model/models/choices'
@@ -24,7 +25,9 @@ function bringsWords(graph: Dataflow, node: DataflowNode, model: ModelEntry): bo
 /** What the server takes as a prompt, in characters. Wanx takes less for an edit. */
 function checkLength(graph: Dataflow, node: DataflowNode, model: ModelEntry): void {
   const length = characterCount(runPrompt(graph, node).trim())
-  const most = model.providerProtocol?.startsWith('dashscope-image-') ? 800 : 7000
+  const most = model.providerProtocol?.startsWith('dashscope-image-')
+    ? 800
+    : CanvasLimits.promptLength
   if (length > most || (length > 0 && length < 4 && !bringsWords(graph, node, model))) {
     throw new Error(`请输入 4～${most} 字的有效提示词`)
   }

@@ -1,5 +1,6 @@
 import { indexOf } from '../flow/graph-index'
 import { portValue, unique } from '../flow/values'
+import { CanvasLimits } from '../limits'
 import type { MediaKind, ModelEntry } from '../models/catalog'
 import { mediaOfKind } from '../models/series'
 import { isImageKind } from '../nodes/kinds'
@@ -18,8 +19,6 @@ import {
 
 /** What the user has chosen holds over what the model answers. */
 
-const longestRequest = 7000
-
 /** A plan for an edit at marked places, made without asking a model. The links come from `adjustEdit`. */
 export function markedEditPlan(
   nodeId: Id,
@@ -29,8 +28,8 @@ export function markedEditPlan(
 ): WorkflowReply {
   const offered = findOffered(models, 'image', modelId)
   if (!offered) throw new Error('请先在“模型与服务”中启用支持改图的模型')
-  if (characterCount(text) > longestRequest) {
-    throw new Error(`标记和修改要求最多 ${longestRequest} 字，请缩短后再发送`)
+  if (characterCount(text) > CanvasLimits.promptLength) {
+    throw new Error(`标记和修改要求最多 ${CanvasLimits.promptLength} 字，请缩短后再发送`)
   }
   const node = {
     id: nodeId,

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { CanvasLimits } from '../limits'
 import type { CanvasState } from '../types'
 import {
   areUnique,
@@ -93,7 +94,7 @@ const item = v.object({
   maskPaths: optional(list(maskPath, 100)),
   sourceId: optional(id),
   operation: optional(text(80)),
-  prompt: optional(text(7000)),
+  prompt: optional(text(CanvasLimits.promptLength)),
   modelId: optional(text(120)),
   modelLabel: optional(text(200)),
   referenceImageAssetIds: optional(list(id, 3)),

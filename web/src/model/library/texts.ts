@@ -1,9 +1,10 @@
+import { CanvasLimits } from '../limits'
 import { characterCount, cutText } from '../text'
 
 export const sharedTextLimits = {
   title: 120,
   author: 40,
-  prompt: 7000,
+  prompt: CanvasLimits.promptLength,
   tags: 300,
 } as const
 
@@ -29,7 +30,8 @@ export function promptTitle(prompt: string): string {
 export function checkedPrompt(text: string): string {
   const prompt = text.trim()
   if (!prompt) throw new Error('提示词不能为空')
-  if (characterCount(prompt) > sharedTextLimits.prompt) throw new Error('提示词不能超过 7000 字')
+  const most = sharedTextLimits.prompt
+  if (characterCount(prompt) > most) throw new Error(`提示词不能超过 ${most} 字`)
   return prompt
 }
 
