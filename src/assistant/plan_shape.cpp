@@ -148,6 +148,7 @@ Check by_action(Check upsert)
             Json& value) { return remove(value) || upsert(value); };
 }
 
+/// The page's `reply.ts` says the same; `tests/assistant/plan_shapes.json` holds both to it.
 Check make_plan_check()
 {
     const auto optional = Member::optional;

@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "assistant/contract.h"
+#include "assistant/plan_shape.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "support/folder.h"
+#include "support/places.h"
 #include "support/refusal.h"
 
 namespace {
@@ -129,11 +132,43 @@ TEST(WorkflowPlan, HasAllItsListsAfterwards)
     EXPECT_EQ(checked["groups"][0]["title"], "组");
 }
 
+/// The page reads the same file, and refuses the whole answer where the two differ.
+TEST(WorkflowPlan, HasTheShapeThatThePageTakes)
+{
+    for (const Json& example :
+        parse_json(file_text(support::source_dir() + "/tests/assistant/plan_shapes.json"))) {
+        const Json& whole = example["plan"];
+        const auto takes = [&](const std::string& place, const Json& value) {
+            Json plan = whole;
+            plan.at(Json::json_pointer(place)) = value;
+            return fit_plan_shape(plan);
+        };
+        Json fitted = whole;
+        EXPECT_TRUE(fit_plan_shape(fitted));
+        EXPECT_EQ(fitted, whole) << "a field is unknown";
+
+        for (const auto& [place, limits] : example["limits"].items()) {
+            const Json& present = whole.at(Json::json_pointer(place));
+            const int least = limits[0], most = limits[1];
+            for (const int size : {least - 1, least, most, most + 1}) {
+                if (size < 0 && !present.is_number()) continue;
+                const Json value = present.is_number() ? Json(size)
+                    : present.is_string()              ? Json(std::string(size, 'a'))
+                                                       : repeat(present[0], size);
+                EXPECT_EQ(takes(place, value), size >= least && size <= most) << place << " " << size;
+            }
+        }
+        for (const auto& [place, values] : example["refused"].items()) {
+            for (const Json& value : values) EXPECT_FALSE(takes(place, value)) << place << " " << value;
+        }
+    }
+}
+
 TEST(WorkflowPlan, KeepsItsLimits)
 {
-    const auto crop = [](Json changes, double x, double width) {
+    const auto crop = [](Json changes, double width) {
         Json value{{"id", "c"}, {"sourceNodeId", stored_id},
-            {"rect", {{"x", x}, {"y", 0}, {"width", width}, {"height", 1}}}};
+            {"rect", {{"x", 0}, {"y", 0}, {"width", width}, {"height", 1}}}};
         value.update(changes);
         return plan({{"crops", {value}}});
     };
@@ -142,14 +177,9 @@ TEST(WorkflowPlan, KeepsItsLimits)
         value.update(changes);
         return plan({{"nodes", {value}}});
     };
-    const auto note = [](double width) {
-        return plan({{"notes",
-            {{{"action", "upsert"}, {"id", "n"}, {"text", ""}, {"x", 0}, {"y", 0}, {"width", width}}}}});
-    };
-    const auto question = [](int options, Json more = Json::object()) {
+    const auto question = [](Json more) {
         Json value = plan({{"questions",
-            {{{"id", "q"}, {"prompt", "?"}, {"multiple", true},
-                {"options", repeat({{"label", "a"}}, options)}}}}});
+            {{{"id", "q"}, {"prompt", "?"}, {"multiple", true}, {"options", repeat({{"label", "a"}}, 2)}}}}});
         value.update(more);
         return value;
     };
@@ -160,38 +190,14 @@ TEST(WorkflowPlan, KeepsItsLimits)
         Json plan;
         bool passes;
     } cases[] = {
-        {crop(none, 0.7, 0.3), true},
-        {crop(none, 0.8, 0.2000001), false},
-        {crop(none, 1, 0.1), false},
-        {crop(none, 0, 0), false},
-        {crop(none, 0, 1e-310), false},
-        {crop({{"assetIndex", 2.0}}, 0, 1), true},
-        {crop({{"assetIndex", 2.5}}, 0, 1), false},
-        {crop({{"sourceNodeId", "new"}}, 0, 1), false},
-        {crop({{"sourceNodeId", "{" + stored_id + "}"}}, 0, 1), true},
+        {crop(none, 1e-310), false},
+        {crop({{"assetIndex", 2.0}}, 1), true},
+        {crop({{"sourceNodeId", "{" + stored_id + "}"}}, 1), true},
         {node({{"kind", "mask-editor"}, {"title", ""}, {"quantity", 4}, {"aspectRatio", "2:3"}}), true},
-        {node({{"kind", "image-prompt-extract"}}), false},
         {node({{"title", repeat("a", 1)}}), false},
-        {node({{"position", {{"x", 1}}}}), false},
-        {node({{"position", {{"x", 1}, {"y", -1'000'000}}}}), true},
-        {plan({{"nodes", repeat(some_node, 8)}}), true},
-        {plan({{"nodes", repeat(some_node, 9)}}), false},
-        {plan({{"nodes", "n"}}), false},
         {plan({{"run", {"new"}}}), true},
-        {plan({{"deleteNodes", {"new"}}}), false},
-        {plan({{"deleteLinks", {stored_id}}}), true},
-        {note(80), true},
-        {note(79), false},
-        {plan({{"notes", {{{"action", "delete"}, {"id", stored_id}}}}}), true},
-        {plan({{"notes", {{{"action", "delete"}, {"id", "n"}}}}}), false},
-        {plan({{"groups", {{{"action", "upsert"}, {"id", "g"}, {"memberIds", {"a"}}}}}}), false},
-        {question(2), true},
-        {question(1), false},
-        {question(6), false},
-        {question(2, {{"nodes", {some_node}}}), false},
-        {question(2, {{"plan", steps}, {"wireStyle", "rounded"}}), true},
-        {plan({{"plan", "p"}}), false},
-        {plan({{"wireStyle", "straight"}}), false},
+        {question({{"nodes", {some_node}}}), false},
+        {question({{"plan", steps}, {"wireStyle", "rounded"}}), true},
     };
     for (const auto& [value, expected] : cases) EXPECT_EQ(passes(value.dump()), expected) << value;
 }
@@ -228,11 +234,14 @@ TEST(WorkflowContract, TellsTheModelWhichKindsThereAre)
 {
     const Json& contract = load_workflow_contract();
     const std::string& instructions = get_json_str(contract, "instructions");
-    EXPECT_EQ(contract["kinds"].size(), 23u);
-    EXPECT_EQ(contract["createKinds"].size(), 19u);
-    EXPECT_EQ(std::ranges::count(instructions, '\n'), 24);
-    EXPECT_NE(instructions.find("可用 kind：ai-chat、ai-image-openai、"), std::string::npos);
-    EXPECT_EQ(instructions.find("{kinds}"), std::string::npos);
+    for (const Json& kind : contract["kinds"]) {
+        const std::string name = kind;
+        EXPECT_NE(instructions.find(name), std::string::npos) << name;
+        const char* const ports = name.starts_with("ai-image-") ? "ai-image-openai" : name.c_str();
+        EXPECT_FALSE(get_json_array(contract["ports"], ports).empty()) << name << " can't be wired";
+    }
+    for (const char* gap : {"{kinds}", "{createKinds}", "{longestPrompt}"})
+        EXPECT_EQ(instructions.find(gap), std::string::npos) << gap;
 }
 
 }

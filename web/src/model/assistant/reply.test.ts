@@ -1,5 +1,9 @@
+import { basename, dirname } from 'node:path'
 import { describe, expect, test } from 'vitest'
-import { isDestructive, parseWorkflowReply } from './reply'
+import contract from '../../../../src/assistant/contract.json'
+import shapes from '../../../../tests/assistant/plan_shapes.json'
+import { nodeKinds } from '../nodes/kinds'
+import { isCreatable, isDestructive, parseWorkflowReply, type WorkflowReply } from './reply'
 
 const stored = '0b8f2c1e-6f1d-4a52-9c53-2d8f4b7c1a90'
 const parse = (members: object) => parseWorkflowReply(JSON.stringify({ reply: '好', ...members }))
@@ -36,51 +40,84 @@ test.each([
   expect(() => parseWorkflowReply(answer)).toThrow('AI 返回的工作流无效，请重新发送'),
 )
 
+/** Every field, at every depth. */
+type Whole<T> = T extends readonly (infer Item)[]
+  ? Whole<Item>[]
+  : T extends object
+    ? { [Key in keyof T]-?: Whole<Exclude<T[Key], undefined>> }
+    : unknown
+
+/** What stands at a place such as “/nodes/0/title”. */
+const valueAt = (plan: object, place: string) =>
+  place
+    .split('/')
+    .filter(Boolean)
+    .reduce<unknown>((item, key) => Reflect.get(item as object, key), plan)
+
+/** The server reads the same file. */
+describe('the shape that plans have here and there', () => {
+  test('is known with each of its fields', () => {
+    const { change, question } = shapes
+    // One that is missing there does not compile.
+    const whole: Whole<WorkflowReply> = { ...change.plan, questions: question.plan.questions }
+    expect(whole.run).toEqual(parse(change.plan).run)
+    for (const { plan } of Object.values(shapes)) expect(parse(plan)).toEqual(plan)
+  })
+
+  test.each(Object.entries(shapes))('keeps the limits of a %s', (_, { plan, limits, refused }) => {
+    const takes = (place: string, value: unknown) => {
+      const changed = structuredClone(plan)
+      Reflect.set(valueAt(changed, dirname(place)) as object, basename(place), value)
+      return passes(changed)
+    }
+    for (const [place, [least, most]] of Object.entries(limits)) {
+      const present = valueAt(plan, place)
+      const sized = (size: number) => {
+        if (typeof present === 'number') return size
+        return Array.isArray(present) ? Array(size).fill(present[0]) : 'a'.repeat(size)
+      }
+      const sizes = [least - 1, least, most, most + 1]
+      const possible = sizes.filter(size => size >= 0 || typeof present === 'number')
+      const taken = possible.filter(size => takes(place, sized(size)))
+      expect(taken, place).toEqual([least, most])
+    }
+    for (const [place, values] of Object.entries<unknown[]>(refused)) {
+      const taken = values.filter(value => takes(place, value))
+      expect(taken, place).toEqual([])
+    }
+  })
+
+  test('has the kinds of nodes that the assistant is told of', () => {
+    for (const kind of contract.kinds)
+      expect(passes({ nodes: [{ id: 'n', kind }] }), kind).toBe(true)
+    expect(contract.createKinds.toSorted()).toEqual(nodeKinds.filter(isCreatable).toSorted())
+  })
+})
+
 describe('limits', () => {
   const node = (fields: object) => ({ nodes: [{ id: 'n', kind: 'ai-image-qwen', ...fields }] })
-  const crop = (x: number, width: number, fields = {}) => ({
-    crops: [{ id: 'c', sourceNodeId: stored, rect: { x, y: 0, width, height: 1 }, ...fields }],
-  })
   const question = (labels: string[], more = {}) => ({
     questions: [{ id: 'q', prompt: '？', options: labels.map(label => ({ label })) }],
     ...more,
-  })
-  const note = (width: number) => ({
-    notes: [{ action: 'upsert', id: 'n', text: '', x: 0, y: 0, width }],
   })
 
   test.each<[boolean, object]>([
     [false, { mood: 1 }],
     [false, { nodes: null }],
     [true, { nodes: Array(8).fill({ id: 'n', kind: 'image-local-edit' }) }],
-    [false, { nodes: Array(9).fill({ id: 'n', kind: 'ai-tts' }) }],
-    [false, node({ kind: 'image-prompt-extract' })],
     [false, node({ title: null })],
     [false, node({ seed: 1 })],
     [true, node({ title: '', prompt: '字'.repeat(7000), quantity: 4, aspectRatio: '2:3' })],
-    [false, node({ prompt: '字'.repeat(100_001) })],
-    [false, node({ quantity: 5 })],
-    [false, node({ aspectRatio: '21:9' })],
-    [false, node({ position: { x: 1 } })],
-    [true, crop(0.7, 0.3)],
-    [false, crop(0.8, 0.201)],
-    [false, crop(0, 0)],
-    [false, crop(0, 1, { sourceNodeId: 'new' })],
     [true, question([' 写实 ', '水彩'])],
     [false, question(['写实', ' '])],
-    [false, question(['写实'])],
     [false, question(['写实', '水彩'], node({}))],
     [true, question(['写实', '水彩'], { wireStyle: 'rounded' })],
-    [false, { deleteNodes: ['new'] }],
-    [true, note(80)],
-    [false, note(79)],
-    [false, { notes: [{ action: 'delete', id: 'n' }] }],
-    [false, { groups: [{ action: 'upsert', id: 'g', memberIds: ['a'] }] }],
-    [false, { wireStyle: 'straight' }],
   ])('%s: %o', (expected, members) => expect(passes(members)).toBe(expected))
 
   test('what is left out gets its usual value', () => {
-    expect(parse(crop(0, 1)).crops[0].assetIndex).toBe(0)
+    const rect = { x: 0, y: 0, width: 1, height: 1 }
+    const { crops } = parse({ crops: [{ id: 'c', sourceNodeId: stored, rect }] })
+    expect(crops[0].assetIndex).toBe(0)
     expect(parse(question([' 写实 ', '水彩'])).questions[0]).toMatchObject({
       multiple: false,
       options: [{ label: '写实' }, { label: '水彩' }],

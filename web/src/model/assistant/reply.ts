@@ -6,7 +6,8 @@ import type { NodeKind } from '../types'
 
 /**
  * What a model answers when it may change the canvas. The server sends only replies of this shape; the page checks
- * them again, because what it carries out must not hang on the program that it talks to.
+ * them again, because what it carries out must not hang on the program that it talks to. `tests/assistant/plan_shapes.json` holds
+ * both to it.
  */
 
 /** Nodes that the assistant may make; others come from an editor of their own. */
