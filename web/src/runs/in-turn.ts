@@ -16,10 +16,23 @@ function admit(): void {
  * Puts edits back into their pictures beside each other, but no more at once than the largest picture has pixels: each takes
  * some twenty bytes. Without memory the page ends, and would end again whenever the canvas is opened and takes up the same edits.
  */
-export async function inTurn<T>({ width, height }: Size, work: () => Promise<T>): Promise<T> {
+export async function inTurn<T>(
+  { width, height }: Size,
+  signal: AbortSignal,
+  work: () => Promise<T>,
+): Promise<T> {
+  signal.throwIfAborted()
   const pixels = width * height
-  await new Promise<void>(begin => {
-    waiting.push({ pixels, begin })
+  await new Promise<void>((begin, leave) => {
+    const turn = { pixels, begin }
+    signal.addEventListener('abort', () => {
+      const place = waiting.indexOf(turn)
+      if (place < 0) return
+      waiting.splice(place, 1)
+      leave(signal.reason)
+      admit()
+    })
+    waiting.push(turn)
     admit()
   })
   try {

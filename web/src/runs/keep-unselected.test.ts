@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Size } from '../model/geometry/box'
 import { newId } from '../model/new-id'
 import { scriptedFetch } from '../store/scripted-fetch'
+import { inTurn } from './in-turn'
 import { keepUnselected } from './keep-unselected'
 import type { workOnPicture } from './picture-work'
 
@@ -34,4 +35,17 @@ async function joinAll(size: Size, count: number) {
 test('edits of the largest photos go back one after the other, as a page has no memory for all at once', async () => {
   expect(await joinAll({ width: 10_000, height: 8000 }, 4)).toEqual({ most: 1, done: 3 })
   expect(await joinAll({ width: 1200, height: 900 }, 4)).toEqual({ most: 4, done: 3 })
+})
+
+test('an edit that is stopped before its turn ends at once, and the others still get theirs', async () => {
+  const size = { width: 10_000, height: 8000 }
+  const [here, stopped] = [new AbortController(), new AbortController()]
+  let finish = () => {}
+  inTurn(size, here.signal, () => new Promise<void>(resolve => (finish = resolve)))
+  const waiting = inTurn(size, stopped.signal, async () => 'stopped')
+  const last = inTurn(size, here.signal, async () => 'last')
+  stopped.abort()
+  await expect(waiting).rejects.toThrow()
+  finish()
+  expect(await last).toBe('last')
 })

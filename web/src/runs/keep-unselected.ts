@@ -29,7 +29,7 @@ export async function keepUnselected(
   signal: AbortSignal,
 ): Promise<Id> {
   const shown = part && { part: { box: part, photo: size } }
-  return inTurn(part ?? size, async () => {
+  return inTurn(part ?? size, signal, async () => {
     const [source, edited, mask] = await Promise.all([
       readFile(request, assetUrl(assetId, shown), '无法读取原图', signal),
       readFile(request, assetUrl(editedId), '编辑结果无法读取，请查询原任务', signal),

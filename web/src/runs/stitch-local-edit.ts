@@ -19,7 +19,7 @@ export async function stitchLocalEdit(
   canvasId: Id,
   { sourceId, editedId, crop, featherPercent }: Omit<Stitch, 'key'>,
   sources: readonly Id[],
-  signal?: AbortSignal,
+  signal: AbortSignal,
 ): Promise<Id> {
   const photo = await measure(assetUrl(sourceId))
   if (!photo) throw new Error('原图尺寸无效')
@@ -28,7 +28,7 @@ export async function stitchLocalEdit(
   const width = Math.min(photo.width, crop.x + crop.width + 1) - x
   const height = Math.min(photo.height, crop.y + crop.height + 1) - y
   const part = { box: { x, y, width, height }, photo }
-  return inTurn(part.box, async () => {
+  return inTurn(part.box, signal, async () => {
     const [source, edited] = await Promise.all([
       readFile(request, assetUrl(sourceId, { part }), '原图尺寸无效', signal),
       readFile(request, assetUrl(editedId), '局部拼贴失败', signal),
