@@ -29,19 +29,19 @@ export async function keepUnselected(
   signal: AbortSignal,
 ): Promise<Id> {
   const shown = part && { part: { box: part, photo: size } }
-  return inTurn(part ?? size, signal, async () => {
+  const composed = await inTurn(part ?? size, signal, async () => {
     const [source, edited, mask] = await Promise.all([
       readFile(request, assetUrl(assetId, shown), '无法读取原图', signal),
       readFile(request, assetUrl(editedId), '编辑结果无法读取，请查询原任务', signal),
       readFile(request, assetUrl(maskAssetId, shown), '蒙版无法读取', signal),
     ])
-    const composed = await workOnPicture(
+    return workOnPicture(
       'composeErase',
       [source, edited, mask, part ?? size, featherPercent],
       signal,
     )
-    const file = pngFile(composed, 'erase.png')
-    const place = part && { of: assetId, x: part.x, y: part.y }
-    return uploadMade(request, canvasId, file, [editedId, assetId, maskAssetId], place)
   })
+  const file = pngFile(composed, 'erase.png')
+  const place = part && { of: assetId, x: part.x, y: part.y }
+  return uploadMade(request, canvasId, file, [editedId, assetId, maskAssetId], place)
 }

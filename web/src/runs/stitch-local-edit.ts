@@ -28,18 +28,14 @@ export async function stitchLocalEdit(
   const width = Math.min(photo.width, crop.x + crop.width + 1) - x
   const height = Math.min(photo.height, crop.y + crop.height + 1) - y
   const part = { box: { x, y, width, height }, photo }
-  return inTurn(part.box, signal, async () => {
+  const image = await inTurn(part.box, signal, async () => {
     const [source, edited] = await Promise.all([
       readFile(request, assetUrl(sourceId, { part }), '原图尺寸无效', signal),
       readFile(request, assetUrl(editedId), '局部拼贴失败', signal),
     ])
     const place = { ...crop, x: crop.x - x, y: crop.y - y }
-    const image = await workOnPicture(
-      'stitchRegion',
-      [source, edited, place, featherPercent],
-      signal,
-    )
-    const file = pngFile(image, 'local-edit-stitched.png')
-    return uploadMade(request, canvasId, file, sources, { of: sourceId, x, y })
+    return workOnPicture('stitchRegion', [source, edited, place, featherPercent], signal)
   })
+  const file = pngFile(image, 'local-edit-stitched.png')
+  return uploadMade(request, canvasId, file, sources, { of: sourceId, x, y })
 }
