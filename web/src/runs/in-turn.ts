@@ -4,16 +4,20 @@ import { maxPixels } from '../model/limits'
 const waiting: { pixels: number; begin(): void }[] = []
 let taken = 0
 
+/** More than the largest picture has: ordinary ones need not wait for it. */
+const mostPixels = maxPixels * 1.25
+
 function admit(): void {
-  while (waiting.length > 0 && (taken === 0 || taken + waiting[0].pixels <= maxPixels)) {
-    const [{ pixels, begin }] = waiting.splice(0, 1)
-    taken += pixels
-    begin()
+  for (const turn of [...waiting]) {
+    if (taken > 0 && taken + turn.pixels > mostPixels) continue
+    waiting.splice(waiting.indexOf(turn), 1)
+    taken += turn.pixels
+    turn.begin()
   }
 }
 
 /**
- * Puts edits back into their pictures beside each other, but no more at once than the largest picture has pixels: each takes
+ * Puts edits back into their pictures beside each other, but no more at once than a page has memory for: each pixel takes
  * some twenty bytes. Without memory the page ends, and would end again whenever the canvas is opened and takes up the same edits.
  */
 export async function inTurn<T>(

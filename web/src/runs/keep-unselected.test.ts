@@ -44,6 +44,8 @@ test('an edit that is stopped before its turn ends at once, and the others still
   inTurn(size, here.signal, () => new Promise<void>(resolve => (finish = resolve)))
   const waiting = inTurn(size, stopped.signal, async () => 'stopped')
   const last = inTurn(size, here.signal, async () => 'last')
+  const ordinary = { width: 4000, height: 3000 }
+  expect(await inTurn(ordinary, here.signal, async () => 'beside them')).toBe('beside them')
   stopped.abort()
   await expect(waiting).rejects.toThrow()
   finish()
