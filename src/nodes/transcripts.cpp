@@ -26,6 +26,7 @@ constexpr std::uint64_t max_sent_bytes = 25 * 1024 * 1024;
 /// Services take a minute and more for it, and many relays cut the line after 100 seconds: that is paid, too.
 constexpr std::chrono::minutes longest_whole{20};
 constexpr std::chrono::minutes part_length{8}; // some models hear and write only so much at once
+constexpr std::chrono::minutes older_part_length{45}; // of an earlier version
 
 /// A sound on its way to the service.
 struct Recording {
@@ -54,6 +55,15 @@ SpeechJobRecord find_part(const Recording& recording, std::size_t count, std::si
 {
     const Json part{recording.path.filename(), recording.route.upstream_model_id, count, index};
     return {recording.state, recording.canvas, parse_uuid(sha256_hex(part.dump()).substr(0, 32)).value()};
+}
+
+/// `length` is that of the whole; 0 where nobody can tell.
+std::chrono::seconds choose_part_length(const Recording& recording, std::chrono::seconds length)
+{
+    if (length.count() > 0 && length < longest_whole) return longest_whole;
+    // What is paid in longer parts is not paid again.
+    const SpeechJobRecord older = find_part(recording, length / older_part_length + 1, 0);
+    return older.find_result() ? older_part_length : part_length;
 }
 
 /// The sound as the node's card plays it.
@@ -87,9 +97,7 @@ Recording read_recording(
     const std::chrono::seconds length = sound_length(state, recording.path, client_gone);
     // Most relays can't tell how long a WebM file is, and refuse it.
     if (length >= longest_whole || size > max_sent_bytes || mime_type == "audio/webm") {
-        const bool is_short = length.count() > 0 // it is 0 where nobody can tell
-            && length < longest_whole;
-        cut(recording, is_short ? longest_whole : part_length, client_gone);
+        cut(recording, choose_part_length(recording, length), client_gone);
         return recording;
     }
     std::string bytes = read_file(recording.path);

@@ -154,6 +154,15 @@ TEST_F(Transcripts, WriteDownLongRecordingsInPartsAtOnce)
     EXPECT_EQ(
         transcribe(record_sound("500", "a.webm", "audio/webm"), {"一"}), (Answer{200, {{"text", "一"}}}))
         << "it is only packed anew";
+
+    // An older version has cut parts of 45 minutes, and one of two was paid.
+    const Json sound = record_sound("2760", "a.mp3", "audio/mpeg");
+    const Json part{canvas_asset_path(state, sound).filename(), "whisper", 2, 0};
+    const auto id = parse_uuid(sha256_hex(part.dump()).substr(0, 32)).value();
+    write_json_file(resolve_canvas_job_path(state, get_json_str(canvas, "id"), "dataflow-jobs", id),
+        {{"status", "completed"}, {"result", {{"text", "一"}}}});
+    EXPECT_EQ(transcribe(sound, {"二"}), (Answer{200, {{"text", "一\n二"}}}));
+    EXPECT_EQ(services.requests().size(), 1u);
 }
 
 /// So many orders in a row meet one with nearly every recording, and it costs nothing.
