@@ -22,8 +22,10 @@ const markdown = new Marked({
 
 /** Code in a list may have lines that begin at the edge. They would end the list, and make code of what follows. */
 const withCodeInLists = (text: string) =>
-  text.replace(/^( +)```[^`\n]*\n[\s\S]*?^ *```/gm, (code, indent: string) =>
-    /\n\S/.test(code) ? code.replace(/\n *(?=```$)|\n/g, `\n${indent}`) : code,
+  text.replace(
+    /^((?: |[-*+] |\d+[.)] )*)```[^`\n]*\n[\s\S]*?^ *```+(?= *$)/gm,
+    (code, marks: string) =>
+      /\n\S/.test(code) ? code.replace(/\n *(?=`+$)|\n/g, `\n${' '.repeat(marks.length)}`) : code,
   )
 
 /** A model that hangs repeats a mark a thousand times. No page can draw as many lists in each other. */

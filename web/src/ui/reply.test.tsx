@@ -22,6 +22,10 @@ test.each([
     '1. 甲\n   ```\n雾\n  山\n   ```\n2. 乙',
     '<code>雾\n  山</code></pre></li><li value="2">乙</li>',
   ],
+  [
+    '1. ```\n   雾\n   ```\n\n写法：\n\n```\n山\n```\n完',
+    '</ol><p>写法：</p><pre><code>山</code></pre><p>完</p>',
+  ],
   ['1. '.repeat(3000), '1. 1. 1. '],
   ['>'.repeat(3000), '&gt;&gt;&gt;'],
 ])('no answer loses a word or a number (%#)', (answer, part) => {
