@@ -6,6 +6,7 @@ import { CanvasLimits } from '../model/limits'
 import { newId } from '../model/new-id'
 import { characterCount } from '../model/text'
 import type { AssistantMessage, AssistantReferences } from '../model/types'
+import { selectLeft } from './composer/use-unsent'
 import { type Marked, markedPicture, markedSize, marksNow } from './marking'
 import { chosenEdit } from './models'
 import { referencesFor } from './references'
@@ -109,6 +110,7 @@ function compose(assistant: Assistant): Turn {
 /** Sends what is written and chosen. */
 export async function send(assistant: Assistant): Promise<void> {
   if (!canSend(assistant)) return
+  selectLeft(assistant)
   const { state } = assistant
   let turn: Turn
   try {

@@ -904,11 +904,14 @@ test('a wish that nothing could answer yet waits with its pictures until somethi
   await expect.poll(() => field().inputValue()).toBe('印在杯子上')
   await page.getByTitle('图 1 · 照片 1').waitFor()
   // Nobody has selected a card yet that this key could mean.
+  await choose('对话模式', '直接执行')
   await page.keyboard.press('Backspace')
-  await field().press('Enter')
+  await button('发送给画布 AI').click()
   await page.getByText('清茶一盏').waitFor()
   expect([turns[0].imageAssetIds, turns[0].workflow?.selectedNodeIds]).toEqual([
     ['p1', 'p2'],
     [photo.id, logo.id],
   ])
+  // He may still speak of it.
+  expect(await page.locator('.card.is-selected').count()).toBe(1)
 })

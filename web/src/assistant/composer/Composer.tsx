@@ -67,7 +67,6 @@ export function Composer() {
     <div
       ref={box}
       className="composer"
-      onFocus={() => selectLeft(assistant)}
       onPaste={event => {
         if (hasWords(event.clipboardData)) event.stopPropagation()
         else takeFiles(event, event.clipboardData)
@@ -107,6 +106,7 @@ export function Composer() {
           write(event.target.value)
           setCursor(event.target.selectionStart)
         }}
+        onFocus={() => selectLeft(assistant)}
         onSelect={event => setCursor(event.currentTarget.selectionStart)}
         onKeyDown={event => {
           if (mention && mentions.current?.take(event)) return
