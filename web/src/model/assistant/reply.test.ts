@@ -40,9 +40,9 @@ test.each([
   expect(() => parseWorkflowReply(answer)).toThrow('AI 返回的工作流无效，请重新发送'),
 )
 
-/** Every field, at every depth. */
+/** Every field, at every depth. Of notes and groups only those that stay: what is deleted has no fields to miss. */
 type Whole<T> = T extends readonly (infer Item)[]
-  ? Whole<Item>[]
+  ? Whole<Exclude<Item, { action: 'delete' }>>[]
   : T extends object
     ? { [Key in keyof T]-?: Whole<Exclude<T[Key], undefined>> }
     : unknown
@@ -59,7 +59,12 @@ describe('the shape that plans have here and there', () => {
   test('is known with each of its fields', () => {
     const { change, question } = shapes
     // One that is missing there does not compile.
-    const whole: Whole<WorkflowReply> = { ...change.plan, questions: question.plan.questions }
+    const whole: Whole<WorkflowReply> = {
+      ...change.plan,
+      questions: question.plan.questions,
+      notes: change.plan.notes.filter(note => note.text !== undefined),
+      groups: change.plan.groups.filter(group => group.memberIds !== undefined),
+    }
     expect(whole.run).toEqual(parse(change.plan).run)
     for (const { plan } of Object.values(shapes)) expect(parse(plan)).toEqual(plan)
   })
