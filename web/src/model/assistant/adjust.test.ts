@@ -150,6 +150,7 @@ test.each<[string, string, AssistantReferences, string]>([
   ['去掉椅子', '去掉桌边的两张椅子，其余保持不变', {}, 'output'],
   ['把它们做成海报', '把四张图片拼成一张海报，间隔用白色', {}, 'outputs'],
   ['把它们做成长图', '四张产品图从上到下依次排列', {}, 'outputs'],
+  ['把它们放在一起', '四张海报并排放在白色背景上', {}, 'outputs'],
   ['换个排列方式再来一次', '拼成四宫格', { otherNodeIds: ['marked'] }, 'outputs'],
   ['让这两张里的人站在一起', '女孩与男孩并肩站在海边', {}, 'outputs'],
   ['把这两张拼成海报', '把两张图片拼成海报', { selectedNodeIds: ['marked', 'first'] }, 'output'],

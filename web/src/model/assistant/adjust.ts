@@ -104,9 +104,9 @@ function withEditModel(
   return { ...node, resolution: resolution || edited.resolution }
 }
 
-/** Chairs and sheets are counted like pictures: “去掉两张椅子”. */
+/** Furniture and sheets are counted like pictures: “去掉两张椅子”. */
 const severalPictures =
-  /拼|宫格|[两二三四五六七八九十几多2-9] ?[张幅][^，。]{0,3}[图照]|collage|grid|images|photos/i
+  /拼|宫格|[两二三四五六七八九十几多2-9] ?[张幅](?![^，。]{0,3}[椅桌床凳纸])|collage|grid|images|photos/i
 
 /**
  * Of a card with several pictures the model links all too easily all, though it changes the one on top, which it has seen.
