@@ -915,3 +915,29 @@ test('a wish that nothing could answer yet waits with its pictures until somethi
   // He may still speak of it.
   expect(await page.locator('.card.is-selected').count()).toBe(1)
 })
+
+test.each([
+  ['the card that was selected for it last', '换成夜晚', ['p2']],
+  ['no card of the words before, when an older version has kept others since', '画一只猫', []],
+])('a wish that was cut off comes back with %s', async (_, kept, pictures) => {
+  const [first, second] = [1, 2].map(picture)
+  const select = (id: string) =>
+    page.locator(`[data-id="${id}"]`).click({ position: { x: 20, y: 20 } })
+  const stored = (key: string) => page.evaluate(name => localStorage.getItem(name), key)
+  await open([first, second])
+  await select(first.id)
+  await field().fill('换成夜晚')
+  await expect.poll(() => stored('lumetra-pointed:c')).toContain(first.id)
+  await select(second.id)
+  await expect.poll(() => stored('lumetra-pointed:c')).toContain(second.id)
+  await page.evaluate(text => localStorage.setItem('lumetra-message:c', text), kept)
+
+  // A window that is closed properly would store once more.
+  page = Object.assign(await page.context().newPage(), { problems: [] })
+  played = await playCanvas(page, answerTo)
+  await open([first, second])
+  await expect.poll(() => field().inputValue()).toBe(kept)
+  await field().press('Enter')
+  await expect.poll(() => turns.length).toBe(1)
+  expect(turns[0].imageAssetIds ?? []).toEqual(pictures)
+})

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { useEditorState } from '../../canvas/editor'
 import { keepDraft, readDraft } from '../../host/kept-drafts'
 import type { Pointed } from '../../model/assistant/meant-cards'
 import { keptSelection } from '../../model/flow/selection'
@@ -21,12 +22,14 @@ function keep({ editor, state }: Assistant, canvasId: string, draft: string): vo
   const selection = leftSelected.length > 0 ? leftSelected : [...editor.state.getState().selection]
   const pointed: KeptPointed = { selection, added, explicit, picked, hasSelected, isNewTopic }
   keepDraft(draftKey(canvasId), draft)
-  keepDraft(pointedKey(canvasId), draft && JSON.stringify(pointed))
+  keepDraft(pointedKey(canvasId), draft && JSON.stringify({ ...pointed, text: draft }))
 }
 
+/** Nothing where other words stand by now: an older version of the program keeps these alone. */
 function readPointed(canvasId: string): Partial<KeptPointed> {
   try {
-    return JSON.parse(readDraft(pointedKey(canvasId)) ?? '{}')
+    const { text, ...pointed } = JSON.parse(readDraft(pointedKey(canvasId)) ?? '{}')
+    return text === readDraft(draftKey(canvasId)) ? pointed : {}
   } catch {
     return {}
   }
@@ -69,10 +72,11 @@ export function useUnsent(assistant: Assistant): void {
     if (last.current === 'new' && canvasId !== 'new') keep(assistant, 'new', '')
     last.current = canvasId
   }, [canvasId, assistant])
+  const selected = useEditorState(({ selection }) => [...selection].join())
   const isKept = kept.current?.canvasId === canvasId && kept.current?.draft === draft
   // As long as something is written, other cards may still be selected for it.
   useAutosave(
-    canvasId && (draft || !isKept) ? draft : null,
+    canvasId && (draft || !isKept) ? draft && `${selected} ${draft}` : null,
     () => {
       if (!canvasId) return
       kept.current = { canvasId, draft }
