@@ -154,9 +154,9 @@ export async function answerQuestions(
     references,
     selectedAnswers,
   }
-  const isTrusted = assistant.state.getState().mode === 'run'
-  // Whoever clicks on the canvas before he answers still means what he has wished for.
-  const { hasSelected } = references
-  const turn = { message, isTrusted, isPlainEdit: false, hasSelected }
+  const now = assistant.state.getState()
+  // Whoever clicks on the canvas before he answers still means what he has wished for. Questions of older versions don't tell.
+  const { hasSelected = now.hasSelected } = references
+  const turn = { message, isTrusted: now.mode === 'run', isPlainEdit: false, hasSelected }
   await takeTurn(assistant, turn)
 }

@@ -941,3 +941,24 @@ test.each([
   await expect.poll(() => turns.length).toBe(1)
   expect(turns[0].imageAssetIds ?? []).toEqual(pictures)
 })
+
+test('who selects the picture again before he answers a question of an older version means that one', async () => {
+  const [photo, made] = [1, 2].map(picture)
+  const references = { selectedNodeIds: [photo.id], assetIds: ['p1'], activeOnly: true }
+  const result = { selectedNodeIds: [made.id], assetIds: ['p2'] }
+  const options = [{ label: '少一点' }, { label: '多一点' }]
+  const questions = [{ id: 'q', prompt: '留白多少？', multiple: false, options }]
+  await open(
+    [photo, made],
+    [
+      { id: '1', role: 'user', content: '换成夜晚', references },
+      { id: '2', role: 'assistant', content: '已完成', nodeIds: [made.id], references: result },
+      { id: '3', role: 'user', content: '加一行字', references },
+      { id: '4', role: 'assistant', content: '好的。', questions, references },
+    ],
+  )
+  await page.locator(`[data-id="${photo.id}"]`).click({ position: { x: 20, y: 20 } })
+  await page.getByRole('button', { name: '多一点' }).click()
+  await button('提交回答').click()
+  await expect.poll(() => turns[0]?.workflow?.selectedSince).toBe(true)
+})
