@@ -18,23 +18,45 @@ export const lastMoment = 0.1
 
 /**
  * Shows what is sought in a film that rests. WebKit 2.50, that of Debian 12, keeps the picture it has when the very end is
- * sought, and shows the first one where only sound is left. After the end it shows nothing that is sought until a new start.
+ * sought, and shows the first one where only sound is left. After the end it shows nothing that is sought.
  */
 function showSought(film: HTMLVideoElement, signal: AbortSignal): void {
   let hasEnded = false
   const note = ({ type }: Event) => {
     hasEnded = type === 'ended'
   }
-  for (const name of ['ended', 'playing']) film.addEventListener(name, note, { signal })
+  for (const name of ['ended', 'playing', 'seeked']) film.addEventListener(name, note, { signal })
+  // Loads it anew, which is no other film to those who listen. A start that is taken back at once would do as well, but
+  // now and then WebKit waits in it for a picture that waits for the page, and both stand still for good.
+  const wake = () => {
+    if (!hasEnded || !film.paused || signal.aborted) return
+    hasEnded = false
+    const sought = film.currentTime
+    const loading = new AbortController()
+    let isEmpty = false
+    const hold = (event: Event) => {
+      if (event.type === 'emptied' && isEmpty) return loading.abort() // now it is another one
+      event.stopImmediatePropagation()
+      isEmpty = true
+      if (event.type === 'emptied') return
+      loading.abort()
+      film.currentTime = sought
+    }
+    for (const name of ['emptied', 'loadedmetadata']) {
+      film.addEventListener(name, hold, { capture: true, signal: loading.signal })
+    }
+    film.autoplay = false // it would begin again
+    film.load()
+  }
+  let waking: ReturnType<typeof setTimeout>
   const look = () => {
     const last = Math.max(0, film.duration - lastMoment)
     if (!film.paused) return
     if (film.currentTime > last + lastMoment / 2) {
       film.currentTime = last
     } else if (hasEnded) {
-      hasEnded = false
-      film.play().catch(() => {})
-      film.pause()
+      clearTimeout(waking)
+      waking = setTimeout(wake, 200)
     }
   }
   film.addEventListener('seeking', look, { signal })
