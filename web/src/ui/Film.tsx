@@ -15,6 +15,8 @@ function goOn({ currentTarget }: Event): void {
 
 /** In seconds. Pictures may end that much before the sound, so a film that rests shows nothing later. */
 export const lastMoment = 0.1
+/** The same for a film without sound: less than its last picture lasts. */
+const lastPicture = 0.02
 
 /**
  * Shows what is sought in a film that rests. WebKit 2.50, that of Debian 12, keeps the picture it has when the very end is
@@ -50,9 +52,12 @@ function showSought(film: HTMLVideoElement, signal: AbortSignal): void {
   }
   let waking: ReturnType<typeof setTimeout>
   const look = () => {
-    const last = Math.max(0, film.duration - lastMoment)
+    // Only WebKit tells of them, and only there sound is in the way.
+    const { audioTracks } = film as HTMLVideoElement & { audioTracks?: ArrayLike<unknown> }
+    const rest = audioTracks?.length ? lastMoment : lastPicture
+    const last = Math.max(0, film.duration - rest)
     if (!film.paused) return
-    if (film.currentTime > last + lastMoment / 2) {
+    if (film.currentTime > last + rest / 2) {
       film.currentTime = last
     } else if (hasEnded) {
       clearTimeout(waking)

@@ -575,13 +575,17 @@ test('a film with a poster loads when it is sought', async () => {
   expect((await video.boundingBox())?.x, 'it can be moved by every part').toBeCloseTo(x + 40)
 })
 
-test('a film whose end was sought is played from its start', async () => {
+test('a film whose end was sought shows its last picture, and is cut and played from its start', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await open('video-display', { assetId: 'film', assetIds: ['film'] })
   await page.getByText('00:00 / 00:02').waitFor()
   const time = page.getByRole('slider', { name: '视频时间进度条' })
   await time.fill('2')
-  await expect.poll(() => time.inputValue()).toBe('1.9')
+  await expect.poll(() => time.inputValue()).toBe('1.98')
+  await page.locator('.caption .detail').click()
+  await page.getByRole('button', { name: '截取片段' }).click()
+  await page.getByText('开始 0:00.0').waitFor()
+  await page.getByRole('button', { name: '取消' }).click()
   await page.getByRole('button', { name: '播放视频' }).click()
   await expect.poll(async () => Number(await time.inputValue())).toBeLessThan(1.5)
 })

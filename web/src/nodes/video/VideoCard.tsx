@@ -234,7 +234,10 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
             </Button>
             <Button
               disabled={!duration}
-              onClick={() => open({ what: 'clip', id: node.id, time, duration: length })}
+              onClick={() => {
+                const isAtEnd = time > length - 1.5 * lastMoment
+                open({ what: 'clip', id: node.id, time: isAtEnd ? length : time, duration: length })
+              }}
             >
               截取片段
             </Button>
