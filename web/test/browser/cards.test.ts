@@ -204,6 +204,12 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   await page.getByRole('button', { name: '编辑音频' }).click()
 
   const editor = page.getByRole('dialog', { name: '编辑音频：旁白' })
+  const mayClose = () =>
+    page.evaluate(() => window.dispatchEvent(new Event('beforeunload', { cancelable: true })))
+  await editor.getByLabel('淡出').fill('0.4')
+  expect(await mayClose(), 'while it is typed').toBe(false)
+  await page.keyboard.press('Control+z')
+  expect(await mayClose()).toBe(true)
   const track = editor.locator('.timeline-track')
   const { width = 0 } = (await track.boundingBox()) ?? {}
   await track.click({ position: { x: width / 2, y: 40 } })
@@ -223,8 +229,6 @@ test('a sound is cut without touching its file, and is downloaded as it was edit
   await question.waitFor()
   await page.keyboard.press('Enter')
   await question.waitFor({ state: 'detached' })
-  const mayClose = () =>
-    page.evaluate(() => window.dispatchEvent(new Event('beforeunload', { cancelable: true })))
   expect(await mayClose()).toBe(false)
   await page.getByRole('button', { name: '应用编辑' }).click()
   await editor.waitFor({ state: 'detached' })

@@ -42,7 +42,7 @@ export function useDraftHistory(): DraftHistory {
   return {
     ...actions,
     draft: shown ?? history?.present,
-    canUndo: (history?.past.length ?? 0) > 0,
+    canUndo: shown !== undefined || (history?.past.length ?? 0) > 0,
     canRedo: (history?.future.length ?? 0) > 0,
   }
 }
