@@ -104,9 +104,9 @@ function withEditModel(
   return { ...node, resolution: resolution || edited.resolution }
 }
 
-/** Furniture and sheets are counted like pictures: “去掉两张椅子”. */
+/** Chairs are counted like pictures, and so are the results: “去掉两张椅子，出两张”. */
 const severalPictures =
-  /拼|宫格|[两二三四五六七八九十几多2-9] ?[张幅](?![^，。]{0,3}[椅桌床凳纸])|collage|grid|images|photos/i
+  /拼|宫格|(?:这些|所有参考)[图照]|[两二三四五六七八九十几多2-9] ?[张幅][^，。]{0,3}(?:图|照|海报|人像|作品|画面)|collage|grid|images|photos/i
 
 /**
  * Of a card with several pictures the model links all too easily all, though it changes the one on top, which it has seen.
