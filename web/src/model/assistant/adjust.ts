@@ -107,6 +107,7 @@ function withEditModel(
 /** Chairs are counted like pictures, and so are the results: “去掉两张椅子，出两张”. */
 const severalPictures =
   /拼|宫格|(?:这些|所有参考)[图照]|[两二三四五六七八九十几多2-9] ?[张幅][^，。]{0,3}(?:图|照|海报|人像|作品|画面)|collage|grid|images|photos/i
+const numbered = /第 ?.{1,2} ?[张幅]/g
 
 /**
  * Of a card with several pictures the model links all too easily all, though it changes the one on top, which it has seen.
@@ -124,14 +125,14 @@ function withShownPicture(
   const { nodeId, portId } = link.from
   const isDisplay = (id: Id) => nodes.get(id)?.kind === 'image-display'
   const selected = selectedNodeIds.filter(isDisplay)
+  const meant = unique([...selected, ...otherNodeIds.filter(isDisplay)])
   const isWholeCard =
-    activeOnly &&
-    portId === 'outputs' &&
-    link.to.portId === 'reference' &&
-    [...selected, ...otherNodeIds.filter(isDisplay)].includes(nodeId)
+    activeOnly && portId === 'outputs' && link.to.portId === 'reference' && meant.includes(nodeId)
   const isOneOfSeveral = selected.length > 1 && selected.includes(nodeId)
-  // The words may stand on a card of their own.
-  const asksForAll = planned.some(({ prompt = '' }) => severalPictures.test(prompt))
+  // The words may stand on a card of their own. Beside another card “第二张图” is that one, and none of the same stack.
+  const asksForAll = planned.some(({ prompt = '' }) =>
+    severalPictures.test(meant.length > 1 ? prompt.replaceAll(numbered, '') : prompt),
+  )
   const areAllMeant = !isOneOfSeveral && (meansSeveral(text) || asksForAll)
   return isWholeCard && !areAllMeant ? { ...link, from: { nodeId, portId: 'output' } } : link
 }
