@@ -1,4 +1,4 @@
-import { conversationOf } from '../model/assistant/conversation'
+import { changeMessage, conversationOf } from '../model/assistant/conversation'
 import { graphKey } from '../model/assistant/graph-key'
 import { guessMode } from '../model/assistant/intent'
 import { marksText, needsAnswer } from '../model/assistant/marked-edit'
@@ -9,7 +9,7 @@ import type { AssistantMessage, AssistantReferences } from '../model/types'
 import { selectLeft } from './composer/use-unsent'
 import { type Marked, markedPicture, markedSize, marksNow } from './marking'
 import { chosenEdit } from './models'
-import { referencesFor } from './references'
+import { picturesOf, referencesFor } from './references'
 import type { Assistant, Turn } from './state'
 import { takeTurn } from './turn'
 
@@ -132,10 +132,20 @@ export async function send(assistant: Assistant): Promise<void> {
   await takeTurn(assistant, turn, { onStored })
 }
 
+/** The user may have turned over a card since he wished, and goes on from what is made of the picture on top by now. */
+function withShownPictures({ editor }: Assistant, message: AssistantMessage): AssistantMessage {
+  const { references = {} } = message
+  const { graph } = editor.session.state.getState()
+  return { ...message, references: { ...references, assetIds: [...picturesOf(graph, references)] } }
+}
+
 /** Takes the last turn up again. */
 export async function retry(assistant: Assistant): Promise<void> {
   const turn = assistant.state.getState().failure?.retry
-  if (turn) await takeTurn(assistant, turn, { isStored: true })
+  if (!turn) return
+  const message = withShownPictures(assistant, turn.message)
+  assistant.editor.edit(graph => changeMessage(graph, message.id, () => message), { record: false })
+  await takeTurn(assistant, { ...turn, message }, { isStored: true })
 }
 
 /** Answers the questions of a message; by question, the labels that were picked. */
@@ -147,13 +157,13 @@ export async function answerQuestions(
   const lines = questions.map(
     ({ id, prompt }) => `${prompt}：${(selectedAnswers[id] ?? []).join('、')}`,
   )
-  const message: AssistantMessage = {
+  const message = withShownPictures(assistant, {
     id: newId(),
     role: 'user',
     content: lines.join('\n'),
     references,
     selectedAnswers,
-  }
+  })
   const now = assistant.state.getState()
   // Whoever clicks on the canvas before he answers still means what he has wished for. Questions of older versions don't tell.
   const { hasSelected = now.hasSelected } = references

@@ -303,6 +303,17 @@ test('a picture that was turned over while the assistant thought is not changed 
   await button('下一张').click()
   answer()
   await page.getByText('思考期间节点内容或连线有变化，请重新发送要求').waitFor()
+  // Tried again it changes the one on top, and the next wish goes on from there.
+  await button('重试').click()
+  await button('确认生成').click()
+  await page.getByText('已完成 1 个任务').waitFor()
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(3)
+  expect(turns.map(({ imageAssetIds }) => imageAssetIds)).toEqual([
+    ['p1'],
+    ['p2'],
+    ['p2', 'result1'],
+  ])
 })
 
 test('a plan whose last step was lost while it waited pays for none of its steps', async () => {
@@ -590,6 +601,32 @@ test('an answer belongs to the wish that it was asked for, wherever one has clic
   await page.getByText('亮了。').waitFor()
   const { selectedNodeIds, selectedSince } = turns[3].workflow ?? {}
   expect([selectedNodeIds, selectedSince]).toEqual([[photo.id], false])
+})
+
+test('who turns over the card before he answers goes on from what is made of it then', async () => {
+  const stack = { ...picture(1), assetIds: ['p1', 'p2', 'p3'] }
+  const options = [{ label: '清晨' }, { label: '傍晚' }]
+  const from = { nodeId: stack.id, portId: 'output' }
+  replies = [
+    { reply: '好的。', questions: [{ id: 'q', prompt: '什么时候？', options }] },
+    { ...drawing, links: [{ from, to: { nodeId: 'cat', portId: 'reference' } }] },
+  ]
+  await open([stack])
+  await choose('对话模式', '直接执行')
+  await page.locator(`[data-id="${stack.id}"]`).click({ position: { x: 20, y: 20 } })
+  await say('光线换一换')
+  await page.getByRole('button', { name: '傍晚' }).waitFor()
+  await button('下一张').click()
+  await page.getByRole('button', { name: '傍晚' }).click()
+  await button('提交回答').click()
+  await page.getByText('已完成 1 个任务').waitFor()
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(3)
+  expect(turns.map(({ imageAssetIds }) => imageAssetIds)).toEqual([
+    ['p1'],
+    ['p2'],
+    ['p2', 'result1'],
+  ])
 })
 
 test('who has deleted the selected picture meanwhile is asked before another one is paid', async () => {
