@@ -155,6 +155,7 @@ test.each<[string, string, AssistantReferences, string]>([
   ['把它们做成长图', '四张产品图从上到下依次排列', {}, 'outputs'],
   ['把它们放在一起', '四张海报并排放在白色背景上', {}, 'outputs'],
   ['把它们放在一起', '将这些图片组合成一张竖版海报', {}, 'outputs'],
+  ['做成贺卡', '将全部照片组合为一张生日贺卡', {}, 'outputs'],
   ['换个排列方式再来一次', '拼成四宫格', { otherNodeIds: ['marked'] }, 'outputs'],
   ['让这两张里的人站在一起', '女孩与男孩并肩站在海边', {}, 'outputs'],
   ['把这两张拼成海报', '把两张图片拼成海报', { selectedNodeIds: ['marked', 'first'] }, 'output'],

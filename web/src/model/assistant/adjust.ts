@@ -106,7 +106,7 @@ function withEditModel(
 
 /** Chairs are counted like pictures, and so are the results: “去掉两张椅子，出两张”. */
 const severalPictures =
-  /拼|宫格|(?:这些|所有参考)[图照]|[两二三四五六七八九十几多2-9] ?[张幅][^，。]{0,3}(?:图|照|海报|人像|作品|画面)|collage|grid|images|photos/i
+  /拼|宫格|这些[图照]|(?:所有|全部)(?:参考|图片|照片)|[两二三四五六七八九十几多2-9] ?[张幅][^，。]{0,3}(?:图|照|海报|人像|作品|画面)|collage|grid|images|photos/i
 const numbered = /第 ?.{1,2} ?[张幅]/g
 
 /**
