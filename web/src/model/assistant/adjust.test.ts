@@ -125,6 +125,13 @@ test.each<[string, string, WorkflowReply, AssistantReferences, string[]]>([
     { otherNodeIds: ['made'], assetIds: ['3', '4'] },
     ['marked.output>n.reference'],
   ],
+  [
+    'goes on from what was made last, though another one is called what it is to become',
+    '换成白底',
+    edit(),
+    { otherNodeIds: ['made', 'first'], assetIds: ['3', '4', '1'] },
+    ['first.output>n.reference'],
+  ],
 ])('an edit %s', (_, text, answer, more, expected) => {
   const references = { activeOnly: true, selectedNodeIds: ['marked'], assetIds: ['3'], ...more }
   expect(linksOf(adjustEdit(answer, graph, references, text, models))).toEqual(expected)

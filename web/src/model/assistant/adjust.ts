@@ -156,11 +156,10 @@ function forgottenLink(
   }
   const [selected] = selectedNodeIds
   // What the words name, or what was made last, is changed on.
-  const [meant = selected] = otherNodeIds.filter(id => !isGoal(id))
+  const others = otherNodeIds.filter(id => !isGoal(id))
+  const [meant = selected] = others
   const isOnePicture =
-    selectedNodeIds.length === 1 &&
-    otherNodeIds.length < 2 &&
-    assetIds.length === 1 + otherNodeIds.length
+    selectedNodeIds.length === 1 && others.length < 2 && assetIds.length === 1 + otherNodeIds.length
   // A model gives a shape to what it draws anew.
   const isNew = (edited.aspectRatio ?? 'auto') !== 'auto' && !beginsWithChange(text)
   if (isNew || !isOnePicture || !asksForChange(text)) return undefined
