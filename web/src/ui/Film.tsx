@@ -18,11 +18,14 @@ export const lastMoment = 0.1
 /** The same for a film without sound: less than its last picture lasts. */
 const lastPicture = 0.02
 
+/** Only WebKit tells of them. */
+type Tracks = { audioTracks?: ArrayLike<unknown> }
+
 /**
  * Shows what is sought in a film that rests. WebKit 2.50, that of Debian 12, keeps the picture it has when the very end is
  * sought, and shows the first one where only sound is left. After the end it shows nothing that is sought.
  */
-function showSought(film: HTMLVideoElement, signal: AbortSignal): void {
+function showSought(film: HTMLVideoElement & Tracks, signal: AbortSignal): void {
   let hasEnded = false
   const note = ({ type }: Event) => {
     hasEnded = type === 'ended'
@@ -42,7 +45,10 @@ function showSought(film: HTMLVideoElement, signal: AbortSignal): void {
       isEmpty = true
       if (event.type === 'emptied') return
       loading.abort()
-      film.currentTime = sought
+      // What was sought while it loaded holds. WebKit is there by itself, but played from there it would stand still.
+      // In Chromium the time may be that of a first picture that comes later than 0.
+      const next = film.audioTracks && film.currentTime
+      film.currentTime = next ? next + 0.001 : sought
     }
     for (const name of ['emptied', 'loadedmetadata']) {
       film.addEventListener(name, hold, { capture: true, signal: loading.signal })
@@ -52,9 +58,8 @@ function showSought(film: HTMLVideoElement, signal: AbortSignal): void {
   }
   let waking: ReturnType<typeof setTimeout>
   const look = () => {
-    // Only WebKit tells of them, and only there sound is in the way.
-    const { audioTracks } = film as HTMLVideoElement & { audioTracks?: ArrayLike<unknown> }
-    const rest = audioTracks?.length ? lastMoment : lastPicture
+    // Only in WebKit sound is in the way.
+    const rest = film.audioTracks?.length ? lastMoment : lastPicture
     const last = Math.max(0, film.duration - rest)
     if (!film.paused) return
     if (film.currentTime > last + rest / 2) {

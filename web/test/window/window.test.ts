@@ -373,6 +373,24 @@ test('a film that has reached its end goes on showing what is sought', async () 
     return (canvas.state.dataflow as Dataflow).nodes
   }
   await expect.poll(nodes).toHaveLength(2)
+
+  // It is loaded anew for the first place that is sought. The second one, sought meanwhile, holds.
+  await seek(50)
+  await view.click('button', '播放视频')
+  await expect.poll(hasEnded).toBe(true)
+  const seekTwice = async () => {
+    const film = document.querySelector('video')
+    const next = (name: string) =>
+      new Promise(resolve => addEventListener(name, resolve, { capture: true, once: true }))
+    if (!film) return
+    film.currentTime = 5
+    await next('emptied')
+    film.currentTime = 2
+    await next('canplay')
+  }
+  await view.run(seekTwice)
+  await expect.poll(isSeeking).toBe(false)
+  expect(await view.run(() => document.querySelector('video')?.currentTime)).toBeCloseTo(2)
 })
 
 test('a canvas with films is let go when it is left', async () => {
