@@ -5,6 +5,7 @@ import { hasOrderBelow } from '../canvas/open'
 import { Button, IconButton } from '../ui/Button'
 import { classes } from '../ui/classes'
 import { FaultBoundary } from '../ui/FaultBoundary'
+import { holdUndo } from '../ui/keys'
 import { contained } from '../ui/Portal'
 import './assistant.css'
 import { Composer } from './composer/Composer'
@@ -35,6 +36,11 @@ export function Assistant({ assistant }: { assistant: AssistantOfCanvas }) {
         data-keys="own"
         data-writes-on="here"
         {...contained}
+        onKeyDown={event => {
+          // A list beside the wish would take back its words, and the next Enter send the rest.
+          holdUndo(event.nativeEvent)
+          event.stopPropagation()
+        }}
       >
         {isOpen ? (
           <Conversation assistant={assistant} />

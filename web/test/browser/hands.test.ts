@@ -315,6 +315,16 @@ test('Ctrl+Z at a question or a list takes back no words behind it', async () =>
   expect(await message.inputValue()).toBe('清茶')
   await page.keyboard.press('Escape')
 
+  const wish = page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
+  await wish.pressSequentially('清茶')
+  const type = page.getByRole('combobox', { name: '生成类型' })
+  await type.click()
+  await page.keyboard.press('Control+z')
+  expect(await wish.inputValue()).toBe('清茶')
+  await page.getByRole('option', { name: '视频生成' }).click()
+  await page.keyboard.press('Control+z') // who was writing writes on
+  expect(await wish.inputValue()).not.toBe('清茶')
+
   await page.locator('[data-id="t"]').click()
   await page.keyboard.press('Delete')
   await page.getByRole('dialog').waitFor()
