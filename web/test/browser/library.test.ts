@@ -44,6 +44,13 @@ test('a new user finds the tutorial with a preview, searches and renames it', as
   expect((await canvases())[0].title).toBe('入门')
 })
 
+test('in a narrow window one can search and begin a canvas', async () => {
+  await page.setViewportSize({ width: 760, height: 720 }) // the smallest one, with larger text
+  const { width = 0 } = (await page.getByRole('searchbox').boundingBox()) ?? {}
+  expect(width).toBeGreaterThan(30)
+  expect(await page.evaluate(() => document.documentElement.scrollWidth - innerWidth)).toBe(0)
+})
+
 test('a name changed elsewhere is shown before it is overwritten', async () => {
   const [canvas] = await canvases()
   await renameCanvas(program.request, canvas, '别处的名字')
