@@ -285,6 +285,18 @@ test('a canvas that was changed meanwhile refuses the plan and stays as it is', 
   expect([orders, kinds()]).toEqual([0, ['text-display']])
 })
 
+/** From what was made of the second picture, which lay on top by then. */
+async function expectToGoOn() {
+  await page.getByText('已完成 1 个任务').waitFor()
+  await say('再亮一点')
+  await expect.poll(() => turns.length).toBe(3)
+  expect(turns.map(({ imageAssetIds }) => imageAssetIds)).toEqual([
+    ['p1'],
+    ['p2'],
+    ['p2', 'result1'],
+  ])
+}
+
 test('a picture that was turned over while the assistant thought is not changed in place of the one it has seen', async () => {
   replies = [{ ...drawing, reply: '换成夜晚。' }]
   const stack = { ...picture(1), assetIds: ['p1', 'p2', 'p3'] }
@@ -306,14 +318,7 @@ test('a picture that was turned over while the assistant thought is not changed 
   // Tried again it changes the one on top, and the next wish goes on from there.
   await button('重试').click()
   await button('确认生成').click()
-  await page.getByText('已完成 1 个任务').waitFor()
-  await say('再亮一点')
-  await expect.poll(() => turns.length).toBe(3)
-  expect(turns.map(({ imageAssetIds }) => imageAssetIds)).toEqual([
-    ['p1'],
-    ['p2'],
-    ['p2', 'result1'],
-  ])
+  await expectToGoOn()
 })
 
 test('a plan whose last step was lost while it waited pays for none of its steps', async () => {
@@ -619,14 +624,7 @@ test('who turns over the card before he answers goes on from what is made of it 
   await button('下一张').click()
   await page.getByRole('button', { name: '傍晚' }).click()
   await button('提交回答').click()
-  await page.getByText('已完成 1 个任务').waitFor()
-  await say('再亮一点')
-  await expect.poll(() => turns.length).toBe(3)
-  expect(turns.map(({ imageAssetIds }) => imageAssetIds)).toEqual([
-    ['p1'],
-    ['p2'],
-    ['p2', 'result1'],
-  ])
+  await expectToGoOn()
 })
 
 test('who has deleted the selected picture meanwhile is asked before another one is paid', async () => {
