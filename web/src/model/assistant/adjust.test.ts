@@ -151,39 +151,6 @@ test('what was made last is changed on, though the wish holds its name', () => {
   expect(linksWith(true)).toEqual(['marked.output>n.reference'])
 })
 
-test.each<[string, string, AssistantReferences, string]>([
-  ['去掉路人', '去掉右侧的两个人，其余保持不变', {}, 'output'],
-  ['换成夜晚', '将画面改为夜晚，灯光与原图自然融合', { otherNodeIds: ['marked'] }, 'output'],
-  ['去掉椅子', '去掉桌边的两张椅子，其余保持不变', {}, 'output'],
-  ['换成夜晚，出两张给我挑', '将画面改为夜晚，出两张供挑选', {}, 'output'],
-  ['放进客厅', '把第一张图里的沙发放进第二张图的客厅', { otherNodeIds: ['first'] }, 'output'],
-  ['沙发放进第二张', '把第一张图里的沙发放进第二张图的客厅', {}, 'outputs'],
-  ['把它们做成海报', '把四张图片拼成一张海报，间隔用白色', {}, 'outputs'],
-  ['把它们做成长图', '四张产品图从上到下依次排列', {}, 'outputs'],
-  ['把它们放在一起', '四张海报并排放在白色背景上', {}, 'outputs'],
-  ['把它们放在一起', '将这些图片组合成一张竖版海报', {}, 'outputs'],
-  ['做成贺卡', '将全部照片组合为一张生日贺卡', {}, 'outputs'],
-  ['换个排列方式再来一次', '拼成四宫格', { otherNodeIds: ['marked'] }, 'outputs'],
-  ['让这两张里的人站在一起', '女孩与男孩并肩站在海边', {}, 'outputs'],
-  ['把这两张拼成海报', '把两张图片拼成海报', { selectedNodeIds: ['marked', 'first'] }, 'output'],
-  ['比一比', '', { activeOnly: false }, 'outputs'],
-])('“%s” with “%s” and %j needs of a whole stack its %s', (text, prompt, more, expected) => {
-  const nodes = [{ id: 'n', kind: 'ai-image-openai', prompt }]
-  const links = [link('marked.outputs', 'n.reference')]
-  const references = { activeOnly: true, selectedNodeIds: ['marked'], assetIds: ['3'], ...more }
-  const adjusted = adjustEdit(edit({ nodes, links }), graph, references, text, models)
-  expect(linksOf(adjusted)).toEqual([`marked.${expected}>n.reference`])
-})
-
-test('a collage gets the whole stack, too, when its words stand on a card of their own', () => {
-  const words = { id: 'words', kind: 'text-display', prompt: '把四张图片拼成一张海报' }
-  const nodes = [words, { id: 'n', kind: 'ai-image-openai' }]
-  const links = [link('words.output', 'n.prompt'), link('marked.outputs', 'n.reference')]
-  const references = { activeOnly: true, selectedNodeIds: ['marked'], assetIds: ['3'] }
-  const adjusted = adjustEdit(edit({ nodes, links }), graph, references, '做成海报', models)
-  expect(linksOf(adjusted)).toContain('marked.outputs>n.reference')
-})
-
 describe('a model chosen for the turn', () => {
   test('holds for all new nodes of its medium', () => {
     const nodes = [

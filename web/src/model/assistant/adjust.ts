@@ -6,7 +6,7 @@ import { mediaOfKind } from '../models/series'
 import { isImageKind } from '../nodes/kinds'
 import { characterCount } from '../text'
 import type { AssistantReferences, Dataflow, Id } from '../types'
-import { asksForChange, beginsWithChange, meansSeveral } from './intent'
+import { asksForChange, beginsWithChange } from './intent'
 import { lastResults } from './meant-cards'
 import { findOffered, type OfferedModel } from './offered-models'
 import { imageOutputs, maxReferenceImages, nodeImages } from './references'
@@ -104,39 +104,6 @@ function withEditModel(
   return { ...node, resolution: resolution || edited.resolution }
 }
 
-/** Chairs are counted like pictures, and so are the results: “去掉两张椅子，出两张”. */
-const severalPictures =
-  /拼|宫格|这些[图照]|(?:所有|全部)(?:参考|图片|照片)|[两二三四五六七八九十几多2-9] ?[张幅][^，。]{0,3}(?:图|照|海报|人像|作品|画面)|collage|grid|images|photos/i
-const numbered = /第 ?.{1,2} ?[张幅]/g
-
-/**
- * Of a card with several pictures the model links all too easily all, though it changes the one on top, which it has seen.
- * Whether it needs the others tells the user, or what it asks the painter for, also where the user has only said “再来一次”.
- * Of several selected cards each brings what it shows.
- */
-function withShownPicture(
-  link: WorkflowLink,
-  graph: Dataflow,
-  { activeOnly, selectedNodeIds = [], otherNodeIds = [] }: AssistantReferences,
-  { nodes: planned }: WorkflowReply,
-  text: string,
-): WorkflowLink {
-  const { nodes } = indexOf(graph)
-  const { nodeId, portId } = link.from
-  const isDisplay = (id: Id) => nodes.get(id)?.kind === 'image-display'
-  const selected = selectedNodeIds.filter(isDisplay)
-  const meant = unique([...selected, ...otherNodeIds.filter(isDisplay)])
-  const isWholeCard =
-    activeOnly && portId === 'outputs' && link.to.portId === 'reference' && meant.includes(nodeId)
-  const isOneOfSeveral = selected.length > 1 && selected.includes(nodeId)
-  // The words may stand on a card of their own. Beside another card “第二张图” is that one, and none of the same stack.
-  const asksForAll = planned.some(({ prompt = '' }) =>
-    severalPictures.test(meant.length > 1 ? prompt.replaceAll(numbered, '') : prompt),
-  )
-  const areAllMeant = !isOneOfSeveral && (meansSeveral(text) || asksForAll)
-  return isWholeCard && !areAllMeant ? { ...link, from: { nodeId, portId: 'output' } } : link
-}
-
 /** The link to the one picture that a change is about, when the model has forgotten it. */
 function forgottenLink(
   edited: WorkflowNode,
@@ -191,9 +158,8 @@ export function adjustEdit(
     ]
     return { ...withNode(reply, withEditModel(edited, markedEdit, models)), links }
   }
-  const links = reply.links.map(link => withShownPicture(link, graph, references, reply, text))
-  const forgotten = edited && forgottenLink(edited, links, graph, references, text)
-  return { ...reply, links: forgotten ? [...links, forgotten] : links }
+  const forgotten = edited && forgottenLink(edited, reply.links, graph, references, text)
+  return forgotten ? { ...reply, links: [...reply.links, forgotten] } : reply
 }
 
 const forcedTexts = {

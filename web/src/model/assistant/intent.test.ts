@@ -4,7 +4,6 @@ import {
   forbidsChange,
   guessMode,
   isSmallTalk,
-  meansSeveral,
   mentionsImages,
   wantsComparison,
 } from './intent'
@@ -67,11 +66,3 @@ test.each([
   ['画一张海报，加上标题', false],
   ['画一只橘猫', false],
 ])('“%s” asks for a change: %s', (text, expected) => expect(asksForChange(text)).toBe(expected))
-
-test.each([
-  ['把这四张拼成一张海报', true],
-  ['这些照片做成视频', true],
-  ['把这张拼成四宫格', false],
-  ['把这张换成夜晚，出 4 张', false],
-  ['去掉这两个字', false],
-])('“%s” means several pictures: %s', (text, expected) => expect(meansSeveral(text)).toBe(expected))

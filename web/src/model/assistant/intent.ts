@@ -25,10 +25,6 @@ export const wantsComparison = (text: string): boolean => comparing.test(text)
 export const mentionsImages = (text: string): boolean =>
   wantsComparison(text) || aboutImages.test(text)
 
-/** Speaks of several pictures at once: “把这四张拼成海报”. */
-export const meansSeveral = (text: string): boolean =>
-  /这[几两二三四五六七八九十\d]+[张幅]|这些[图照]/.test(text)
-
 /** Begins with what is to happen to a picture that is there: “做成海报，加上标题”, but not “新年海报，加上标题”. */
 export const beginsWithChange = (text: string): boolean => {
   const [first] = text.split(/[，,。]/)
