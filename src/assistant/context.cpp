@@ -144,8 +144,11 @@ Json list_image_references(
     std::unordered_map<std::string_view, Json> places;
     const auto add_places = [&](const Json& node) {
         const AssetIds own = list_node_images(port_values, node);
+        const AssetIds stack = port_values.find_value(get_json_str(node, "id"), "outputs").assets;
         for (std::size_t at = 0; at < own.size(); ++at) {
-            places.try_emplace(own[at], Json{{"assetIndex", at}, {"nodeId", get_json_member(node, "id")}});
+            Json place{{"assetIndex", at}, {"nodeId", get_json_member(node, "id")}};
+            if (stack.size() > 1) place["number"] = std::ranges::find(stack, own[at]) - stack.begin() + 1;
+            places.try_emplace(own[at], std::move(place));
         }
     };
     const auto add_all = [&](const auto& is_meant) {

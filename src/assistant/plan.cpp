@@ -19,12 +19,17 @@ bool was_to_be_plan(std::string_view text)
 }
 
 /// The last whole object with a "reply" that lies in no other such: what stands before it are drafts. Words
-/// alone are a reply that changes nothing, whatever signs they hold.
+/// alone are a reply that changes nothing, whatever signs they hold. Who has to see pictures first may have
+/// nothing to say yet.
 Json find_plan(std::string_view text)
 {
     Json plan;
     for (std::size_t at = text.find('{'); at != text.npos;) {
         auto object = read_loose_object(text.substr(at));
+        if (object && !get_json_array(object->value, "look").empty()
+            && get_trimmed_str(object->value, "reply").empty()) {
+            object->value["reply"] = "我先看看图片。";
+        }
         const bool is_plan = object && object->value.contains("reply");
         at = text.find('{', at + (is_plan ? object->size : 1));
         if (is_plan) plan = std::move(object->value);

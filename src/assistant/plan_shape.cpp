@@ -200,6 +200,7 @@ Check make_plan_check()
     return object({
         {"reply", trimmed_text(longest_canvas_text)},
         {"adjusted", is_flag, optional},
+        {"look", list(0, 100, id), nothing},
         {"questions", list(0, 3, question), nothing},
         {"plan", object({{"title", text(1, 120)}, {"steps", list(1, 8, step)}}), optional},
         {"crops", list(0, 4, crop), nothing},

@@ -215,4 +215,14 @@ TEST_F(WorkflowContext, TellsWhereEachPictureComesFrom)
     EXPECT_EQ(references(dataflow, {{"selectedNodeIds", {"photo"}}}, Json::array()), "");
 }
 
+/// The user says “the second one”, whichever lies on top.
+TEST_F(WorkflowContext, TellsWhereAPictureLiesInItsStack)
+{
+    const Json stack = node("stack", "image-display", {{"assetIds", {"1", "2", "3"}}, {"activeIndex", 2}});
+    const Json context = build({{"nodes", {stack}}}, {{"imageAssetIds", {"3", "2"}}});
+    const Json& pictures = context["imageReferences"];
+    EXPECT_EQ(pictures[0]["assetIndex"].dump() + pictures[0]["number"].dump(), "03");
+    EXPECT_EQ(pictures[1]["assetIndex"].dump() + pictures[1]["number"].dump(), "22");
+}
+
 }

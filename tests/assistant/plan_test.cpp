@@ -78,6 +78,10 @@ TEST(WorkflowPlan, IsTheSameHoweverItIsDressed)
         Json({{"id", "1"}, {"prompt", "?"}, {"multiple", false},
             {"options", {{{"label", "甲"}}, {{"label", "乙"}}}}}));
 
+    // It says nothing of its own before it has seen them.
+    for (const char* text : {R"({"look":["a"]})", R"({"reply":"","look":["a"]})"})
+        EXPECT_EQ(parse(text)["look"], Json({"a"})) << text;
+
     for (const char* text : {"{\"reply\":\"  \"}", "{}", "", "好的 {", R"({"reply":"好","nodes":[{"id":"a")"})
         EXPECT_FALSE(passes(text)) << text;
     EXPECT_FALSE(passes(std::string(100'000, '{')));
@@ -114,10 +118,10 @@ TEST(WorkflowPlan, TakesTheNearestValueThatACardCanHave)
 
 TEST(WorkflowPlan, HasAllItsListsAfterwards)
 {
-    const Json lists{{"questions", Json::array()}, {"crops", Json::array()}, {"nodes", Json::array()},
-        {"links", Json::array()}, {"run", Json::array()}, {"comparisons", Json::array()},
-        {"deleteNodes", Json::array()}, {"deleteLinks", Json::array()}, {"notes", Json::array()},
-        {"groups", Json::array()}};
+    const Json lists{{"look", Json::array()}, {"questions", Json::array()}, {"crops", Json::array()},
+        {"nodes", Json::array()}, {"links", Json::array()}, {"run", Json::array()},
+        {"comparisons", Json::array()}, {"deleteNodes", Json::array()}, {"deleteLinks", Json::array()},
+        {"notes", Json::array()}, {"groups", Json::array()}};
     EXPECT_EQ(parse(R"({"reply":" 好 "})"), plan(lists));
 
     const Json rect{{"x", 0.5}, {"y", 0}, {"width", 0.5}, {"height", 1}};

@@ -101,6 +101,24 @@ export const picturesOf = (graph: Dataflow, references: AssistantReferences): re
     ? (references.assetIds ?? [])
     : referenceImages(graph, references).map(({ assetId }) => assetId)
 
+/**
+ * What a model gets to see that has named cards: the pictures that the user means, those of the cards, and others that it has
+ * seen, as far as there is room.
+ */
+export function picturesWithThoseOf(
+  graph: Dataflow,
+  references: AssistantReferences,
+  nodeIds: readonly Id[],
+): Id[] {
+  const meant = picturesOf(graph, { ...references, includeCanvasImages: false })
+  const wanted = referenceImages(graph, { selectedNodeIds: [...nodeIds] })
+  const seen = picturesOf(graph, references)
+  return unique([...meant, ...wanted.map(({ assetId }) => assetId), ...seen]).slice(
+    0,
+    maxReferenceImages,
+  )
+}
+
 /** Refuses to go on with a message whose references are no longer what the user saw. Other pictures may have arrived since. */
 export function checkReferences(graph: Dataflow, references: AssistantReferences): void {
   const all = referenceImages(graph, references, Number.POSITIVE_INFINITY)

@@ -23,6 +23,8 @@ export interface Turn {
   hasSelected?: boolean
   /** Why the last plan for this wish could not be carried out; the model is told. */
   fault?: string
+  /** What the model gets to see for this wish, now that it has named cards. */
+  looked?: readonly Id[]
   /** The plan that waited for the user when this was said: it is to be changed. */
   waiting?: WorkflowReply
 }

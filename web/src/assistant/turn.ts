@@ -26,7 +26,7 @@ import { characterCount } from '../model/text'
 import type { AssistantMessage, Dataflow, Id } from '../model/types'
 import { checkRunsAhead } from '../runs/check-plan'
 import { applyOptions, carryOut, NodeStopped } from './carry-out'
-import { checkReferences, hasChosenPictures, picturesOf } from './references'
+import { checkReferences, hasChosenPictures, picturesOf, picturesWithThoseOf } from './references'
 import { say } from './say'
 import type { Approval, Assistant, Turn } from './state'
 
@@ -117,10 +117,19 @@ async function converse(assistant: Assistant, canvasId: Id, turn: Turn, task: Ta
   }
   const before = graphNow(assistant)
   const modelDefaults = defaultsFor(assistant, turn)
-  const reply = turn.isPlainEdit
-    ? plainEdit(assistant, turn)
-    : parseWorkflowReply(await ask(assistant, canvasId, turn, task.signal, modelDefaults))
-  task.signal.throwIfAborted()
+  const answerTo = async (asked: Turn) => {
+    const text = await ask(assistant, canvasId, asked, task.signal, modelDefaults)
+    task.signal.throwIfAborted()
+    return parseWorkflowReply(text)
+  }
+  let reply = turn.isPlainEdit ? plainEdit(assistant, turn) : await answerTo(turn)
+  // Also when there is nothing more to see: so far it has only said that it will look.
+  if (isTalk(reply) && reply.look.length > 0) {
+    assistant.state.setState({ progress: '正在看图…' })
+    const { references = {} } = turn.message
+    const looked = picturesWithThoseOf(graphNow(assistant), references, reply.look)
+    reply = await answerTo({ ...turn, looked })
+  }
   await receive(assistant, turn, reply, { before, modelDefaults }, task)
 }
 
@@ -139,7 +148,7 @@ const planRequest =
   '[计划模式] 有关键分歧时先用 questions 确认；信息足够时返回完整画布操作和 plan，由客户端等待确认。用将来时说明方案，不要宣称已执行。'
 
 /** The wish as the model gets it, with what it has to know beside it. */
-function wordsOf(graph: Dataflow, { message, fault, waiting }: Turn): string {
+function wordsOf(graph: Dataflow, { message, fault, looked, waiting }: Turn): string {
   const { content, references = {} } = message
   const { selectedNodeIds = [], addedNodeIds: addedIds = [] } = references
   const isPlanned = !references.discussion
@@ -153,6 +162,8 @@ function wordsOf(graph: Dataflow, { message, fault, waiting }: Turn): string {
         isPicked &&
         `这句话特意引用了节点 ${JSON.stringify(addedIds)}，首先指它们；其他选中的节点和刚生成的结果，按这句话的意思判断是否要用。`,
       plan && `上面的计划还没有执行，内容是 ${planText(plan)}。要改它时返回改好的整份计划。`,
+      looked &&
+        '能附上的图片都已附上，请完成这个要求，不要再返回 look。仍然认不出要用哪一张时才提问。',
       fault && `上一次返回的计划无法执行：${fault}。请改正后重新返回。`,
     ]
       .filter(Boolean)
@@ -171,7 +182,7 @@ function ask(
   modelDefaults?: ModelDefaults,
 ): Promise<string> {
   const { graph } = editor.session.state.getState()
-  const { message, hasSelected } = turn
+  const { message, hasSelected, looked } = turn
   const { references = {} } = message
   const { selectedNodeIds = [], chatModelId } = references
   const last = lastResults(graph, references, hasSelected)
@@ -188,7 +199,7 @@ function ask(
   const modelId = serviceModelId(editor.catalog.state.getState(), 'chat', wanted)
   const asked = {
     messages,
-    imageAssetIds: picturesOf(graph, references),
+    imageAssetIds: looked ?? picturesOf(graph, references),
     areImagesBeside: !hasChosenPictures(graph, references),
     modelId,
     workflow,

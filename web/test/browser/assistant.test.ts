@@ -422,6 +422,36 @@ test('the selected picture goes along with all that is said', async () => {
   }
 })
 
+test('the assistant looks at the pictures that it has to see, and asks nobody which is which', async () => {
+  const dog = { ...picture(1), assetIds: ['p1', 'p2'] }
+  const cat = picture(2)
+  replies = [{ reply: '我看看。', look: [dog.id, 'unknown'] }, drawing]
+  await open([dog, cat])
+  await say('给小狗戴顶帽子')
+  await button('确认生成').waitFor()
+  expect(turns.map(({ imageAssetIds }) => imageAssetIds)).toEqual([undefined, ['p1', 'p2']])
+  expect(stored().map(({ content }) => content)).toEqual(['给小狗戴顶帽子', drawing.reply])
+})
+
+test('a model that wants to see more gets it where the whole canvas went along, and never ends with “let me see”', async () => {
+  const pictures = Array.from({ length: 10 }, (_, at) => picture(at))
+  replies = [
+    { reply: '我看看。', look: [pictures[0].id] },
+    drawing,
+    { reply: '我看看。', look: ['gone'] },
+  ]
+  await open(pictures)
+  await say('把画布上小狗那张图换成夜晚')
+  await button('确认生成').waitFor()
+  const [first, second] = turns.map(({ imageAssetIds = [] }) => imageAssetIds)
+  expect([first.length, first.includes('p0')]).toEqual([8, false])
+  expect([second.length, second[0]]).toEqual([8, 'p0'])
+
+  replies.push({ reply: '画布上没有小狗。' })
+  await say('给小狗戴顶帽子')
+  await page.getByText('画布上没有小狗。').waitFor()
+})
+
 test('the last words of a long plan stay in sight when it is done, and so does the canvas', async () => {
   const lines = Array.from(
     { length: 12 },

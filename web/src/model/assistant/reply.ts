@@ -96,6 +96,8 @@ const shape = v.strictObject({
   reply: trimmed(CanvasLimits.textLength),
   /** Something that no card can have was replaced, so the user is asked before anything is done. */
   adjusted: v.optional(v.boolean()),
+  /** Cards whose pictures the model has to see before it can answer. */
+  look: several(name, 100),
   questions: several(question, 3),
   plan: v.optional(
     v.strictObject({
