@@ -92,6 +92,20 @@ test.each<[string, string | object, string[]]>([
   expect(steps.every(({ status }) => status === 'waiting')).toBe(true)
 })
 
+test.each([
+  ['output', '1 张'],
+  ['outputs', '3 张'],
+])('a plan tells that the %s of a stack brings %s', (portId, count) => {
+  const stack = node(photoId, 'image-display', { title: '陶器', assetIds: ['a', 'b', 'c'] })
+  const answer = {
+    run: ['n'],
+    nodes: [{ id: 'n', kind: 'ai-image-openai', prompt: '摆在同一张桌上' }],
+    links: [{ from: { nodeId: photoId, portId }, to: { nodeId: 'n', portId: 'reference' } }],
+  }
+  const label = planSteps(parse(answer), apply(answer, free, graphOf([stack])), free).at(-1)?.label
+  expect(label).toContain(`参考“陶器（${count}）”`)
+})
+
 test('a plan names the size and the shape that are ordered, whatever a card has stored', () => {
   const model = {
     id: 'gpt',

@@ -2,7 +2,7 @@ import { filmQuality } from '../flow/film-quality'
 import { indexOf } from '../flow/graph-index'
 import { orderedCount } from '../flow/ordered-count'
 import { runPrompt } from '../flow/run-inputs'
-import { linkValue, unique } from '../flow/values'
+import { linkValue, shownAssets, unique } from '../flow/values'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
@@ -61,8 +61,8 @@ function modelOf(node: DataflowNode, { models, modelDefaults }: OfferedModels) {
 }
 
 /**
- * From which pictures a node works, by the names of their cards and how many each brings: the user pays for a change of these,
- * and no others.
+ * From which pictures a node works, by the names of their cards and how many each stack brings, one or all: the user pays for a
+ * change of these, and no others.
  */
 function originLabel(graph: Dataflow, { id }: DataflowNode): string {
   const { nodes } = indexOf(graph)
@@ -72,7 +72,8 @@ function originLabel(graph: Dataflow, { id }: DataflowNode): string {
       const from = nodes.get(link.from.nodeId)
       if (!from) return []
       const count = linkValue(graph, link).assetIds.length
-      return (from.title || defaultTitle(from.kind)) + (count > 1 ? `（${count} 张）` : '')
+      const isStack = Math.max(count, shownAssets(graph, from).length) > 1
+      return (from.title || defaultTitle(from.kind)) + (count && isStack ? `（${count} 张）` : '')
     })
   return names.length > 0 ? `参考“${cutText(unique(names).join('、'), 40)}”` : ''
 }
