@@ -1,6 +1,8 @@
 import { indexOf } from '../flow/graph-index'
+import { shownAssets } from '../flow/values'
 import { hasRoomFor } from '../graph/edit'
 import { nodeOfFile } from '../graph/imports'
+import { defaultTitle } from '../nodes/kinds'
 import type { Dataflow, DataflowNode, Id, Point } from '../types'
 import { nodeImages } from './references'
 import type { WorkflowComparison, WorkflowCrop, WorkflowReply } from './reply'
@@ -13,6 +15,15 @@ function pictureOf(graph: Dataflow, nodeId: Id, index: number, failure: string):
   const picture = node && nodeImages(graph, node)[index]
   if (!picture) throw new Error(failure)
   return picture
+}
+
+/** Which picture is cut, as the plan tells it to the user: he pays for a change of this one. */
+function nameOf(graph: Dataflow, nodeId: Id, picture: Id): string {
+  const node = indexOf(graph).nodes.get(nodeId)
+  if (!node) return ''
+  const stack = shownAssets(graph, node)
+  const place = stack.length > 1 ? `（第 ${stack.indexOf(picture) + 1} 张）` : ''
+  return (node.title || defaultTitle(node.kind)) + place
 }
 
 export interface CroppedPicture {
@@ -43,8 +54,9 @@ export function pretendToCrop(
   newId: () => Id,
 ): WorkflowCrops {
   const nodes = crops.map(({ sourceNodeId, assetIndex }) => {
-    pictureOf(graph, sourceNodeId, assetIndex, missingPicture)
-    const file = { assetId: newId(), name: '', mimeType: 'image/png', width: 1, height: 1 }
+    const picture = pictureOf(graph, sourceNodeId, assetIndex, missingPicture)
+    const name = nameOf(graph, sourceNodeId, picture)
+    const file = { assetId: newId(), name, mimeType: 'image/png', width: 1, height: 1 }
     return nodeOfFile(file, newId(), { x: 0, y: 0 })
   })
   return { nodes, aliases: new Map(crops.map(({ id }, at) => [id, nodes[at].id])) }

@@ -106,6 +106,21 @@ test.each([
   expect(label).toContain(`参考“陶器（${count}）”`)
 })
 
+test('a plan tells which picture of a stack is taken out for it', () => {
+  const fields = { title: '陶器', assetIds: ['a', 'b', 'c'], activeIndex: 2 }
+  const answer = {
+    run: ['n'],
+    crops: [
+      { id: 'b', sourceNodeId: photoId, assetIndex: 2, rect: { x: 0, y: 0, width: 1, height: 1 } },
+    ],
+    nodes: [{ id: 'n', kind: 'ai-image-openai', prompt: '换成白色背景' }],
+    links: [{ from: { nodeId: 'b', portId: 'output' }, to: { nodeId: 'n', portId: 'reference' } }],
+  }
+  const stack = graphOf([node(photoId, 'image-display', fields)])
+  const label = planSteps(parse(answer), apply(answer, free, stack), free).at(-1)?.label
+  expect(label).toContain('参考“陶器（第 2 张）”')
+})
+
 test('a plan names the size and the shape that are ordered, whatever a card has stored', () => {
   const model = {
     id: 'gpt',
