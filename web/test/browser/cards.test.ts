@@ -330,6 +330,25 @@ test('a film that cannot be played here shows its poster and says so', async () 
   await expect.poll(shape).toBeCloseTo(naturalWidth / naturalHeight, 1)
 })
 
+test('a picture that was turned away while one cut it out is not paid for unseen', async () => {
+  const providerProtocol = 'openai-v1-images-generations'
+  const model = { id: 'gpt-image-2', providerProtocol, series: 'openai', resolutions: ['1K'] }
+  const json = { models: [model], series: [], assistantModels: {}, modelDefaults: {} }
+  await page.route('**/dataflow-models', route => route.fulfill({ json }))
+  const assetIds = ['sea1', 'mount1', 'tin1'].map(picture)
+  await open('image-display', { assetIds })
+  await page.locator('.face').click()
+  await page.getByRole('button', { name: '更多图片操作' }).click()
+  await page.getByRole('menuitem', { name: '抠图' }).click()
+  await page.getByRole('button', { name: '下一张' }).click()
+  await page.getByRole('button', { name: '开始抠图' }).click()
+  await page.getByText('图片已切换，请重新选择要抠的图').waitFor()
+  expect(played.graph.nodes).toHaveLength(1)
+  await page.getByRole('button', { name: '上一张' }).click()
+  await page.getByRole('button', { name: '开始抠图' }).click()
+  await expect.poll(() => played.graph.nodes.length).toBe(2)
+})
+
 test('a film card offers the shapes that its model makes', async () => {
   const openWith = async (shapes: string[]) => {
     const model = { id: 'm', mediaKind: 'video', series: 'minimax', resolutions: ['5s'], shapes }

@@ -8,7 +8,11 @@ import type { PicturePoint } from '../open'
 const maxPoints = 40
 
 /** Why the picture on a card cannot be cut out now; undefined when it can. */
-function refusal({ session, measures }: Editor, nodeId: Id, assetId: Id): string | undefined {
+export function cutoutRefusal(
+  { session, measures }: Editor,
+  nodeId: Id,
+  assetId: Id,
+): string | undefined {
   const { graph } = session.state.getState()
   const node = indexOf(graph).nodes.get(nodeId)
   if (!node || node.data?.localImagePendingAdoption === true) return '请先采用当前预览再抠图'
@@ -21,7 +25,7 @@ function refusal({ session, measures }: Editor, nodeId: Id, assetId: Id): string
 /** Lets the user point at what is kept of a picture. */
 export function beginCutout(editor: Editor, nodeId: Id, assetId: Id): void {
   if (!editor.isEditable()) return
-  const reason = refusal(editor, nodeId, assetId)
+  const reason = cutoutRefusal(editor, nodeId, assetId)
   if (reason) {
     editor.notify(reason)
     return

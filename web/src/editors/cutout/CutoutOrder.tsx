@@ -2,7 +2,7 @@ import { Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import { useStore } from 'zustand'
 import { messageOf } from '../../api/request'
-import { takeBackPoint } from '../../canvas/commands/cutout'
+import { cutoutRefusal, takeBackPoint } from '../../canvas/commands/cutout'
 import { useEditor } from '../../canvas/editor'
 import type { EditorProps } from '../../canvas/open'
 import { type ImageEditTask, nothingSelected, taskModel } from '../../model/edits/tasks'
@@ -42,8 +42,11 @@ function Cutout({ node, assetId, points = [], finish }: EditorProps<'points'>) {
 
   const start = async () => {
     if (!ordered || !picture) return
+    // Another picture of the card may lie on top by now, and nothing here shows the one that was chosen.
+    const reason = cutoutRefusal(editor, node.id, assetId)
+    setError(reason ?? '')
+    if (reason) return
     setBusy(true)
-    setError('')
     try {
       const canvasId = await editor.session.ensureCanvas()
       const task: ImageEditTask = {
