@@ -31,9 +31,10 @@ export function showPicture(editor: Editor, nodeId: Id, activeIndex: number): vo
   changeNode(editor, nodeId, node => ({ ...node, activeIndex }))
 }
 
-/** Puts another film or sound of a card on top. What was written down belongs to the one before. */
+/** Puts another film or sound of a card on top. What was written down or taken out belongs to the one before. */
 export function showMedium(editor: Editor, node: DataflowNode, activeIndex: number): void {
-  changeNode(editor, node.id, item => ({ ...item, activeIndex, transcript: undefined }))
+  const own = { transcript: undefined, frameAssetId: undefined }
+  changeNode(editor, node.id, item => ({ ...item, activeIndex, ...own }))
   if (node.transcript) editor.notify('转写属于之前的声音，已移除，可撤销恢复')
 }
 
