@@ -393,6 +393,23 @@ test('a film that has reached its end goes on showing what is sought', async () 
   expect(await view.run(() => document.querySelector('video')?.currentTime)).toBeCloseTo(2)
 })
 
+test('a film that was paused plays on from the place that is sought', async () => {
+  await openGraph(async id => {
+    const film = await upload(view.program, id, makeFilm(view.program), 'video/mp4')
+    return { nodes: [mediaCard('video-display', 300, film)], links: [] }
+  }, 1)
+  const time = () => view.run(() => document.querySelector('video')?.currentTime ?? 0)
+  const middle = await view.find('[aria-label="视频时间进度条"]')
+  await view.click('button', '播放视频')
+  await expect.poll(time).toBeGreaterThan(0.5)
+  await view.click('button', '暂停视频')
+  await view.drag(middle, { x: middle.x + 40, y: middle.y })
+  await expect.poll(() => view.run(() => document.querySelector('video')?.seeking)).toBe(false)
+  const sought = await time()
+  await view.click('button', '播放视频')
+  await expect.poll(time, { timeout: 8000 }).toBeGreaterThan(sought + 0.3)
+})
+
 test('a canvas with films is let go when it is left', async () => {
   await openGraph(id => fullCanvas(view.program, id))
   await view.find('[data-kind="video-display"] img')

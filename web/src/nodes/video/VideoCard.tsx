@@ -46,6 +46,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const soughtPart = useRef(0)
   /** It plays as soon as it can. */
   const isStarting = useRef(false)
+  /** WebKit 2.50 tells so only once: its state says nothing more when a film was paused and sought. */
+  const canPlay = useRef(false)
   const [isBusy, setBusy] = useState(false)
   const [fault, setFault] = useState('')
   /** Sought are shares of the film while its duration is not known. */
@@ -84,7 +86,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     // A film whose end was sought rests a moment before it, and begins anew all the same.
     if (!film.ended && film.currentTime > film.duration - 1.5 * lastMoment) film.currentTime = 0
     play()
-    if (film.readyState >= film.HAVE_FUTURE_DATA) return
+    if (canPlay.current && film.readyState > film.HAVE_NOTHING) return
     // On a busy machine WebKit stops for good after the first pictures when it plays what it has yet to load. The call
     // above is still needed: only a click may start a sound.
     isStarting.current = true
@@ -154,6 +156,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
             if (film.videoWidth === 0) setTimeout(look, sizePatience)
           }}
           onCanPlay={() => {
+            canPlay.current = true
             if (isStarting.current) play()
             isStarting.current = false
           }}
@@ -161,6 +164,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           onEmptied={() => {
             // Another film lies on the card from now on.
             isStarting.current = false
+            canPlay.current = false
             setPlaying(false)
             setPosterHidden(false)
             setFault('')
