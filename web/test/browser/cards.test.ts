@@ -470,8 +470,8 @@ test.each([
 ])('pictures are taken off an open stack%s one after the other', async (_, groups) => {
   const stack = newNode('image-display', 'a', { x: 200, y: 100 })
   const assetIds = ['sea1', 'mount1', 'tin1'].map(picture)
-  const text = newNode('text-display', 'b', { x: 200, y: 700 })
-  played.graph = { nodes: [{ ...stack, assetIds }, text], links: [], groups }
+  const beside = { ...newNode('text-display', 'b', { x: 800, y: 100 }), height: 500 }
+  played.graph = { nodes: [{ ...stack, assetIds }, beside], links: [], groups }
   await page.goto(addressOf('/playground/ai-edit?id=c'))
   await page.getByTitle('单击展开图像牌堆').click()
   for (let i = 0; i < 4; i++) await page.getByRole('button', { name: '缩小画布' }).click()
