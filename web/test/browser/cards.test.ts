@@ -349,6 +349,31 @@ test('a picture that was turned away while one cut it out is not paid for unseen
   await expect.poll(() => played.graph.nodes.length).toBe(2)
 })
 
+test('a result is saved under the name of the photo that it was made from', async () => {
+  const shown = (id: string, x: number, title: string) => ({
+    ...newNode('image-display', id, { x, y: 100 }),
+    ...{ title, assetIds: [picture('tin1')] },
+  })
+  const wire = (id: string, [from, output]: string[], [to, input]: string[]) => ({
+    ...{ id, from: { nodeId: from, portId: output }, to: { nodeId: to, portId: input } },
+  })
+  played.graph = {
+    nodes: [
+      shown('photo', 100, '茶罐 12.jpg'),
+      newNode('ai-image-openai', 'maker', { x: 700, y: 100 }),
+      shown('result', 1000, '生成结果'),
+    ],
+    links: [
+      wire('a', ['photo', 'output'], ['maker', 'source']),
+      wire('b', ['maker', 'images'], ['result', 'images']),
+    ],
+  }
+  await page.goto(addressOf('/playground/ai-edit?id=c'))
+  await page.locator('.card[data-id="result"] .face').click()
+  const file = page.getByRole('link', { name: '下载文件' })
+  expect(await file.getAttribute('download')).toBe('茶罐 12-生成结果')
+})
+
 test('a film card offers the shapes that its model makes', async () => {
   const openWith = async (shapes: string[]) => {
     const model = { id: 'm', mediaKind: 'video', series: 'minimax', resolutions: ['5s'], shapes }

@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react'
 import { useEditor } from '../../canvas/editor'
 import { type GraphIndex, indexOf } from '../../model/flow/graph-index'
+import { hasPicture } from '../../model/nodes/kinds'
 import { dataText } from '../../model/nodes/node-data'
 import { cutText } from '../../model/text'
 import type { Box, DataflowNode } from '../../model/types'
@@ -31,14 +32,22 @@ const plainName = ({ title }: DataflowNode) =>
 /** In characters: file names end after 255 bytes, and a Chinese character has three. */
 const longestSource = 60
 
-/** All cut-outs have the same title: their files are found again by what they were first made from. */
-function fileName(node: DataflowNode, { nodes }: GraphIndex): string {
+const takesPictures = ['image', 'images', 'source', 'reference']
+
+/** What the picture on a card was made from, or was made by. */
+function originOf(card: DataflowNode, index: GraphIndex): DataflowNode | undefined {
+  const [wire] = takesPictures.flatMap(portId => index.linksInto({ nodeId: card.id, portId }))
+  return index.nodes.get(dataText(card, 'editSourceId')) ?? index.nodes.get(wire?.from.nodeId)
+}
+
+/** Results all have the same title, and so have cut-outs: their files are found again by what they were first made from. */
+function fileName(node: DataflowNode, index: GraphIndex): string {
   const chain = new Set([node])
   for (const card of chain) {
-    const source = nodes.get(dataText(card, 'editSourceId'))
-    if (source) chain.add(source)
+    const origin = originOf(card, index)
+    if (origin) chain.add(origin)
   }
-  const [first, ...edits] = [...chain].reverse()
+  const [first, ...edits] = [...chain].filter(({ kind }) => hasPicture(kind)).reverse()
   const name = plainName(node)
   return edits.length > 0 ? `${cutText(plainName(first), longestSource)}-${name}` : name
 }
