@@ -205,7 +205,7 @@ export async function carryOut(
     await say(assistant, message)
     const shown = message.references?.selectedNodeIds ?? []
     if (shown.length > 0) state.setState({ hasSelected: false })
-    if (shown.length > 0 && isSelectionSame()) focusNodes(editor, shown)
+    if (shown.length > 0 && isSelectionSame()) focusNodes(editor, shown, { justMade: true })
     const marked = markedPicture(editor)
     if (marked && turn.isPlainEdit) editor.close(marked.nodeId)
   } catch (error) {

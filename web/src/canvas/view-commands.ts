@@ -39,11 +39,35 @@ export function showStart({ viewport, items, state }: Editor): void {
   if (view) viewport.change(view)
 }
 
-export function focusNodes({ viewport, scene, state }: Editor, ids: Iterable<Id>): void {
-  const { boxes } = scene.getState()
-  const bounds = boundsOf([...ids].flatMap(id => boxes.get(id) ?? []))
-  const view = bounds && fitBox(bounds, viewport.size, 1, state.getState().panel)
-  if (view) viewport.move(view)
+/** How long a picture that has come in takes at most until it has its own shape, in milliseconds. */
+const shapeTime = 1000
+
+/** Brings cards into sight. What was `justMade` may still change its shape: the view follows, unless somebody moves it or presses something. */
+export function focusNodes(
+  { viewport, scene, state }: Editor,
+  ids: Iterable<Id>,
+  { justMade = false } = {},
+): void {
+  const cards = [...ids]
+  const measure = () => boundsOf(cards.flatMap(id => scene.getState().boxes.get(id) ?? []))
+  let bounds = measure()
+  const show = () => {
+    const view = bounds && fitBox(bounds, viewport.size, 1, state.getState().panel)
+    if (view) viewport.move(view)
+    return viewport.target
+  }
+  let aim = show()
+  if (!justMade) return
+  const stop = scene.subscribe(() => {
+    const now = measure()
+    const isSame = now?.width === bounds?.width && now?.height === bounds?.height
+    if (isSame || viewport.target !== aim) return
+    bounds = now
+    aim = show()
+  })
+  // Nothing moves away under the hand of somebody who goes on.
+  window.addEventListener('pointerdown', stop, { capture: true, once: true })
+  setTimeout(stop, shapeTime)
 }
 
 /** Below a selected card: what can be done with it. */

@@ -127,6 +127,45 @@ test('a wish that costs money waits for the user, then leads to its results', as
   expect(page.problems).toEqual([])
 })
 
+test('what can be done with a result is in sight above the answer, in a small window too', async () => {
+  replies = [drawing]
+  const body = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="1024" height="1024"/>')
+  played.files.set('result1', { body, contentType: 'image/svg+xml' })
+  // It gets its shape when it has loaded.
+  await page.route(/assets\/result1/, async route => {
+    await page.getByText('已完成 1 个任务').waitFor()
+    await route.fallback()
+  })
+  await page.setViewportSize({ width: 1366, height: 768 })
+  await open()
+  await say('画一只猫')
+  await button('确认生成').click()
+  await page.getByText('1024 × 1024').click()
+  await button('裁剪').click({ timeout: 5000 })
+})
+
+test('the view rests when one of several results is moved at once', async () => {
+  const cat = drawing.nodes[0]
+  replies = [
+    { ...drawing, nodes: [cat, { ...cat, id: 'dog', prompt: '一只小狗' }], run: ['cat', 'dog'] },
+  ]
+  await open()
+  await say('画一只猫和一只狗')
+  await button('执行计划').click()
+  await page.getByText('已完成 2 个任务').waitFor()
+  await page.waitForTimeout(300) // it glides to them
+  const box = await page.locator('.card[data-kind="image-display"]').first().boundingBox()
+  const at = { x: (box?.x ?? 0) + 60, y: (box?.y ?? 0) + 60 }
+  await page.mouse.move(at.x, at.y)
+  await page.mouse.down()
+  await page.mouse.move(at.x - 80, at.y + 40, { steps: 2 })
+  const layer = page.locator('.layer')
+  const view = await layer.getAttribute('style')
+  await page.mouse.up()
+  await page.waitForTimeout(300)
+  expect(await layer.getAttribute('style')).toBe(view)
+})
+
 test('a result that was put on another picture is found there', async () => {
   const stack = node('s', 'image-display', 100, { assetId: 'old', assetIds: ['old', 'made'] })
   const references = { selectedNodeIds: ['r'], activeOnly: false, assetIds: ['made'] }
