@@ -25,6 +25,7 @@ const Question unsaved_work{
 /// The one flow of this program run.
 struct CloseFlow {
     std::mutex mutex;
+    bool has_page = false;
     bool is_running = false;
     std::string reason; // "restart", "update" or none
     std::string question; // the id of what the page was asked; empty when nobody waits
@@ -58,6 +59,7 @@ bool page_agrees(NativeState& native)
     const std::string id = new_uuid();
     {
         const std::lock_guard lock(flow.mutex);
+        if (!flow.has_page) return true; // nothing was written there yet
         flow.question = id;
         flow.answer.reset();
     }
@@ -123,6 +125,13 @@ void request_exit(NativeState& native, const std::string& reason)
             native.shell.show_error("无法退出", error.what());
         }
     });
+}
+
+void note_page(NativeState& native)
+{
+    CloseFlow& flow = flow_of(native);
+    const std::lock_guard lock(flow.mutex);
+    flow.has_page = true;
 }
 
 void desktop_close_response(NativeState& native, const PageCall& call)

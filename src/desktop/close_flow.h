@@ -14,6 +14,9 @@ void on_window_close(NativeState& native);
 /// the questions of another request are open, this one only adds its reason.
 void request_exit(NativeState& native, const std::string& reason = {});
 
+/// The page has made a call: from now on it can be asked. Before its first one it shows nothing.
+void note_page(NativeState& native);
+
 /// The page's answer to "desktop-can-close". Throws InternalError for a foreign caller or broken arguments;
 /// an answer that nobody waits for is none.
 void desktop_close_response(NativeState& native, const PageCall& call);

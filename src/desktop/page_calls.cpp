@@ -5,6 +5,7 @@
 
 void answer_page_call(NativeState& native, PageCall call)
 {
+    note_page(native);
     const auto refuse = call.refuse;
     // Has to come back before the window closes, so it takes no turn behind other work.
     if (call.command == "desktop_close_response") {

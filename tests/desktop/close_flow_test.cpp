@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "desktop/page_calls.h"
 #include "support/desktop.h"
 
 namespace {
@@ -13,6 +14,9 @@ using Clock = std::chrono::steady_clock;
 struct CloseFlowTest : support::Desktop, testing::Test {
     CloseFlowTest()
     {
+        PageCall first = call("desktop_command", {{"action", "getAppearance"}});
+        first.answer = first.refuse = [](const std::string&) { };
+        answer_page_call(native, std::move(first));
         shell.on_event = [this](const std::string& event, const Json& payload) {
             EXPECT_EQ(event, "desktop-can-close");
             questions.push_back(payload["requestId"]);
@@ -44,6 +48,14 @@ TEST_F(CloseFlowTest, EndsAtOnceWhenNothingWouldBeLost)
 {
     EXPECT_THAT(leave(), ElementsAre("exit"));
     EXPECT_THAT(leave(), ElementsAre()) << "it ends only once";
+}
+
+TEST(CloseFlow, EndsAtOnceWhileThePageIsStillLoading)
+{
+    support::Desktop desktop;
+    request_exit(desktop.native);
+    desktop.app.background.end();
+    EXPECT_THAT(desktop.shell.calls(), ElementsAre("exit"));
 }
 
 TEST_F(CloseFlowTest, RestartsWhenThatWasAskedFor)
