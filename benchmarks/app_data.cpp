@@ -13,12 +13,11 @@ namespace {
 TestState& state_with_history()
 {
     static TestState state;
-    static const bool filled = [] {
+    [[maybe_unused]] static const bool filled = [] {
         put_app_data(state, make_history(20'000));
         ensure_local_user(state);
         return true;
     }();
-    benchmark::DoNotOptimize(filled);
     return state;
 }
 

@@ -42,14 +42,13 @@ Json make_settings()
 TestState& state_with_models()
 {
     static TestState state;
-    static const bool filled = [] {
+    [[maybe_unused]] static const bool filled = [] {
         put_app_data(state, make_history(20'000));
         put_app_data(state, {{"apiSettingsV2", make_settings()}});
         const DataLock lock(state);
         ensure_api_settings_v2(lock, load_and_migrate_model_settings(lock));
         return true;
     }();
-    benchmark::DoNotOptimize(filled);
     return state;
 }
 

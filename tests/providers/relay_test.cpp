@@ -243,8 +243,9 @@ struct Relay : testing::Test {
     {
         // Not the first, which relays may fill in by themselves.
         const Json offer = read_offer(wanted, model);
-        if (wanted.orders & words)
+        if (wanted.orders & words) {
             EXPECT_EQ(!offer["shapes"].empty(), wanted.shape == Case::has_shape) << offer;
+        }
         const Json& lengths = offer["resolutions"];
         const std::string length = lengths[lengths.size() > 1 ? 1 : 0];
         const auto check_length = [&](const Json& film) {
