@@ -98,6 +98,7 @@ async function open(nodes: DataflowNode[] = [], messages: AssistantMessage[] = [
 const field = () => page.getByRole('textbox', { name: '告诉 AI 要在画布上做什么' })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 async function say(text: string) {
+  await button('发送给画布 AI').waitFor() // an answer is there a moment before its turn ends
   await field().fill(text)
   await page.keyboard.press('Enter')
 }
