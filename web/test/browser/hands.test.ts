@@ -322,7 +322,9 @@ test('Ctrl+Z at a question or a list takes back no words behind it', async () =>
   await page.keyboard.press('Control+z')
   expect(await wish.inputValue()).toBe('清茶')
   await page.getByRole('option', { name: '视频生成' }).click()
-  await page.keyboard.press('Control+z') // who was writing writes on
+  // Who was writing writes on.
+  await expect.poll(() => wish.evaluate(field => field === document.activeElement)).toBe(true)
+  await page.keyboard.press('Control+z')
   expect(await wish.inputValue()).not.toBe('清茶')
 
   await page.locator('[data-id="t"]').click()
