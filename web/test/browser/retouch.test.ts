@@ -28,6 +28,12 @@ async function choose(word: string): Promise<void> {
   await stored.page.getByRole('menuitem', { name: word, exact: true }).click()
 }
 
+/** A model, or the size that it paints: the price hangs on both. */
+async function pick(list: string, name: string): Promise<void> {
+  await stored.page.getByRole('combobox', { name: list }).click()
+  await stored.page.getByRole('option', { name }).first().click()
+}
+
 async function openPicture(name: string): Promise<Id> {
   const assetId = await addPicture(stored, name)
   await openGraph(stored, graphOf([print(pictureId, assetId)]))
@@ -128,6 +134,8 @@ test('only what was painted is erased, and the painting is there again', async (
 
   await choose('擦除')
   expect(await button('撤销选区').isDisabled()).toBe(true)
+  await pick('擦除模型', 'Nano Banana 2')
+  await pick('生成尺寸', '2K')
   await button('开始擦除').click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   const made = await waitForGraph(stored, ({ nodes }) => nodes[1]?.status === 'ready' && nodes[1])
@@ -142,6 +150,10 @@ test('only what was painted is erased, and the painting is there again', async (
   const [red, , blue] = after[2]
   expect(red - blue, 'the orange ball is gone').toBeLessThan(60)
   expect(stored.orders).toBe(1)
+  expect(JSON.parse(made.data?.imageEditJob ?? '').model).toMatchObject({
+    label: 'Nano Banana 2',
+    defaultResolution: '2K',
+  })
 })
 
 test('a subject is pointed at and comes off its ground', async () => {
@@ -165,10 +177,12 @@ test('a subject is pointed at and comes off its ground', async () => {
   await page.keyboard.press('Tab')
   await page.keyboard.type(' 白瓷瓶 ')
   expect(await accessibilityFaults(page)).toEqual([])
+  await pick('抠图模型', 'Nano Banana Pro')
   await button('开始抠图').click()
   const made = await waitForGraph(stored, ({ nodes }) => nodes[1]?.status === 'ready' && nodes[1])
   expect(JSON.parse(made.data?.imageEditJob ?? '')).toMatchObject({
     mode: 'remove-bg',
+    model: { label: 'Nano Banana Pro' },
     cutoutSubject: '白瓷瓶',
     annotations: [{ index: 1, note: '' }],
   })

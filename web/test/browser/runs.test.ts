@@ -26,6 +26,7 @@ const service = (id: string) => ({
 const models = {
   models: [
     { id: 'gpt-image-2', label: 'GPT Image 2', series: 'openai', resolutions: ['1K'] },
+    { id: 'gpt-image-3', label: 'GPT Image 3', series: 'openai', resolutions: ['1K', '4K'] },
     { id: 'film', label: '影片', series: 'minimax-h3', mediaKind: 'video', resolutions: ['4s'] },
     { id: 'veo', label: 'Veo 3.1', series: 'video-veo', mediaKind: 'video', resolutions: ['8s'] },
   ],
@@ -85,6 +86,22 @@ test('the words just typed and the request are stored before the order goes out'
   await page.getByRole('img', { name: '生成结果' }).waitFor()
   await card('n').getByText('结果已保存').waitFor()
   expect(page.problems).toEqual([])
+})
+
+test('the model and the size that are chosen on a card are ordered', async () => {
+  await open(node('n', 'ai-image-openai', 120, { prompt: '晨雾里的茶山' }))
+  const choose = async (list: string, option: string) => {
+    await card('n').getByRole('combobox', { name: list }).click()
+    await page.getByRole('option', { name: option }).click()
+  }
+  await choose('选择模型', 'GPT Image 3')
+  await card('n').getByRole('button', { name: '参数与高级设置' }).click()
+  await choose('输出分辨率', '4K')
+  const order = page.waitForRequest('**/api/generate')
+  await card('n').getByRole('button', { name: '运行' }).click()
+  const form = (await order).postData() ?? ''
+  expect(form).toMatch(/name="modelId"\s+gpt-image-3\s/)
+  expect(form).toMatch(/name="resolution"\s+4K\s/)
 })
 
 test('every series with a model that is switched on can be chosen, the featured ones first', async () => {
