@@ -107,6 +107,26 @@ TEST_F(Window, ALogoutLosesNoPaidPicture)
     EXPECT_EQ(studio.journal("r1")["outputs"].size(), 1u);
 }
 
+TEST_F(Window, APageThatStandsStillCanBeLoadedAnew)
+{
+    const auto program = start("a");
+    ASSERT_TRUE(comes_true("[ -e '" + (folder_ / "a/data/app-data.json").string() + "' ]"))
+        << program->errors();
+    const std::string page = "$(pgrep -P " + std::to_string(program->id()) + " -f WebKitWebProcess)";
+    const std::string question = "xdotool search --onlyvisible --name '^页面没有响应$'";
+    const std::string halt = "kill -STOP " + page + " && xdotool mousemove 400 300 click 1";
+
+    ASSERT_TRUE(comes_true(halt));
+    ASSERT_TRUE(comes_true(question));
+    ASSERT_TRUE(comes_true("kill -CONT " + page));
+    EXPECT_TRUE(comes_true("! " + question)) << "It has answered";
+
+    ASSERT_TRUE(comes_true(halt));
+    ASSERT_TRUE(comes_true(question + " windowfocus --sync key Tab Return"));
+    EXPECT_TRUE(comes_true("grep -q '^State:.[RS]' /proc/" + page + "/status")) << "Another one is there";
+    EXPECT_TRUE(comes_true("! " + question));
+}
+
 TEST_F(Window, ReachesItsServerPastAProxyForTheOutside)
 {
     const auto program = start("a", {"http_proxy=http://127.0.0.1:9", "no_proxy=intranet"});

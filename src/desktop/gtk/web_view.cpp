@@ -179,6 +179,7 @@ WebView::WebView(WindowSettings settings)
                      gpointer) -> gboolean { return !webkit_hit_test_result_context_is_editable(place); }>(),
         nullptr);
     g_signal_connect(view_, "event", callback<[](GtkWidget*, GdkEvent* event, WebView* self) -> gboolean {
+        if (event->type == GDK_BUTTON_PRESS || event->type == GDK_KEY_PRESS) self->expect_answer();
         return event->type == GDK_TOUCHPAD_PINCH && self->send_pinch(event);
     }>(),
         this);
@@ -258,6 +259,43 @@ void WebView::restore()
 {
     restored_ = std::chrono::steady_clock::now();
     load(settings_.on_lost_page(*std::exchange(lost_page_, std::nullopt)));
+}
+
+/// Asks the page something whenever a key or button is pressed. One that stands still for good would leave
+/// its user nothing but to kill the program. WebKit's own watch misses presses of the mouse.
+void WebView::expect_answer()
+{
+    if (overdue_ != 0) return; // it has yet to answer the last one
+    overdue_ = g_timeout_add_seconds(
+        10,
+        [](gpointer self) -> gboolean {
+            static_cast<WebView*>(self)->offer_reload();
+            return G_SOURCE_CONTINUE;
+        },
+        this);
+    webkit_web_view_can_execute_editing_command(
+        view_, WEBKIT_EDITING_COMMAND_COPY, nullptr,
+        [](GObject*, GAsyncResult*, gpointer data) {
+            auto* const self = static_cast<WebView*>(data);
+            g_source_remove(std::exchange(self->overdue_, 0));
+            if (self->offer_) gtk_widget_destroy(std::exchange(self->offer_, nullptr));
+        },
+        this);
+}
+
+void WebView::offer_reload()
+{
+    if (gtk_grab_get_current()) return; // a dialog is open, perhaps the one that the page waits for
+    offer_ = make_message(GTK_WINDOW(gtk_widget_get_toplevel(widget())), GTK_MESSAGE_WARNING, "页面没有响应",
+        "可以继续等待，或重新加载页面。已保存的内容都在，最后几秒的输入可能丢失。");
+    gtk_dialog_add_buttons(
+        GTK_DIALOG(offer_), "重新加载", GTK_RESPONSE_YES, "继续等待", GTK_RESPONSE_NO, nullptr);
+    gtk_dialog_set_default_response(GTK_DIALOG(offer_), GTK_RESPONSE_NO);
+    on_response(offer_, [this](int response) {
+        gtk_widget_destroy(std::exchange(offer_, nullptr));
+        if (response == GTK_RESPONSE_YES) webkit_web_view_terminate_web_process(view_);
+    });
+    gtk_widget_show(offer_);
 }
 
 /// Browsers tell a page of a pinch as of a turned wheel. The view would magnify the whole interface.

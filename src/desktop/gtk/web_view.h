@@ -24,6 +24,8 @@ private:
     bool decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
     void note_lost_page();
     void restore();
+    void expect_answer();
+    void offer_reload();
     bool send_pinch(const GdkEvent* event);
 
     WindowSettings settings_;
@@ -31,5 +33,7 @@ private:
     FileOffer files_;
     std::chrono::steady_clock::time_point restored_{};
     std::optional<std::string> lost_page_; // its process has ended
+    guint overdue_ = 0; // a timer, until the page answers
+    GtkWidget* offer_ = nullptr; // the question whether to load it anew
     double pinched_ = 1; // how far the fingers of a pinch have been told to the page
 };
