@@ -538,6 +538,30 @@ test('a film whose size is told late is played all the same', async () => {
   await page.getByRole('dialog', { name: '视频预览' }).waitFor()
 })
 
+test('a double click plays a film only in its preview, and one click where it lies', async () => {
+  played.files.set('film', { body: film(), contentType: 'video/webm' })
+  await open('video-display', { assetId: 'film', assetIds: ['film'] })
+  const card = page.locator('.card video')
+  await card.evaluate(video =>
+    video.addEventListener('play', () => video.setAttribute('title', 'started')),
+  )
+  // As a hand does it: the second press lasts beyond the moment in which one click would start the film.
+  await page.locator('.face').click({ delay: 90 })
+  await page.waitForTimeout(130)
+  await page.mouse.down({ clickCount: 2 })
+  await page.waitForTimeout(90)
+  await page.mouse.up({ clickCount: 2 })
+  const preview = page.getByRole('dialog', { name: '视频预览' })
+  await preview.waitFor()
+  await page.waitForTimeout(300)
+  expect(await card.getAttribute('title')).toBeNull()
+  await page.keyboard.press('Escape')
+  await preview.waitFor({ state: 'detached' })
+  await page.locator('.face').click()
+  await page.getByRole('button', { name: '暂停视频' }).waitFor()
+  expect(await card.getAttribute('title')).toBe('started')
+})
+
 test('a frame and a clip of a film get cards of their own', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await open('video-display', { assetId: 'film', assetIds: ['film'] })

@@ -48,6 +48,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const isStarting = useRef(false)
   /** WebKit 2.50 tells so only once: its state says nothing more when a film was paused and sought. */
   const canPlay = useRef(false)
+  const firstClick = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [isBusy, setBusy] = useState(false)
   const [fault, setFault] = useState('')
   /** Sought are shares of the film while its duration is not known. */
@@ -92,7 +93,15 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     isStarting.current = true
     film.pause()
   }
+  // It may be the first of a double click, which opens the film. One that starts and stops at once can bring the whole page
+  // of WebKit 2.50 to a standstill: the page waits for the film, whose next picture waits for the page.
+  const click = () => {
+    clearTimeout(firstClick.current)
+    if (isPlaying) pause()
+    else firstClick.current = setTimeout(toggle, 200)
+  }
   const open = (what: Open<'film' | 'clip'>) => {
+    clearTimeout(firstClick.current)
     if (fault) return
     pause()
     editor.open(what)
@@ -117,11 +126,12 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   }
 
   return (
-    <figure className="print">
+    // The second press may last beyond the moment in which one click would start the film.
+    <figure className="print" onPointerDown={() => clearTimeout(firstClick.current)}>
       <Face
         node={node}
         height={height}
-        onClick={toggle}
+        onClick={click}
         onDoubleClick={() => open({ what: 'film', id: node.id })}
       >
         <Film
