@@ -23,7 +23,7 @@ export interface Turn {
   hasSelected?: boolean
   /** Why the last plan for this wish could not be carried out; the model is told. */
   fault?: string
-  /** What the model gets to see for this wish, now that it has named cards. */
+  /** The cards whose pictures the model has to see for this wish, as it has said. */
   looked?: readonly Id[]
   /** The plan that waited for the user when this was said: it is to be changed. */
   waiting?: WorkflowReply

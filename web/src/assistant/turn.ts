@@ -102,7 +102,7 @@ export function takeTurn(
       await converse(assistant, canvasId, turn, task)
     } catch (error) {
       const isInvalid = error instanceof Error && error.message === invalidReply
-      if (isInvalid && task.retry) task.retry = { ...turn, fault: brokenContract }
+      if (isInvalid && task.retry) task.retry = { ...task.retry, fault: brokenContract }
       // A model that does not want to has answered.
       if (!isRefusal(error)) throw error
       await say(assistant, answer(error.message))
@@ -122,15 +122,16 @@ async function converse(assistant: Assistant, canvasId: Id, turn: Turn, task: Ta
     task.signal.throwIfAborted()
     return parseWorkflowReply(text)
   }
+  let asked = turn
   let reply = turn.isPlainEdit ? plainEdit(assistant, turn) : await answerTo(turn)
   // Also when there is nothing more to see: so far it has only said that it will look.
   if (isTalk(reply) && reply.look.length > 0) {
     assistant.state.setState({ progress: '正在看图…' })
-    const { references = {} } = turn.message
-    const looked = picturesWithThoseOf(graphNow(assistant), references, reply.look)
-    reply = await answerTo({ ...turn, looked })
+    asked = { ...turn, looked: reply.look }
+    task.retry = asked
+    reply = await answerTo(asked)
   }
-  await receive(assistant, turn, reply, { before, modelDefaults }, task)
+  await receive(assistant, asked, reply, { before, modelDefaults }, task)
 }
 
 /** The models that new nodes take: those of the settings, or those chosen for this turn. */
@@ -199,7 +200,9 @@ function ask(
   const modelId = serviceModelId(editor.catalog.state.getState(), 'chat', wanted)
   const asked = {
     messages,
-    imageAssetIds: looked ?? picturesOf(graph, references),
+    imageAssetIds: looked
+      ? picturesWithThoseOf(graph, references, looked)
+      : picturesOf(graph, references),
     areImagesBeside: !hasChosenPictures(graph, references),
     modelId,
     workflow,

@@ -473,6 +473,19 @@ test('the assistant looks at the pictures that it has to see, and asks nobody wh
   expect(stored().map(({ content }) => content)).toEqual(['给小狗戴顶帽子', drawing.reply])
 })
 
+test('a plan that is made anew is made by a model that still sees what it had to see', async () => {
+  const dog = picture(1)
+  const lost = [
+    { from: { nodeId: 'gone', portId: 'output' }, to: { nodeId: 'cat', portId: 'reference' } },
+  ]
+  replies = [{ reply: '我看看。', look: [dog.id] }, { ...drawing, links: lost }, drawing]
+  await open([dog])
+  await say('给小狗戴顶帽子')
+  await button('重试').click()
+  await button('确认生成').waitFor()
+  expect(turns.map(({ imageAssetIds }) => imageAssetIds)).toEqual([undefined, ['p1'], ['p1']])
+})
+
 test('a model that wants to see more gets it where the whole canvas went along, and never ends with “let me see”', async () => {
   const pictures = Array.from({ length: 10 }, (_, at) => picture(at))
   replies = [
