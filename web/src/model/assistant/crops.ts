@@ -1,5 +1,5 @@
 import { indexOf } from '../flow/graph-index'
-import { shownAssets } from '../flow/values'
+import { portValue } from '../flow/values'
 import { hasRoomFor } from '../graph/edit'
 import { nodeOfFile } from '../graph/imports'
 import { defaultTitle } from '../nodes/kinds'
@@ -21,7 +21,7 @@ function pictureOf(graph: Dataflow, nodeId: Id, index: number, failure: string):
 function nameOf(graph: Dataflow, nodeId: Id, picture: Id): string {
   const node = indexOf(graph).nodes.get(nodeId)
   if (!node) return ''
-  const stack = shownAssets(graph, node)
+  const stack = portValue(graph, nodeId, 'outputs').assetIds
   const place = stack.length > 1 ? `（第 ${stack.indexOf(picture) + 1} 张）` : ''
   return (node.title || defaultTitle(node.kind)) + place
 }

@@ -121,6 +121,22 @@ test('a plan tells which picture of a stack is taken out for it', () => {
   expect(label).toContain('参考“陶器（第 2 张）”')
 })
 
+test('a frame of a film is one picture, whatever versions lie on its card', () => {
+  const fields = { title: '镜头一', assetIds: ['film', 'older'], frameAssetId: 'frame' }
+  const answer = {
+    run: ['n'],
+    crops: [{ id: 'c', sourceNodeId: photoId, rect: { x: 0, y: 0, width: 1, height: 1 } }],
+    nodes: [{ id: 'n', kind: 'ai-image-openai', prompt: '换成夜晚' }],
+    links: [
+      { from: { nodeId: 'c', portId: 'output' }, to: { nodeId: 'n', portId: 'reference' } },
+      { from: { nodeId: photoId, portId: 'frame' }, to: { nodeId: 'n', portId: 'reference' } },
+    ],
+  }
+  const film = graphOf([node(photoId, 'video-display', fields)])
+  const label = planSteps(parse(answer), apply(answer, free, film), free).at(-1)?.label
+  expect(label).toContain('参考“镜头一”')
+})
+
 test('a plan names the size and the shape that are ordered, whatever a card has stored', () => {
   const model = {
     id: 'gpt',

@@ -2,7 +2,7 @@ import { filmQuality } from '../flow/film-quality'
 import { indexOf } from '../flow/graph-index'
 import { orderedCount } from '../flow/ordered-count'
 import { runPrompt } from '../flow/run-inputs'
-import { linkValue, shownAssets, unique } from '../flow/values'
+import { linkValue, portValue, unique } from '../flow/values'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
@@ -72,7 +72,8 @@ function originLabel(graph: Dataflow, { id }: DataflowNode): string {
       const from = nodes.get(link.from.nodeId)
       if (!from) return []
       const count = linkValue(graph, link).assetIds.length
-      const isStack = Math.max(count, shownAssets(graph, from).length) > 1
+      // The versions of a film are no pictures.
+      const isStack = Math.max(count, portValue(graph, from.id, 'outputs').assetIds.length) > 1
       return (from.title || defaultTitle(from.kind)) + (count && isStack ? `（${count} 张）` : '')
     })
   return names.length > 0 ? `参考“${cutText(unique(names).join('、'), 40)}”` : ''
