@@ -130,6 +130,9 @@ async function converse(assistant: Assistant, canvasId: Id, turn: Turn, task: Ta
     asked = { ...turn, looked: reply.look }
     task.retry = asked
     reply = await answerTo(asked)
+    if (isTalk(reply) && reply.look.length > 0 && reply.questions.length === 0) {
+      throw new Error('AI 没有认出要用的图片，请先选中它，再重新发送。')
+    }
   }
   await receive(assistant, asked, reply, { before, modelDefaults }, task)
 }

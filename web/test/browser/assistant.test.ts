@@ -503,6 +503,10 @@ test('a model that wants to see more gets it where the whole canvas went along, 
   replies.push({ reply: '画布上没有小狗。' })
   await say('给小狗戴顶帽子')
   await page.getByText('画布上没有小狗。').waitFor()
+
+  replies = [{ reply: '我看看。', look: ['gone'] }]
+  await say('给小猫戴顶帽子')
+  await page.getByText('AI 没有认出要用的图片').waitFor()
 })
 
 test('the last words of a long plan stay in sight when it is done, and so does the canvas', async () => {
