@@ -246,6 +246,17 @@ test('a card keeps its draft, its request and how its last run ended', () => {
   expect(back(running).data?.quantity).toBeUndefined()
 })
 
+test('the frame of a film does not come back onto a newer one', () => {
+  const film = { assetIds: ['a', 'b'], activeIndex: 1, frameAssetId: 'of b' }
+  const start = graphOf([node('film', 'video-display', film)])
+  const turned = set('film', { activeIndex: 0, frameAssetId: undefined })(start)
+  const step = { before: turned, after: start }
+  expect(nodeOf(withChange(turned, step), 'film')).toMatchObject(film)
+  const now = set('film', { assetIds: ['a', 'b', 'paid'], activeIndex: 2 })(turned)
+  const undone = nodeOf(withChange(now, step), 'film')
+  expect(undone).toMatchObject({ activeIndex: 2, frameAssetId: undefined })
+})
+
 test('the conversation is no step, and names of models come back with their pictures', () => {
   const start = graphOf([card('a', 'x')], [], { imageModelLabels: { x: '模型' } })
   const after = removeItems(start, ['a'])

@@ -86,8 +86,12 @@ function mergeNode(now: DataflowNode, before: DataflowNode, after: DataflowNode)
     : mergeFields({ ...now.data }, { ...before.data }, { ...after.data })
   // How a run ended is told by the last one.
   const { status, error } = hasWorkedSince(now, before) ? now : merged
-  return withTopPicture({ ...merged, data, status, error }, now, before, after)
+  const node = withTopPicture({ ...merged, data, status, error }, now, before, after)
+  // The frame of a film comes back only together with that film.
+  return topOf(node) === topOf(after) ? node : { ...node, frameAssetId: now.frameAssetId }
 }
+
+const topOf = (node: DataflowNode) => ownAssets(node)[activeIndexIn(node, ownAssets(node))]
 
 /** Keeps the picture on top where pictures came and went. */
 function withTopPicture(
@@ -99,7 +103,6 @@ function withTopPicture(
   const all = ownAssets(merged)
   const isMixed = ![now, after].some(node => isEqual(ownAssets(node), all))
   if (!isMixed) return merged
-  const topOf = (node: DataflowNode) => ownAssets(node)[activeIndexIn(node, ownAssets(node))]
   const top = topOf(now) === topOf(before) ? topOf(after) : topOf(now)
   return { ...merged, assetId: all[0], activeIndex: Math.max(0, all.indexOf(top)) }
 }
