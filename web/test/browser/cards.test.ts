@@ -606,6 +606,23 @@ test('a frame and a clip of a film get cards of their own', async () => {
   expect(page.problems).toEqual([])
 })
 
+test('a frame that arrives after another film was put on top is not given on as one of that film', async () => {
+  const contentType = 'video/webm'
+  for (const id of ['one', 'two']) played.files.set(id, { body: film(), contentType })
+  await open('video-display', { assetIds: ['one', 'two'] })
+  await page.getByText('00:00 / 00:02').waitFor()
+  await page.locator('.caption').click()
+  await page.route('**/c/assets', async route => {
+    await page.getByRole('button', { name: '下一个' }).click()
+    await route.fallback()
+  })
+  await page.getByRole('button', { name: '提取当前帧' }).click()
+  await page.getByText('当前帧已保存，并已连接图像展示节点').waitFor()
+  await expect.poll(() => played.graph.nodes.length).toBe(2)
+  expect(played.graph.nodes[0].activeIndex).toBe(1)
+  expect(played.graph.nodes[0].frameAssetId).toBeUndefined()
+})
+
 test('a long cut can be called off, which ends its work', async () => {
   played.files.set('film', { body: film(), contentType: 'video/webm' })
   await open('video-display', { assetId: 'film', assetIds: ['film'] })

@@ -1,4 +1,4 @@
-import { shownAssets } from '../../model/flow/values'
+import { portValue, shownAssets } from '../../model/flow/values'
 import { filmRoom, pictureRoom } from '../../model/geometry/cards'
 import { clearPlace } from '../../model/geometry/free-spot'
 import { createAssetNode, moveClear, openToolNode, type ToolKind } from '../../model/graph/create'
@@ -38,12 +38,16 @@ export function showMedium(editor: Editor, node: DataflowNode, activeIndex: numb
   if (node.transcript) editor.notify('转写属于之前的声音，已移除，可撤销恢复')
 }
 
-/** Puts a frame or clip taken from a node's media on a card beside it. Gives what went wrong; empty when nothing did. */
+/**
+ * Puts a frame of `filmId`, or a clip taken from a node's media, on a card beside it. Gives what went wrong; empty when
+ * nothing did.
+ */
 export async function addExtracted(
   editor: Editor,
   nodeId: Id,
   portId: 'frame' | 'output',
   assetId: Id,
+  filmId?: Id,
 ): Promise<string> {
   const failure = '未能创建展示节点'
   const ids = { nodeId: newId(), linkId: newId() }
@@ -58,9 +62,12 @@ export async function addExtracted(
     const at = clearPlace(graph, wanted, measures)
     const added = createAssetNode(graph, from, at, ids, assetId, type, title)
     if (added === graph) return graph
-    const kept = isFrame
-      ? updateNode(added, nodeId, node => ({ ...node, frameAssetId: assetId }))
-      : added
+    // Another film may lie on top by now.
+    const isOnTop = portValue(graph, nodeId, 'output').assetIds[0] === filmId
+    const kept =
+      isFrame && isOnTop
+        ? updateNode(added, nodeId, node => ({ ...node, frameAssetId: assetId }))
+        : added
     return markStale(kept, nodeId)
   })
   if (!editor.scene.getState().cards.has(ids.nodeId)) return failure

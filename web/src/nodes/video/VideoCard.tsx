@@ -115,7 +115,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
       const frameId =
         (await takeHdrFrame(editor.request, canvasId ?? '', shown)) ??
         (await uploadFile(editor, await grabFrame(video.current))).assetId
-      const failure = await addExtracted(editor, node.id, 'frame', frameId)
+      const failure = await addExtracted(editor, node.id, 'frame', frameId, assetId)
       if (failure) editor.notify(`当前帧已提取，但${failure}`)
       else editor.notify('当前帧已保存，并已连接图像展示节点', { isSuccess: true })
     } catch (error) {
