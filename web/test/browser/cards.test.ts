@@ -345,6 +345,7 @@ test('a picture that was turned away while one cut it out is not paid for unseen
   await page.getByText('图片已切换，请重新选择要抠的图').waitFor()
   expect(played.graph.nodes).toHaveLength(1)
   await page.getByRole('button', { name: '上一张' }).click()
+  await page.getByText('图片已切换').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: '开始抠图' }).click()
   await expect.poll(() => played.graph.nodes.length).toBe(2)
 })

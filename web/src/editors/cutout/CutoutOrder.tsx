@@ -10,6 +10,7 @@ import { cutoutMode } from '../../model/models/capabilities'
 import { modelOnCanvas } from '../../model/models/traits'
 import { newId } from '../../model/new-id'
 import { expectedPrice } from '../../model/price'
+import { useGraph } from '../../store/use-session'
 import { Button } from '../../ui/Button'
 import { ErrorLine } from '../../ui/Field'
 import { isComposing } from '../../ui/keys'
@@ -40,13 +41,14 @@ function Cutout({ node, assetId, points = [], finish }: EditorProps<'points'>) {
   const ordered = model && taskModel(model)
   const price = ordered && expectedPrice(model, ordered.defaultResolution)
 
+  // Another picture of the card may lie on top by now, and nothing here shows the one that was chosen.
+  const refusal = useGraph(editor.session, () => cutoutRefusal(editor, node.id, assetId))
+  const fault = refusal ?? error
+
   const start = async () => {
-    if (!ordered || !picture) return
-    // Another picture of the card may lie on top by now, and nothing here shows the one that was chosen.
-    const reason = cutoutRefusal(editor, node.id, assetId)
-    setError(reason ?? '')
-    if (reason) return
+    if (!ordered || !picture || refusal) return
     setBusy(true)
+    setError('')
     try {
       const canvasId = await editor.session.ensureCanvas()
       const task: ImageEditTask = {
@@ -118,7 +120,7 @@ function Cutout({ node, assetId, points = [], finish }: EditorProps<'points'>) {
               onChange={choose}
             />
           )}
-          {model && !error && <span className="secondary num">{price ?? '按模型计费'}</span>}
+          {model && !fault && <span className="secondary num">{price ?? '按模型计费'}</span>}
           {hasPoints && (
             <Button
               icon={Undo2}
@@ -130,7 +132,7 @@ function Cutout({ node, assetId, points = [], finish }: EditorProps<'points'>) {
               {points.length} 个点
             </Button>
           )}
-          <ErrorLine>{model ? error : '请先启用支持抠图的图片模型'}</ErrorLine>
+          <ErrorLine>{model ? fault : '请先启用支持抠图的图片模型'}</ErrorLine>
           <span className="gap" />
           <Button onClick={finish}>取消</Button>
           <Button kind="seal" busy={isBusy} disabled={!model || !picture} onClick={start}>
