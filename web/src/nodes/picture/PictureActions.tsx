@@ -47,9 +47,9 @@ function fileName(node: DataflowNode, index: GraphIndex): string {
     const origin = originOf(card, index)
     if (origin) chain.add(origin)
   }
-  const [first, ...edits] = [...chain].filter(({ kind }) => hasPicture(kind)).reverse()
-  const name = plainName(node)
-  return edits.length > 0 ? `${cutText(plainName(first), longestSource)}-${name}` : name
+  const [first] = [...chain].filter(({ kind }) => hasPicture(kind)).reverse()
+  const [source, name] = [first, node].map(plainName)
+  return source === name ? name : `${cutText(source, longestSource)}-${name}`
 }
 
 /** What can be done with a picture; `words.ts` lists it. */
