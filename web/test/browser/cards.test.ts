@@ -373,6 +373,13 @@ test('a result is saved under the name of the photo that it was made from', asyn
   await page.locator('.card[data-id="result"] .face').click()
   const file = page.getByRole('link', { name: '下载文件' })
   expect(await file.getAttribute('download')).toBe('茶罐 12-生成结果')
+
+  played.graph.nodes[2].title = '夜景'
+  const data = { editSourceId: 'result' }
+  played.graph.nodes.push({ ...shown('cut', 1700, '去背景结果'), data })
+  await page.reload()
+  await page.locator('.card[data-id="cut"] .face').click()
+  expect(await file.getAttribute('download')).toBe('茶罐 12-夜景-去背景结果')
 })
 
 test('a film card offers the shapes that its model makes', async () => {

@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react'
 import { useEditor } from '../../canvas/editor'
 import { type GraphIndex, indexOf } from '../../model/flow/graph-index'
+import { unique } from '../../model/flow/values'
 import { hasPicture } from '../../model/nodes/kinds'
 import { dataText } from '../../model/nodes/node-data'
 import { cutText } from '../../model/text'
@@ -47,9 +48,12 @@ function fileName(node: DataflowNode, index: GraphIndex): string {
     const origin = originOf(card, index)
     if (origin) chain.add(origin)
   }
-  const [first] = [...chain].filter(({ kind }) => hasPicture(kind)).reverse()
-  const [source, name] = [first, node].map(plainName)
-  return source === name ? name : `${cutText(source, longestSource)}-${name}`
+  const cards = [...chain].filter(({ kind }) => hasPicture(kind))
+  // One photo may become many results, and each of these many edits.
+  const result = cards.find(card => !dataText(card, 'editSourceId'))
+  const names = unique([cards.at(-1) ?? node, result ?? node, node].map(plainName))
+  const sources = cutText(names.slice(0, -1).join('-'), longestSource)
+  return [sources, names.at(-1)].filter(Boolean).join('-')
 }
 
 /** What can be done with a picture; `words.ts` lists it. */
