@@ -285,12 +285,16 @@ void WebView::expect_answer()
 
 void WebView::offer_reload()
 {
+    if (offer_ || !gtk_widget_get_mapped(widget())) return; // nobody waits while the window is hidden
     if (gtk_grab_get_current()) return; // a dialog is open, perhaps the one that the page waits for
     offer_ = make_message(GTK_WINDOW(gtk_widget_get_toplevel(widget())), GTK_MESSAGE_WARNING, "页面没有响应",
         "可以继续等待，或重新加载页面。已保存的内容都在，最后几秒的输入可能丢失。");
     gtk_dialog_add_buttons(
         GTK_DIALOG(offer_), "重新加载", GTK_RESPONSE_YES, "继续等待", GTK_RESPONSE_NO, nullptr);
     gtk_dialog_set_default_response(GTK_DIALOG(offer_), GTK_RESPONSE_NO);
+    // The window can still be closed, and takes the question along.
+    gtk_window_set_modal(GTK_WINDOW(offer_), FALSE);
+    g_signal_connect_object(view_, "unmap", G_CALLBACK(gtk_window_close), offer_, G_CONNECT_SWAPPED);
     on_response(offer_, [this](int response) {
         gtk_widget_destroy(std::exchange(offer_, nullptr));
         if (response == GTK_RESPONSE_YES) webkit_web_view_terminate_web_process(view_);
