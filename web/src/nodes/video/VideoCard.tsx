@@ -46,8 +46,8 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
   const soughtPart = useRef(0)
   /** It plays as soon as it can. */
   const isStarting = useRef(false)
-  /** WebKit 2.50 tells so only once: its state says nothing more when a film was paused and sought. */
-  const canPlay = useRef(false)
+  /** From then on the state of a film that rests says nothing more in WebKit 2.50. */
+  const wasSought = useRef(false)
   const firstClick = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [isBusy, setBusy] = useState(false)
   const [fault, setFault] = useState('')
@@ -87,7 +87,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
     // A film whose end was sought rests a moment before it, and begins anew all the same.
     if (!film.ended && film.currentTime > film.duration - 1.5 * lastMoment) film.currentTime = 0
     play()
-    if (canPlay.current && film.readyState > film.HAVE_NOTHING) return
+    if (film.readyState >= (wasSought.current ? film.HAVE_METADATA : film.HAVE_FUTURE_DATA)) return
     // On a busy machine WebKit stops for good after the first pictures when it plays what it has yet to load. The call
     // above is still needed: only a click may start a sound.
     isStarting.current = true
@@ -166,7 +166,6 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
             if (film.videoWidth === 0) setTimeout(look, sizePatience)
           }}
           onCanPlay={() => {
-            canPlay.current = true
             if (isStarting.current) play()
             isStarting.current = false
           }}
@@ -174,7 +173,7 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
           onEmptied={() => {
             // Another film lies on the card from now on.
             isStarting.current = false
-            canPlay.current = false
+            wasSought.current = false
             setPlaying(false)
             setPosterHidden(false)
             setFault('')
@@ -186,7 +185,10 @@ export function VideoCard({ node, isEditable, hasActions }: CardProps) {
             setPlaying(true)
             setPosterHidden(true)
           }}
-          onSeeking={() => setPosterHidden(true)}
+          onSeeking={() => {
+            wasSought.current = true
+            setPosterHidden(true)
+          }}
           onPause={() => setPlaying(isStarting.current)}
         />
         {isNear && (fault || !isPosterHidden) && (
