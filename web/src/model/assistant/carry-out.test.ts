@@ -30,9 +30,9 @@ test('a crop becomes a card, and the reply works on it', async () => {
   })
   // The first picture of a card is the one on top.
   expect([asked, progress]).toEqual([[['b', 0.5]], ['正在裁切素材 1/1…']])
-  expect(crops.nodes).toMatchObject([
-    { x: 10, y: 20, assetId: 'left', data: { sourceWidth: 400, sourceHeight: 600 } },
-  ])
+  const data = { sourceWidth: 400, sourceHeight: 600 }
+  const title = '取自图像展示（第 2 张）'
+  expect(crops.nodes).toMatchObject([{ x: 10, y: 20, title, assetId: 'left', data }])
 
   const cropped = { ...graph, nodes: [...graph.nodes, ...crops.nodes] }
   const rest = withCrops(reply, crops.aliases)

@@ -76,11 +76,13 @@ export async function cropForWorkflow(
   )
   const nodes: DataflowNode[] = []
   const aliases = new Map<string, Id>()
-  for (const [index, { id, rect }] of crops.entries()) {
+  for (const [index, { id, sourceNodeId, rect }] of crops.entries()) {
     signal?.throwIfAborted()
     onProgress?.(`正在裁切素材 ${index + 1}/${crops.length}…`)
     const cropped = await crop(sources[index], rect, signal)
-    const file = { ...cropped, name: '提取的图像', mimeType: 'image/png' }
+    // It doesn't begin with that card's name, by which the user still means the card itself.
+    const name = `取自${nameOf(graph, sourceNodeId, sources[index])}`
+    const file = { ...cropped, name, mimeType: 'image/png' }
     const node = nodeOfFile(file, newId(), { x: origin.x, y: origin.y + index * rowHeight })
     nodes.push(node)
     aliases.set(id, node.id)
