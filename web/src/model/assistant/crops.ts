@@ -17,12 +17,13 @@ function pictureOf(graph: Dataflow, nodeId: Id, index: number, failure: string):
   return picture
 }
 
-/** Which picture is cut, as the plan tells it to the user: he pays for a change of this one. */
-function nameOf(graph: Dataflow, nodeId: Id, picture: Id): string {
+/** Which picture goes into an order, as the plan tells it to the user: he pays for a change of this one. */
+export function nameOf(graph: Dataflow, nodeId: Id, picture: Id): string {
   const node = indexOf(graph).nodes.get(nodeId)
   if (!node) return ''
   const stack = portValue(graph, nodeId, 'outputs').assetIds
-  const place = stack.length > 1 ? `（第 ${stack.indexOf(picture) + 1} 张）` : ''
+  const isOneOfStack = stack.length > 1 && stack.includes(picture)
+  const place = isOneOfStack ? `（第 ${stack.indexOf(picture) + 1} 张）` : ''
   return (node.title || defaultTitle(node.kind)) + place
 }
 

@@ -93,10 +93,11 @@ test.each<[string, string | object, string[]]>([
 })
 
 test.each([
-  ['output', '1 张'],
+  ['output', '第 2 张'],
   ['outputs', '3 张'],
 ])('a plan tells that the %s of a stack brings %s', (portId, count) => {
-  const stack = node(photoId, 'image-display', { title: '陶器', assetIds: ['a', 'b', 'c'] })
+  const fields = { title: '陶器', assetIds: ['a', 'b', 'c'], activeIndex: 1 }
+  const stack = node(photoId, 'image-display', fields)
   const answer = {
     run: ['n'],
     nodes: [{ id: 'n', kind: 'ai-image-openai', prompt: '摆在同一张桌上' }],

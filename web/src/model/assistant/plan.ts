@@ -2,7 +2,7 @@ import { filmQuality } from '../flow/film-quality'
 import { indexOf } from '../flow/graph-index'
 import { orderedCount } from '../flow/ordered-count'
 import { runPrompt } from '../flow/run-inputs'
-import { linkValue, portValue, unique } from '../flow/values'
+import { linkValue, unique } from '../flow/values'
 import { imageOptionsOf } from '../models/capabilities'
 import { nodeModel } from '../models/choices'
 import { mediaOfKind } from '../models/series'
@@ -13,6 +13,7 @@ import { formatYuan, perLayer } from '../price'
 import { cutText } from '../text'
 import type { AssistantPlan, Dataflow, DataflowNode } from '../types'
 import type { AppliedWorkflow } from './apply'
+import { nameOf } from './crops'
 import type { OfferedModels } from './offered-models'
 import { pictureInputs } from './references'
 import type { WorkflowReply } from './reply'
@@ -61,8 +62,8 @@ function modelOf(node: DataflowNode, { models, modelDefaults }: OfferedModels) {
 }
 
 /**
- * From which pictures a node works, by the names of their cards and how many each stack brings, one or all: the user pays for a
- * change of these, and no others.
+ * From which pictures a node works, by the names of their cards and which or how many each stack brings: the user pays for a change
+ * of these, and no others.
  */
 function originLabel(graph: Dataflow, { id }: DataflowNode): string {
   const { nodes } = indexOf(graph)
@@ -71,10 +72,10 @@ function originLabel(graph: Dataflow, { id }: DataflowNode): string {
     .flatMap(link => {
       const from = nodes.get(link.from.nodeId)
       if (!from) return []
-      const count = linkValue(graph, link).assetIds.length
-      // The versions of a film are no pictures.
-      const isStack = Math.max(count, portValue(graph, from.id, 'outputs').assetIds.length) > 1
-      return (from.title || defaultTitle(from.kind)) + (count && isStack ? `（${count} 张）` : '')
+      const { assetIds } = linkValue(graph, link)
+      if (assetIds.length === 1) return nameOf(graph, from.id, assetIds[0])
+      const count = assetIds.length > 1 ? `（${assetIds.length} 张）` : ''
+      return (from.title || defaultTitle(from.kind)) + count
     })
   return names.length > 0 ? `参考“${cutText(unique(names).join('、'), 40)}”` : ''
 }
