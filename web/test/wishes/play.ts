@@ -1,12 +1,13 @@
 /**
  * Plays the wishes of `wishes.json` in the built program, and prints those for which the painter got other pictures than meant.
  *
- *     WISHES_KEY=… npm run wishes -- ADDRESS MODEL    asks a language service, for some cents
- *     npm run wishes                                  waits for somebody who answers by hand, in build/wishes
+ *     WISHES_KEY=$(cat FILE) npm run wishes -- ADDRESS MODEL    asks a language service, for some cents
+ *     npm run wishes                                            waits for somebody who answers by hand, in build/wishes
  *
  * `ONLY=words` plays only conversations in which these are said, `LUMETRA=file` another build of the program.
  */
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { uploadAsset } from '../../src/api/assets'
@@ -49,8 +50,8 @@ interface Wish {
 const atOnce = 4
 const folder = join(import.meta.dirname, '../../../build/wishes')
 const [address, model] = process.argv.slice(3)
-const { WISHES_KEY: apiKey = 'none', ONLY: part = '' } = process.env
-const talker: Talker = address ? { address } : { folder }
+const { WISHES_KEY: key = '', ONLY: part = '' } = process.env
+const talker: Talker = address ? { address, key } : { folder }
 
 const letters = 'abcdefgh'
 const button = (page: Page, name: string | RegExp) =>
@@ -60,7 +61,7 @@ const button = (page: Page, name: string | RegExp) =>
 async function connect({ request }: Program, baseUrl: string): Promise<void> {
   const change = <T>(method: 'POST' | 'PATCH', path: string, body: object) =>
     changeSettings<T>(request, method, path, body, `${method} ${path}`)
-  const connection = { name: 'wishes', baseUrl, apiKey, authMode: 'bearer' }
+  const connection = { name: 'wishes', baseUrl, apiKey: 'none', authMode: 'bearer' }
   const added = await change<{ id: Id }>('POST', settingsPath.connections, connection)
   const { models } = await readSettings(request, 'settings')
   const talking = models.find(({ kind }) => kind === 'chat')
@@ -179,6 +180,11 @@ async function play(): Promise<void> {
     await program.stop()
   }
 }
+
+// What the programs and the browser write goes, too, when this is interrupted.
+const temporary = mkdtempSync(join(tmpdir(), 'wishes-'))
+process.env.TMPDIR = temporary
+process.on('exit', () => rmSync(temporary, { recursive: true, force: true, maxRetries: 9 }))
 
 rmSync(folder, { recursive: true, force: true })
 if ('folder' in talker) {

@@ -6,8 +6,8 @@ import { arrayBuffer } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 
-/** Who answers as the language model: a service, or somebody who writes files into a folder. */
-export type Talker = { address: string } | { folder: string }
+/** Who answers as the language model: a service, or somebody who writes files into a folder. The program would store the key. */
+export type Talker = { address: string; key: string } | { folder: string }
 
 /** Far enough apart to be told from each other in a compressed picture. */
 const levels = [20, 60, 100, 140, 180, 220]
@@ -117,10 +117,10 @@ export class Services {
   private async talk(request: IncomingMessage): Promise<Response> {
     const order = await this.inWords(await new Response(await arrayBuffer(request)).json())
     if ('folder' in this.talker) return answerByHand(this.talker.folder, order)
-    const { authorization = '' } = request.headers
-    return fetch(new URL(request.url ?? '', this.talker.address), {
+    const { address, key } = this.talker
+    return fetch(new URL(request.url ?? '', address), {
       method: 'POST',
-      headers: { 'content-type': 'application/json', authorization },
+      headers: { 'content-type': 'application/json', authorization: `Bearer ${key}` },
       body: JSON.stringify(order),
     })
   }
