@@ -147,7 +147,8 @@ Json list_image_references(
         const AssetIds stack = port_values.find_value(get_json_str(node, "id"), "outputs").assets;
         for (std::size_t at = 0; at < own.size(); ++at) {
             Json place{{"assetIndex", at}, {"nodeId", get_json_member(node, "id")}};
-            if (stack.size() > 1) place["number"] = std::ranges::find(stack, own[at]) - stack.begin() + 1;
+            const auto found = std::ranges::find(stack, own[at]); // a frame of a film lies in none
+            if (stack.size() > 1 && found != stack.end()) place["number"] = found - stack.begin() + 1;
             places.try_emplace(own[at], std::move(place));
         }
     };

@@ -219,10 +219,12 @@ TEST_F(WorkflowContext, TellsWhereEachPictureComesFrom)
 TEST_F(WorkflowContext, TellsWhereAPictureLiesInItsStack)
 {
     const Json stack = node("stack", "image-display", {{"assetIds", {"1", "2", "3"}}, {"activeIndex", 2}});
-    const Json context = build({{"nodes", {stack}}}, {{"imageAssetIds", {"3", "2"}}});
+    const Json film = node("film", "video-display", {{"assetIds", {"4", "5"}}, {"frameAssetId", "6"}});
+    const Json context = build({{"nodes", {stack, film}}}, {{"imageAssetIds", {"3", "2", "6"}}});
     const Json& pictures = context["imageReferences"];
     EXPECT_EQ(pictures[0]["assetIndex"].dump() + pictures[0]["number"].dump(), "03");
     EXPECT_EQ(pictures[1]["assetIndex"].dump() + pictures[1]["number"].dump(), "22");
+    EXPECT_FALSE(pictures[2].contains("number")) << "The versions of a film are no pictures";
 }
 
 }
