@@ -189,7 +189,7 @@ process.on('exit', () => rmSync(temporary, { recursive: true, force: true, maxRe
 rmSync(folder, { recursive: true, force: true })
 if ('folder' in talker) {
   mkdirSync(folder, { recursive: true })
-  console.log(`Each ${folder}/N-question.json waits for N-answer.json.`)
+  console.log(`Each ${folder}/N-question.json waits for the model's words in N-answer.json.`)
 }
 const browser = await launchChromium()
 await Promise.all(Array.from({ length: atOnce }, play)).finally(() => browser.close())
