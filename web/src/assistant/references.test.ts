@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { chooseReferences } from '../model/assistant/meant-cards'
 import { updateNode } from '../model/graph/edit'
 import { graphOf, node } from '../model/sample-graph'
-import { checkReferences, hasChosenPictures, picturesOf } from './references'
+import { checkReferences, hasChosenPictures, picturesOf, picturesWithThoseOf } from './references'
 
 test('a question can be answered while its pictures are there, whatever else has arrived', () => {
   const picture = (id: string) => node(id, 'image-display', { assetIds: [`${id}1`, `${id}2`] })
@@ -34,4 +34,15 @@ test('only a picture that the user has put there himself has to be seen, and no 
   const isChosen = (...addedNodeIds: string[]) =>
     hasChosenPictures(graph, { selectedNodeIds: ['p', 't'], addedNodeIds })
   expect([isChosen('t'), isChosen('t', 'p')]).toEqual([false, true])
+})
+
+test('a model that has to see one more picture gets it where a named one is compared with the whole canvas', () => {
+  const pictures = Array.from({ length: 12 }, (_, at) =>
+    node(`n${at}`, 'image-display', { assetIds: [`p${at}`] }),
+  )
+  const graph = graphOf(pictures)
+  const pointed = { selection: new Set<string>(), added: ['n5'] }
+  const { references } = chooseReferences(graph, '和画布上小狗那张对比一下', pointed)
+  expect(references.assetIds).toHaveLength(8)
+  expect(picturesWithThoseOf(graph, references, ['n0']).slice(0, 2)).toEqual(['p5', 'p0'])
 })

@@ -110,13 +110,11 @@ export function picturesWithThoseOf(
   references: AssistantReferences,
   nodeIds: readonly Id[],
 ): Id[] {
-  const meant = picturesOf(graph, { ...references, includeCanvasImages: false })
+  const own = { ...references, includeCanvasImages: false }
+  const meant = referenceImages(graph, own, maxReferenceImages, references.markedEdit?.nodeId)
   const wanted = referenceImages(graph, { selectedNodeIds: [...nodeIds] })
-  const seen = picturesOf(graph, references)
-  return unique([...meant, ...wanted.map(({ assetId }) => assetId), ...seen]).slice(
-    0,
-    maxReferenceImages,
-  )
+  const first = [...meant, ...wanted].map(({ assetId }) => assetId)
+  return unique([...first, ...picturesOf(graph, references)]).slice(0, maxReferenceImages)
 }
 
 /** Refuses to go on with a message whose references are no longer what the user saw. Other pictures may have arrived since. */
