@@ -473,6 +473,29 @@ test('the assistant looks at the pictures that it has to see, and asks nobody wh
   expect(stored().map(({ content }) => content)).toEqual(['给小狗戴顶帽子', drawing.reply])
 })
 
+test('a result is compared with the picture that it was made from, not with the one that lay on top', async () => {
+  const stack = { ...picture(1), assetIds: ['p1', 'p2'] }
+  const rect = { x: 0, y: 0, width: 1, height: 1 }
+  const second = {
+    from: { nodeId: 'b', portId: 'output' },
+    to: { nodeId: 'cat', portId: 'reference' },
+  }
+  const crops = [{ id: 'b', sourceNodeId: stack.id, assetIndex: 1, rect }]
+  replies = [{ ...drawing, crops, links: [second] }]
+  const json = { asset: { id: 'cropped' }, width: 640, height: 480 }
+  await page.route('**/c/media', route => route.fulfill({ json }))
+  await open([stack])
+  await page.locator(`[data-id="${stack.id}"]`).click({ position: { x: 20, y: 20 } })
+  await say('用第二张，换成夜晚')
+  await button('确认生成').click()
+  await button('结果 1').click()
+  await page.getByRole('menuitem', { name: '与原图对比' }).click()
+  const compared = page.getByRole('dialog').locator('img')
+  await expect.poll(() => compared.count()).toBe(2)
+  const addresses = await compared.evaluateAll(all => all.map(image => image.getAttribute('src')))
+  expect(addresses.join()).toContain('cropped')
+})
+
 test('a plan that is made anew is made by a model that still sees what it had to see', async () => {
   const dog = picture(1)
   const lost = [

@@ -109,12 +109,13 @@ function Results({ message }: { message: AssistantMessage }) {
   }
   const entriesOf = (assetId: Id) => {
     const { graph } = editor.session.state.getState()
-    // A picture that went along need not have been used.
-    const isEdit = graph.links.some(
-      ({ to }) => nodeIds.includes(to.nodeId) && pictureInputs.includes(to.portId),
-    )
+    const used = graph.links
+      .filter(({ to }) => nodeIds.includes(to.nodeId) && pictureInputs.includes(to.portId))
+      .flatMap(({ from }) => indexOf(graph).nodes.get(from.nodeId) ?? [])
+      .flatMap(card => nodeImages(graph, card))
     const wish = questionBefore(conversationOf(graph), id)
-    const original = isEdit ? wish?.references?.assetIds?.[0] : undefined
+    // A picture that went along need not have been used.
+    const original = wish?.references?.assetIds?.find(sent => used.includes(sent)) ?? used[0]
     const compare = (card: Id) => {
       if (!original) return
       const source = { assetId: original, label: '原图' }
