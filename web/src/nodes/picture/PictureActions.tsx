@@ -21,12 +21,12 @@ interface Props {
 }
 
 /**
- * Without an ending: the picture may have another type than the file that gave the card its name. And without what no file may
- * have in its name: the window would take another one, for all of them the same.
+ * Without an ending, also before “（第 2 张）”: the picture may have another type than the file that gave the card its name. And
+ * without what no file may have in its name: the window would take another one, for all of them the same.
  */
 const plainName = ({ title }: DataflowNode) =>
   title
-    ?.replace(/\.[a-z]\w{1,4}$/i, '')
+    ?.replace(/\.[a-z]\w{1,4}(?=$|（第)/i, '')
     .replace(/[<>:"/\\|?*]+/g, ' ')
     .trim() || '未命名素材'
 
