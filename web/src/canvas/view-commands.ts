@@ -42,7 +42,10 @@ export function showStart({ viewport, items, state }: Editor): void {
 /** How long a picture that has come in takes at most until it has its own shape, in milliseconds. */
 const shapeTime = 1000
 
-/** Brings cards into sight. What was `justMade` may still change its shape: the view follows, unless somebody moves it or presses something. */
+/**
+ * Brings cards into sight. What was `justMade` may still change its shape: the view follows, unless somebody moves it or presses
+ * something.
+ */
 export function focusNodes(
   { viewport, scene, state }: Editor,
   ids: Iterable<Id>,
